@@ -1,0 +1,18 @@
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value of a JSON text, or `undefined` when the text is not JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // Text that is not JSON is an ordinary answer here: the caller decides what it means.
+    return undefined;
+  }
+}
+
+/** Whether a failure carries this `code`, as Node.js system errors ("ENOENT") and our own coded errors do. */
+export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
+  return isRecord(error) && typeof error.code === 'string' && codes.includes(error.code);
+}

@@ -1,0 +1,20 @@
+import { settingsStep } from './steps/001-settings.ts';
+import { authStep } from './steps/002-auth.ts';
+import { providersStep } from './steps/003-providers.ts';
+import { agentsStep } from './steps/004-agents.ts';
+import { assistantsStep } from './steps/005-assistants.ts';
+import { conversationsStep } from './steps/006-conversations.ts';
+import { sessionsStep } from './steps/007-sessions.ts';
+import { toolsStep } from './steps/008-tools.ts';
+
+/** The schema version is the number of steps applied. A released step never changes: add one at the end. */
+export const SCHEMA_STEPS: readonly string[] = [
+  settingsStep,
+  authStep,
+  providersStep,
+  agentsStep,
+  assistantsStep,
+  conversationsStep,
+  sessionsStep,
+  toolsStep,
+];

@@ -1,0 +1,18 @@
+import { resolve } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+const root = import.meta.dirname;
+
+export default defineConfig({
+  root: resolve(root, 'src/renderer'),
+  publicDir: resolve(root, 'public'),
+  base: './',
+  plugins: [react()],
+  build: {
+    outDir: process.env.ORVEL_WINDOW_DIR ?? resolve(root, 'dist/window'),
+    emptyOutDir: true,
+    manifest: true,
+    reportCompressedSize: false,
+  },
+});
