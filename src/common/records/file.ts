@@ -1,0 +1,5 @@
+/** Names a file wherever it lives: in a folder attached to a project, among the uploads, or on the local disk. */
+export type FileRef =
+  | { kind: 'project'; pe_id: string; relative_path: string }
+  | { kind: 'upload'; path: string }
+  | { kind: 'local'; path: string };

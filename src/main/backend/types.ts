@@ -1,0 +1,28 @@
+import type { BackendStartupError } from './startup-error.ts';
+
+export interface BackendApp {
+  version: string;
+  isPackaged: boolean;
+}
+
+export interface StartDirs {
+  cacheDir: string;
+  rezuDir: string;
+  logDir: string;
+}
+
+export interface StartOptions {
+  /** Keep a backend that is slow to answer, and resolve with the status still "starting". */
+  allowPendingOnHealthTimeout?: boolean;
+  onHealthTimeout?(error: BackendStartupError): unknown;
+  /** A backend that was kept after a health timeout has ended. */
+  onPendingExit?(error: BackendStartupError): unknown;
+  /** A slow backend has become ready after all, or a crashed one is back. Not called for an ordinary start. */
+  onReady?(port: number): unknown;
+}
+
+export interface LaunchFlags {
+  recoverCorruptedDatabase?: boolean;
+}
+
+export type BackendStatus = 'stopped' | 'starting' | 'running' | 'error';
