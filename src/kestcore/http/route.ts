@@ -6,8 +6,8 @@ import { readJsonBody, readQuery } from './input.ts';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** Who asks: the desktop application, a browser with a login session, or nobody we know. */
-export type Caller = DesktopCaller | 'session' | 'anonymous';
+/** Who asks: the desktop application, or nobody we know. */
+export type Caller = DesktopCaller | 'anonymous';
 
 /** Who may ask: "user" is anyone but an anonymous caller, "desktop" only the host and its windows. */
 export type Access = 'public' | 'user' | 'desktop';

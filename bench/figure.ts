@@ -1,0 +1,20 @@
+/** One line of `npm run bench`. Every other file in this folder exports `measure(): Promise<Figure[]>`. */
+export interface Figure {
+  name: string;
+  value: number;
+  unit: string;
+  /** What we aim for, in the same unit. */
+  aim?: { atMost: number } | { atLeast: number };
+}
+
+export function median(values: readonly number[]): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.floor(sorted.length / 2)] ?? Number.NaN;
+}
+
+/** Runs `sample` several times, one after another, so that the runs do not disturb each other. */
+export async function repeat<Sample>(runs: number, sample: () => Promise<Sample>): Promise<Sample[]> {
+  const samples: Sample[] = [];
+  for (let run = 0; run < runs; run += 1) samples.push(await sample());
+  return samples;
+}

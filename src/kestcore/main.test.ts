@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { test } from 'node:test';
+import { WebSocket } from 'ws';
+import { startTestBackend } from '../../test/support/backend.ts';
+import { createBackendClient } from '../../test/support/backend-client.ts';
+import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { DATABASE_FILE } from './database/open.ts';
+
+test('without the secret only the health and login status are answered', async () => {
+  await using backend = await startTestBackend();
+  const stranger = createBackendClient(backend.port, 'guessed', 'host');
+
+  for (const path of ['/api/settings/client', '/api/system/current-user', '/api/no-such-route']) {
+    assert.equal((await fetch(backend.url + path)).status, 401, path);
+    await assert.rejects(stranger.call('GET', path), { status: 401, code: 'UNAUTHORIZED' });
+  }
+  assert.equal((await fetch(`${backend.url}/health`)).status, 200);
+  assert.partialDeepStrictEqual(await (await fetch(`${backend.url}/api/auth/status`)).json(), { needs_setup: true });
+
+  const [code] = await once(new WebSocket(`ws://127.0.0.1:${backend.port}/ws`), 'close');
+  assert.equal(code, 1008);
+});
+
+test('rubbish is refused, and the backend and its sockets go on', async () => {
+  await using backend = await startTestBackend();
+  using events = await backend.openSocket();
+
+  events.socket.send('{not json');
+  events.socket.send(JSON.stringify({ name: 'subscribe-app.get-zoom-factor', data: { id: '1' } }));
+  assert.equal((await backend.request('/api/settings/client', { method: 'PUT', body: '{' })).status, 400);
+  await assert.rejects(backend.call('PUT', '/api/settings/client', [1]), { code: 'BAD_REQUEST' });
+  await assert.rejects(backend.call('GET', '//'), { code: 'NOT_FOUND' });
+
+  await backend.call('PATCH', '/api/settings', { language: 'fa-IR' });
+  assert.deepEqual(await events.waitForEvent('system-settings:language-changed'), { language: 'fa-IR' });
+});
+
+test('client settings are merged, keep their twins equal and survive a kill', async () => {
+  using folder = createTemporaryFolder();
+  await using first = await startTestBackend({ dataDir: folder.path });
+  await first.call('PUT', '/api/settings/client', { kept: { a: [1] }, dropped: 1, keepAwake: true });
+  await first.call('PUT', '/api/settings/client', { dropped: null });
+  await first.stop('SIGKILL');
+
+  await using second = await startTestBackend({ dataDir: folder.path });
+  const all = await second.call('GET', '/api/settings/client');
+  assert.deepEqual(all, { kept: { a: [1] }, keepAwake: true, 'system.keepAwake': true });
+  assert.deepEqual(await second.call('GET', '/api/settings/client?keys=kept,absent'), { kept: { a: [1] } });
+  assert.equal(statSync(join(folder.path, DATABASE_FILE)).mode & 0o077, 0);
+});
+
+test('a second backend on the same folder ends and says why', async () => {
+  await using first = await startTestBackend();
+  await assert.rejects(startTestBackend({ dataDir: first.dataDir }), /^BOOTSTRAP_PEER_ALREADY_RUNNING stage=/m);
+});
+
+test('a database of a newer build is refused', async () => {
+  using folder = createTemporaryFolder();
+  {
+    using database = new DatabaseSync(join(folder.path, DATABASE_FILE));
+    database.exec('PRAGMA user_version = 9999');
+  }
+  await assert.rejects(startTestBackend({ dataDir: folder.path }), /INIT_FAILED stage=database\.newer_than_app:/);
+});
+
+test('a damaged database is reported, and the rebuild keeps it as a backup', async () => {
+  using folder = createTemporaryFolder();
+  const dataDir = folder.path;
+  writeFileSync(join(dataDir, DATABASE_FILE), 'not a database'.repeat(100));
+  await assert.rejects(startTestBackend({ dataDir }), /INIT_FAILED stage=database\.recoverable_corruption:/);
+
+  await using backend = await startTestBackend({ dataDir, args: ['--recover-corrupted-database'] });
+  assert.deepEqual(await backend.call('GET', '/api/settings/client'), {});
+  assert.equal(readdirSync(dataDir).filter((name) => name.endsWith('.bak')).length, 1);
+});
+
+test('the backend ends by itself when its host is gone', async () => {
+  const host = spawn(process.execPath, ['-e', 'process.stdin.resume()']);
+  await using backend = await startTestBackend({ args: ['--parent-pid', String(host.pid)] });
+  host.kill('SIGKILL');
+  assert.deepEqual(await once(backend.child, 'exit'), [0, null]);
+});

@@ -1,0 +1,39 @@
+import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
+import { startBackend } from './app.ts';
+import { setUpLogging } from './process/logging.ts';
+import { readOptions } from './process/options.ts';
+import { watchParent } from './process/parent-watch.ts';
+import { formatBoundaryLine, StartupError } from './process/startup-error.ts';
+
+// Without a host nobody would force us to end, so a stop that hangs is cut short here.
+const STOP_LIMIT_MS = 4_500;
+
+try {
+  const options = readOptions(process.argv.slice(2), process.env);
+  // Agents inherit our environment; with the secret one could approve its own requests.
+  delete process.env[HOST_SECRET_VARIABLE];
+  setUpLogging(options.logLevel);
+
+  const backend = await startBackend(options);
+
+  async function quit(reason: string, exitCode = 0): Promise<void> {
+    console.info(`[process] Stopping: ${reason}`);
+    setTimeout(() => process.exit(1), STOP_LIMIT_MS);
+    await backend.stop();
+    process.exit(exitCode);
+  }
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal));
+  if (options.parentPid) watchParent(options.parentPid, () => void quit('the host is gone'));
+  // One forgotten promise must not end every running conversation.
+  process.on('unhandledRejection', (error) => console.error('[process] Unhandled rejection:', error));
+  process.on('uncaughtException', (error) => {
+    console.error('[process] Uncaught error:', error);
+    void quit('an uncaught error', 1);
+  });
+
+  process.stdout.write(`${LISTENING_LINE_PREFIX}${JSON.stringify({ port: backend.port })}\n${READY_LINE}\n`);
+  if (!options.hostSecret) console.warn(`[process] ${HOST_SECRET_VARIABLE} is not set, so every API call is refused`);
+} catch (error) {
+  if (!(error instanceof StartupError)) console.error(error);
+  process.stderr.write(`${formatBoundaryLine(error)}\n`, () => process.exit(1));
+}

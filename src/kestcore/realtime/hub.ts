@@ -1,0 +1,40 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { SOCKET_UNAUTHORIZED_CODE } from '../../common/backend-protocol.ts';
+import type { Caller } from '../http/route.ts';
+import type { Broadcast } from './events.ts';
+
+// A window that falls this far behind is cut off: it reconnects and reloads, and our memory stays bounded.
+const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
+const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
+
+export function createRealtimeHub() {
+  const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
+  const clients = new Set<WebSocket>();
+
+  function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): void {
+    server.handleUpgrade(request, socket, head, (client) => {
+      client.on('error', (error) => console.debug('[realtime] A socket failed:', error.message));
+      // A page cannot read the status of a refused handshake, only a close code.
+      if (caller === 'anonymous') return client.close(SOCKET_UNAUTHORIZED_CODE, 'Authentication is required');
+      clients.add(client);
+      client.once('close', () => clients.delete(client));
+    });
+  }
+
+  const broadcast: Broadcast = (name, data) => {
+    if (clients.size === 0) return;
+    const frame = JSON.stringify({ name, data });
+    for (const client of clients) {
+      if (client.bufferedAmount > MAX_BACKLOG_BYTES) client.terminate();
+      else client.send(frame);
+    }
+  };
+
+  function stop(): void {
+    for (const client of clients) client.close(1001, 'The backend is stopping');
+  }
+
+  return { acceptSocket, broadcast, stop };
+}

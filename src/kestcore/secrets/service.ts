@@ -1,0 +1,61 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const KEY_FILE = 'secret.key';
+const CIPHER = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+const MASK = '••••••••';
+// Showing the end of a short secret would give too much of it away.
+const MIN_LENGTH_FOR_HINT = 16;
+
+/** Keeps keys and tokens unreadable in the database, its backups and its copies. */
+export interface Secrets {
+  seal(text: string): string;
+  /** Throws when the text was not sealed with this data folder's key. */
+  open(sealed: string): string;
+}
+
+export function createSecrets(dataDir: string): Secrets {
+  let key: Buffer | undefined;
+  function getKey(): Buffer {
+    key ??= loadKey(join(dataDir, KEY_FILE));
+    return key;
+  }
+
+  return {
+    seal(text) {
+      const nonce = randomBytes(NONCE_BYTES);
+      const cipher = createCipheriv(CIPHER, getKey(), nonce);
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+      return Buffer.concat([nonce, cipher.getAuthTag(), body]).toString('base64');
+    },
+    open(sealed) {
+      const bytes = Buffer.from(sealed, 'base64');
+      const decipher = createDecipheriv(CIPHER, getKey(), bytes.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES });
+      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
+      return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString();
+    },
+  };
+}
+
+/** What a window gets in place of a secret. The last characters let the user tell keys apart. */
+export function maskSecret(secret: string): string {
+  if (secret === '') return '';
+  return secret.length < MIN_LENGTH_FOR_HINT ? MASK : MASK + secret.slice(-4);
+}
+
+/** Whether a window sent a mask back, which means "keep what is stored". */
+export function isMasked(value: string): boolean {
+  return value.startsWith(MASK);
+}
+
+function loadKey(path: string): Buffer {
+  if (!existsSync(path)) {
+    // A key file cut short by a crash would make every later secret unreadable.
+    writeFileSync(`${path}.new`, randomBytes(32), { mode: 0o600, flush: true });
+    renameSync(`${path}.new`, path);
+  }
+  return readFileSync(path);
+}

@@ -1,0 +1,18 @@
+import { setTimeout as delay } from 'node:timers/promises';
+
+type Falsy = undefined | null | false;
+
+/** Asks until the answer is neither missing nor false, and gives that answer. */
+export async function waitFor<Value>(
+  what: string,
+  probe: () => Value | Falsy | Promise<Value | Falsy>,
+  timeoutMs = 20_000,
+): Promise<Value> {
+  const deadline = Date.now() + timeoutMs;
+  for (;;) {
+    const value = await probe();
+    if (value !== undefined && value !== null && value !== false) return value;
+    if (Date.now() > deadline) throw new Error(`Waited ${timeoutMs} ms in vain for ${what}`);
+    await delay(15);
+  }
+}
