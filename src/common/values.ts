@@ -16,3 +16,8 @@ export function parseJson(text: string): unknown {
 export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
   return isRecord(error) && typeof error.code === 'string' && codes.includes(error.code);
 }
+
+/** What a caught value says, for people. */
+export function errorMessage(error: unknown): string {
+  return isRecord(error) && typeof error.message === 'string' ? error.message : String(error);
+}

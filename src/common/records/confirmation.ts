@@ -1,0 +1,72 @@
+export interface PermissionOption {
+  /** A text, or a locale key that takes `params`. */
+  label: string;
+  value: string;
+  params?: Record<string, string>;
+}
+
+export interface PermissionContent {
+  call_id: string;
+  id?: string;
+  title?: string;
+  description?: string;
+  /** "exec", "edit", "info", "read", "fetch" or another word. */
+  action?: string;
+  command_type?: string;
+  options: PermissionOption[];
+  /** The tool's input; also carries a form or a media quote. */
+  raw_input?: Record<string, unknown>;
+}
+
+export interface AcpPermissionOption {
+  option_id?: string;
+  name: string;
+  kind: 'allow_once' | 'allow_always' | 'reject_once' | 'reject_always';
+}
+
+export interface AcpPermissionContent {
+  session_id?: string;
+  tool_call: { tool_call_id: string; title?: string; kind?: string; raw_input?: Record<string, unknown> };
+  options: AcpPermissionOption[];
+}
+
+export interface AskQuestion {
+  id?: string;
+  header?: string;
+  question: string;
+  options?: { label: string; description?: string }[];
+  multi_select?: boolean;
+  is_secret?: boolean;
+  /** False hides the free-text choice. */
+  is_other?: boolean;
+}
+
+export interface AskContent {
+  request_id: string;
+  session_id?: string;
+  questions: AskQuestion[];
+}
+
+export interface AskAnswer {
+  id?: string;
+  question: string;
+  /** Free text travels as a label too. */
+  labels: string[];
+}
+
+/** A request that still blocks the agent: a question when it has `questions`, else a permission. */
+export interface Confirmation extends PermissionContent {
+  id: string;
+  questions?: AskQuestion[];
+}
+
+export type ElicitationAnswer = { action: 'accept'; content: Record<string, unknown> } | { action: 'decline' };
+
+/** Every form is valid for every request. */
+export type ConfirmationAnswer = string | { value: string } | { elicitation: ElicitationAnswer };
+
+export interface ConfirmationRemoved {
+  conversation_id: string;
+  /** The call id, or the request id of a question. */
+  id: string;
+}
