@@ -1,0 +1,30 @@
+// `npm run bench` measures everything; `npm run bench -- storage stream` only what those files of bench/ measure.
+import type { Figure } from '../bench/figure.ts';
+import { ensureBrowser } from './setup/browser.ts';
+import { ensureWindowIsBuilt } from './setup/window.ts';
+
+const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
+  startup: () => import('../bench/startup.ts'),
+  storage: () => import('../bench/storage.ts'),
+  stream: () => import('../bench/stream.ts'),
+};
+
+function describe({ name, value, unit, aim }: Figure): string {
+  const format = (number: number) => `${Number(number.toPrecision(3))} ${unit}`;
+  const line = `  ${name.padEnd(72)}${format(value).padStart(12)}`;
+  if (!aim) return line;
+  const [bound, isMet] =
+    'atMost' in aim
+      ? [`at most ${format(aim.atMost)}`, value <= aim.atMost]
+      : [`at least ${format(aim.atLeast)}`, value >= aim.atLeast];
+  return `${line}   aim: ${bound}${isMet ? '' : '   MISSED'}`;
+}
+
+await Promise.all([ensureBrowser(), ensureWindowIsBuilt()]);
+const chosen = process.argv.slice(2);
+for (const [name, load] of Object.entries(BENCHMARKS)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue;
+  console.log(name);
+  const { measure } = await load();
+  for (const figure of await measure()) console.log(describe(figure));
+}

@@ -1,0 +1,33 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+
+export const ROOT = join(import.meta.dirname, '../..');
+
+/** Runs a program in the checkout, with our terminal. Says whether it could be started and ended well. */
+export async function run(command: string, args: readonly string[], env?: NodeJS.ProcessEnv): Promise<boolean> {
+  const child = spawn(command, args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, ...env } });
+  try {
+    const [code] = await once(child, 'exit');
+    return code === 0;
+  } catch (error) {
+    console.error(`${command} could not be started: ${error}`);
+    return false;
+  }
+}
+
+const TOOLS = {
+  biome: '@biomejs/biome/bin/biome',
+  tsc: 'typescript/bin/tsc',
+  vite: 'vite/bin/vite.js',
+};
+
+/** By path and not by name, since the launchers in node_modules/.bin need a shell on Windows. */
+export function runTool(tool: keyof typeof TOOLS, args: readonly string[]): Promise<boolean> {
+  return run(process.execPath, [join(ROOT, 'node_modules', TOOLS[tool]), ...args]);
+}
+
+export function fail(sentence: string): never {
+  console.error(sentence);
+  process.exit(1);
+}

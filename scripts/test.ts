@@ -1,0 +1,34 @@
+// `npm test` checks and tests everything; `npm test -- FILE…` runs those tests alone.
+import { availableParallelism } from 'node:os';
+import { ensureBrowser } from './setup/browser.ts';
+import { run } from './setup/run.ts';
+import { ensureWindowIsBuilt } from './setup/window.ts';
+
+const TEST_TIMEOUT_MS = 240_000;
+const cores = availableParallelism();
+const chosenFiles = process.argv.slice(2);
+
+const runNode = (...args: string[]) => run(process.execPath, args);
+
+const runTests = (files: readonly string[], filesAtOnce: number) =>
+  runNode(
+    '--test',
+    '--test-reporter=spec',
+    `--test-timeout=${TEST_TIMEOUT_MS}`,
+    `--test-concurrency=${Math.ceil(filesAtOnce)}`,
+    ...files,
+  );
+
+async function runEverything(): Promise<boolean> {
+  const results = [
+    ...(await Promise.all([runNode('scripts/check.ts'), runNode('scripts/lint.ts')])),
+    await runTests(['{src,scripts}/**/*.test.ts'], cores),
+    // Each of these starts a host, a backend, a browser and agents.
+    await runTests(['test/e2e/*.test.ts'], cores / 2),
+  ];
+  return !results.includes(false);
+}
+
+await Promise.all([ensureBrowser(), ensureWindowIsBuilt()]);
+const hasPassed = await (chosenFiles.length > 0 ? runTests(chosenFiles, cores / 2) : runEverything());
+if (!hasPassed) process.exitCode = 1;
