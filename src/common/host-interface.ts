@@ -57,7 +57,7 @@ declare global {
   var __orvelRemoteAccess: boolean | undefined;
   /** Browser pages: connects the bridge again after a sign-in. */
   var __websocketReconnect: (() => void) | undefined;
-  /** Host: the headers of the signed-in account. */
+  /** Host: the headers that tell the backend who calls. */
   var __orvelCoreHeaders: (() => Record<string, string>) | undefined;
 }
 

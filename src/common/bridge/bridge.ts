@@ -1,5 +1,11 @@
 import { errorMessage, isRecord } from '../values.ts';
-import type { BridgeEmitter, BridgeProvider, Disposer, ProviderHandler } from './endpoints.ts';
+import {
+  type BridgeEmitter,
+  type BridgeProvider,
+  type Disposer,
+  type ProviderHandler,
+  trustPeer,
+} from './endpoints.ts';
 import { createEventBus, type Reply } from './event-bus.ts';
 import {
   answerEventName,
@@ -137,10 +143,4 @@ function noProvider(name: string): Error {
 /** `crypto.randomUUID` is missing on pages that another machine loads over plain http. */
 function createCallId(): string {
   return Array.from(crypto.getRandomValues(new Uint32Array(4)), (word) => word.toString(36)).join('-');
-}
-
-/** The one place where bridge data gets its declared type: both ends are built from the same endpoint. */
-function trustPeer<Declared>(data: unknown): Declared {
-  // biome-ignore lint/nursery/noUnsafeTypeAssertion: see above
-  return data as Declared;
 }

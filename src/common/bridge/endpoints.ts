@@ -28,3 +28,9 @@ export function withResponseMap<Raw, Result, Params>(
 ): BridgeProvider<Result, Params> {
   return callEndpoint(async (params) => map(await inner.invoke(params)));
 }
+
+/** The one place where received data gets its declared type: both ends are built from the same records. */
+export function trustPeer<Declared>(data: unknown): Declared {
+  // biome-ignore lint/nursery/noUnsafeTypeAssertion: see above
+  return data as Declared;
+}

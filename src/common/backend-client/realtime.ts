@@ -1,0 +1,125 @@
+import { SOCKET_UNAUTHORIZED_CODE } from '../backend-protocol.ts';
+import { type BridgeEmitter, trustPeer } from '../bridge/endpoints.ts';
+import { isRecord, parseJson } from '../values.ts';
+import { getWsUrl, isPage, isWebUiBrowserMode } from './address.ts';
+import { previewForLog } from './redact.ts';
+import { refreshSession } from './session.ts';
+
+/** Made by the socket itself when it opens again after a loss: listeners reload what they may have missed. */
+export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
+
+const FIRST_RECONNECT_DELAY_MS = 1000;
+const MAX_RECONNECT_DELAY_MS = 30_000;
+const LOGGED_PAYLOAD_LENGTH = 200;
+
+/** This window's one socket to the backend. It opens at first use, and never in the host. */
+export const { wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
+
+export function createRealtimeSocket() {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  let socket: WebSocket | undefined;
+  let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  let reconnectAttempt = 0;
+  let hasOpened = false;
+
+  function ensureWs(): void {
+    if (!isPage() || socket?.readyState === WebSocket.OPEN || socket?.readyState === WebSocket.CONNECTING) return;
+    const url = getWsUrl();
+    console.debug('[ensureWs] connecting to', url);
+    try {
+      socket = connect(url);
+    } catch (error) {
+      console.error('[ensureWs] WebSocket constructor threw:', error);
+      scheduleReconnect();
+    }
+  }
+
+  function connect(url: string): WebSocket {
+    const next = new WebSocket(url);
+    next.addEventListener('open', () => {
+      console.debug('[ensureWs] CONNECTED');
+      reconnectAttempt = 0;
+      if (hasOpened) dispatch(REALTIME_RECONNECTED_EVENT, { timestamp: Date.now() });
+      hasOpened = true;
+    });
+    next.addEventListener('message', ({ data }) => receive(String(data)));
+    next.addEventListener('error', (event) => {
+      console.debug('[ensureWs] ERROR', event);
+      next.close();
+    });
+    next.addEventListener('close', ({ code, reason }) => {
+      console.debug(`[ensureWs] CLOSED code=${code} reason=${reason}`);
+      if (socket === next) socket = undefined;
+      // A desktop window has no session to renew; if it gave up here, its chats would silently stand still.
+      if (code === SOCKET_UNAUTHORIZED_CODE && isWebUiBrowserMode()) void renewSession();
+      else scheduleReconnect();
+    });
+    return next;
+  }
+
+  function scheduleReconnect(): void {
+    if (reconnectTimer !== undefined) return;
+    const delayMs = Math.min(FIRST_RECONNECT_DELAY_MS * 2 ** reconnectAttempt++, MAX_RECONNECT_DELAY_MS);
+    reconnectTimer = setTimeout(() => {
+      reconnectTimer = undefined;
+      ensureWs();
+    }, delayMs);
+  }
+
+  async function renewSession(): Promise<void> {
+    if (!(await refreshSession())) return;
+    reconnectAttempt = 0;
+    ensureWs();
+  }
+
+  function receive(text: string): void {
+    const frame = parseJson(text);
+    if (!isRecord(frame)) return;
+    const name = frame.name ?? frame.event;
+    if (typeof name !== 'string') return;
+    const payload = 'data' in frame ? frame.data : frame.payload;
+    console.debug('[WS:msg]', name, previewForLog(payload, LOGGED_PAYLOAD_LENGTH));
+    dispatch(name, payload);
+  }
+
+  function dispatch(name: string, payload: unknown): void {
+    for (const listener of [...(listeners.get(name) ?? [])]) {
+      try {
+        listener(payload);
+      } catch (error) {
+        console.error(`[WS:msg] A listener of "${name}" failed:`, error);
+      }
+    }
+  }
+
+  /** Whether the frame left. Nothing is queued. */
+  function wsSend(name: string, data: unknown): boolean {
+    ensureWs();
+    if (socket?.readyState !== WebSocket.OPEN) return false;
+    try {
+      socket.send(JSON.stringify({ name, data }));
+      return true;
+    } catch (error) {
+      console.error('[wsSend] send failed:', error);
+      return false;
+    }
+  }
+
+  function wsMappedEmitter<Raw, Payload>(name: string, map: (raw: Raw) => Payload): BridgeEmitter<Payload> {
+    return {
+      on(listener) {
+        ensureWs();
+        const deliver = (payload: unknown) => listener(map(trustPeer(payload)));
+        listeners.set(name, (listeners.get(name) ?? new Set()).add(deliver));
+        return () => void listeners.get(name)?.delete(deliver);
+      },
+      emit() {},
+    };
+  }
+
+  function wsEmitter<Payload = unknown>(name: string): BridgeEmitter<Payload> {
+    return wsMappedEmitter(name, (payload: Payload) => payload);
+  }
+
+  return { wsSend, wsEmitter, wsMappedEmitter };
+}
