@@ -1,0 +1,18 @@
+/** Local storage for conveniences: a browser may refuse it or be full, and the page then goes on without. */
+
+export function readStored(key: string): string | undefined {
+  try {
+    return localStorage.getItem(key) ?? undefined;
+  } catch {
+    // Refused storage holds nothing.
+    return undefined;
+  }
+}
+
+export function writeStored(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value);
+  } catch {
+    // The value only isn't remembered at the next start.
+  }
+}
