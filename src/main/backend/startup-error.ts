@@ -1,12 +1,7 @@
 import { isRecord } from '../../common/values.ts';
 
 export type StartupStage =
-  | 'resolve_binary'
-  | 'spawn'
-  | 'spawn_error'
-  | 'early_exit'
-  | 'listen_timeout'
-  | 'health_timeout';
+  'resolve_binary' | 'spawn' | 'spawn_error' | 'early_exit' | 'listen_timeout' | 'health_timeout';
 
 /** Flat, so that it can be attached to an error report as it is. */
 export interface StartupDetails extends Record<string, unknown> {

@@ -3,6 +3,8 @@ import type { BackendStartupError } from './startup-error.ts';
 export interface BackendApp {
   version: string;
   isPackaged: boolean;
+  /** Given to the backend on top of the host's own environment. */
+  env?: NodeJS.ProcessEnv;
 }
 
 export interface StartDirs {
@@ -26,3 +28,11 @@ export interface LaunchFlags {
 }
 
 export type BackendStatus = 'stopped' | 'starting' | 'running' | 'error';
+
+/** What a start was asked for; a crash restart asks for the same again. */
+export interface StartRequest {
+  dataDir: string;
+  logDir: string | undefined;
+  dirs: StartDirs | undefined;
+  options: StartOptions;
+}
