@@ -28,3 +28,14 @@ export interface McpServer {
 export type McpServerPayload = Pick<McpServer, 'name' | 'description' | 'transport' | 'original_json' | 'builtin'>;
 
 export type McpServerRef = Pick<McpServer, 'id' | 'name' | 'transport'>;
+
+/** A server handed to one agent session. */
+export type SessionMcpServer = McpServerRef;
+
+/** What became of a server when the session started. */
+export interface McpServerStatus {
+  id: string;
+  name: string;
+  status: 'loaded' | 'failed' | 'unsupported';
+  reason?: string;
+}

@@ -1,0 +1,52 @@
+import { httpGet } from '../backend-client/descriptors.ts';
+import { bridge } from '../bridge/bridge.ts';
+import { withResponseMap } from '../bridge/endpoints.ts';
+import type {
+  CdpStatus,
+  GpuOverride,
+  GpuStatus,
+  LogEntry,
+  StartOnBootStatus,
+  SystemFolders,
+  SystemInfo,
+} from '../records/application.ts';
+import type { SuccessAnswer } from '../records/host-answer.ts';
+
+const { buildProvider, buildEmitter } = bridge;
+
+interface ApiSystemInfo extends Pick<SystemInfo, 'platform' | 'arch'> {
+  cache_dir: string;
+  rezu_dir: string;
+  log_dir: string;
+}
+
+export const application = {
+  restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
+  /** Toggles them, and answers whether they are open afterwards. */
+  openDevTools: buildProvider<boolean>('open-dev-tools'),
+  isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),
+  systemInfo: withResponseMap(httpGet<ApiSystemInfo>('/api/system/info'), fromApiSystemInfo),
+  getPath: buildProvider<string, { name: 'home' | 'desktop' | 'downloads' }>('app.get-path'),
+  /** The new folders take effect after a restart. */
+  updateSystemInfo: buildProvider<void, Omit<SystemFolders, 'logDir'> & { logDir?: string }>('update-system-info'),
+  getZoomFactor: buildProvider<number>('app.get-zoom-factor'),
+  /** Answers the factor that was applied. */
+  setZoomFactor: buildProvider<number, { factor: number }>('app.set-zoom-factor'),
+  getCdpStatus: buildProvider<SuccessAnswer<CdpStatus>>('app.get-cdp-status'),
+  updateCdpConfig: buildProvider<SuccessAnswer<{ enabled: boolean }>, { enabled: boolean }>('app.update-cdp-config'),
+  clearBrowserData: buildProvider<SuccessAnswer>('app.clear-browser-data'),
+  reportBrowserWebContentsId: buildProvider<SuccessAnswer, { webContentsId: number }>(
+    'app.report-browser-webcontents-id',
+  ),
+  getStartOnBootStatus: buildProvider<SuccessAnswer<StartOnBootStatus>>('app.get-start-on-boot-status'),
+  setStartOnBoot: buildProvider<SuccessAnswer<StartOnBootStatus>, { enabled: boolean }>('app.set-start-on-boot'),
+  getGpuStatus: buildProvider<SuccessAnswer<GpuStatus>>('app.get-gpu-status'),
+  setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
+  writeRendererLog: buildProvider<void, LogEntry>('app.write-renderer-log'),
+  logStream: buildEmitter<LogEntry>('app.log-stream'),
+  devToolsStateChanged: buildEmitter<{ isOpen: boolean }>('app.devtools-state-changed'),
+};
+
+function fromApiSystemInfo({ cache_dir, rezu_dir, log_dir, platform, arch }: ApiSystemInfo): SystemInfo {
+  return { cacheDir: cache_dir, rezuDir: rezu_dir, logDir: log_dir, platform, arch };
+}

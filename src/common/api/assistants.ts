@@ -1,0 +1,28 @@
+import { httpDelete, httpGet, httpPatch, httpPost, httpPut, withoutId } from '../backend-client/descriptors.ts';
+import { path, uriQuery } from '../backend-client/path.ts';
+import type {
+  Assistant,
+  AssistantDetail,
+  AssistantDraft,
+  AssistantImportResult,
+  ImportedAssistant,
+} from '../records/assistant.ts';
+
+type ById<Fields = unknown> = { id: string } & Fields;
+
+const byId = ({ id }: ById) => path`/api/assistants/${id}`;
+
+export const assistants = {
+  list: httpGet<Assistant[]>('/api/assistants'),
+  get: httpGet<AssistantDetail, ById<{ locale?: string }>>(
+    (params) => byId(params) + uriQuery({ locale: params.locale || undefined }),
+  ),
+  create: httpPost<Assistant, AssistantDraft>('/api/assistants'),
+  update: httpPut<Assistant, ById<Partial<AssistantDraft>>>(byId),
+  delete: httpDelete<void, ById>(byId),
+  setState: httpPatch<void, ById<Partial<Pick<Assistant, 'enabled' | 'sort_order'>>>>(
+    (params) => `${byId(params)}/state`,
+    withoutId,
+  ),
+  import: httpPost<AssistantImportResult, { assistants: ImportedAssistant[] }>('/api/assistants/import'),
+};

@@ -1,0 +1,50 @@
+import { bridge } from '../bridge/bridge.ts';
+import type { BridgeProvider } from '../bridge/endpoints.ts';
+import { getHostApi } from '../host-interface.ts';
+import type { DeepLinkPayload, DesktopNotification, OpenDialogOptions } from '../records/application.ts';
+import type { ThemeRecord } from '../records/theme.ts';
+
+const { buildProvider, buildEmitter } = bridge;
+
+/** Answers the chosen paths; none when the person cancelled. */
+type ShowOpen = BridgeProvider<string[] | undefined, OpenDialogOptions>;
+
+const nativeShowOpen: ShowOpen = buildProvider('show-open');
+let webShowOpenHandler: ShowOpen['invoke'] | undefined;
+
+/** Gives a page in a browser its own picker, since the host's dialog would open on another screen. */
+export function registerWebShowOpenHandler(handler: ShowOpen['invoke']): void {
+  webShowOpenHandler = handler;
+}
+
+const showOpen: ShowOpen = {
+  provider: nativeShowOpen.provider,
+  invoke: (options) =>
+    webShowOpenHandler && !getHostApi() ? webShowOpenHandler(options) : nativeShowOpen.invoke(options),
+};
+
+export const dialog = { showOpen };
+
+export const deepLink = {
+  received: buildEmitter<DeepLinkPayload>('deep-link.received'),
+};
+
+export const windowControls = {
+  minimize: buildProvider('window-controls:minimize'),
+  maximize: buildProvider('window-controls:maximize'),
+  unmaximize: buildProvider('window-controls:unmaximize'),
+  close: buildProvider('window-controls:close'),
+  isMaximized: buildProvider<boolean>('window-controls:is-maximized'),
+  maximizedChanged: buildEmitter<{ is_maximized: boolean }>('window-controls:maximized-changed'),
+};
+
+export const theme = {
+  changed: buildEmitter<ThemeRecord>('theme:changed'),
+  setActive: buildProvider<void, ThemeRecord>('theme:set-active'),
+  requestCurrent: buildProvider<ThemeRecord | null>('theme:request-current'),
+};
+
+export const notification = {
+  show: buildProvider<void, DesktopNotification>('notification.show'),
+  clicked: buildEmitter<{ conversation_id?: string }>('notification.clicked'),
+};

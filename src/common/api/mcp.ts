@@ -1,0 +1,38 @@
+import { httpDelete, httpGet, httpPost, httpPut, noBody } from '../backend-client/descriptors.ts';
+import { path } from '../backend-client/path.ts';
+import type { McpServer, McpServerPayload, McpServerRef, McpToolInfo } from '../records/mcp.ts';
+
+type ById = { id: string };
+type OfAddress = { server_url: string };
+
+export interface McpConnectionTest {
+  success: boolean;
+  tools?: McpToolInfo[];
+  /** The server wants an OAuth sign-in; it is spelled either way. */
+  needsAuth?: boolean;
+  needs_auth?: boolean;
+  error?: string;
+  code?: string;
+  details?: Record<string, unknown>;
+}
+
+const byId = ({ id }: ById) => path`/api/mcp/servers/${id}`;
+const importServers = httpPost<McpServer[], { servers: McpServerPayload[] }>('/api/mcp/servers/import');
+
+export const mcpService = {
+  listServers: httpGet<McpServer[]>('/api/mcp/servers'),
+  createServer: httpPost<McpServer, McpServerPayload>('/api/mcp/servers'),
+  importServers,
+  batchImportServers: importServers,
+  updateServer: httpPut<McpServer, ById & { data: Partial<McpServerPayload> }>(byId, ({ data }) => data),
+  deleteServer: httpDelete<void, ById>(byId),
+  toggleServer: httpPost<McpServer, ById>((params) => `${byId(params)}/toggle`, noBody),
+  getAgentMcpConfigs: httpGet<{ source: string; servers: Partial<McpServer>[] }[]>('/api/mcp/agent-configs'),
+  testMcpConnection: httpPost<McpConnectionTest, McpServerRef & { runtime_scope_id?: string }>(
+    '/api/mcp/test-connection',
+  ),
+  checkOAuthStatus: httpPost<{ authenticated: boolean }, OfAddress>('/api/mcp/oauth/check-status'),
+  loginMcpOAuth: httpPost<{ success: boolean; error?: string }, OfAddress>('/api/mcp/oauth/login'),
+  logoutMcpOAuth: httpPost<void, OfAddress>('/api/mcp/oauth/logout'),
+  getAuthenticatedServers: httpGet<unknown[]>('/api/mcp/oauth/authenticated'),
+};

@@ -1,0 +1,28 @@
+import { httpDelete, httpGet, httpPost, httpPut } from '../backend-client/descriptors.ts';
+import { formQuery, path } from '../backend-client/path.ts';
+
+const MAX_SEARCH_HITS = 5;
+
+export interface MemoryEntry {
+  id: string;
+  category: string;
+  content: string;
+}
+
+const byId = ({ id }: { id: string }) => path`/api/memory/${id}`;
+
+export const memory = {
+  list: httpGet<MemoryEntry[], { include_archived?: boolean }>(
+    ({ include_archived }) => `/api/memory${formQuery({ include_archived: include_archived || undefined })}`,
+  ),
+  search: httpGet<MemoryEntry[], { q: string; limit?: number }>(
+    ({ q, limit }) =>
+      `/api/memory/search${formQuery({ q, limit: limit ? Math.min(Math.max(limit, 1), MAX_SEARCH_HITS) : undefined })}`,
+  ),
+  create: httpPost<MemoryEntry, Omit<MemoryEntry, 'id'>>('/api/memory'),
+  update: httpPut<MemoryEntry, MemoryEntry>(byId),
+  archive: httpDelete<void, { id: string }>(byId),
+  clear: httpDelete('/api/memory'),
+  getSettings: httpGet<{ enabled: boolean }>('/api/memory/settings'),
+  setEnabled: httpPut<void, { enabled: boolean }>('/api/memory/settings'),
+};

@@ -1,0 +1,41 @@
+import { httpDelete, httpGet, httpPost, httpPut, httpStub, withoutId } from '../backend-client/descriptors.ts';
+import { path } from '../backend-client/path.ts';
+import type {
+  BedrockConfig,
+  ModelList,
+  ModelListRequest,
+  ModelProvider,
+  ModelProviderDraft,
+  ProtocolDetection,
+} from '../records/provider.ts';
+
+type ById = { id: string };
+
+const byId = ({ id }: ById) => path`/api/providers/${id}`;
+
+export const mode = {
+  listProviders: httpGet<ModelProvider[]>('/api/providers'),
+  createProvider: httpPost<ModelProvider, ModelProviderDraft>('/api/providers'),
+  updateProvider: httpPut<ModelProvider, ById & Partial<ModelProvider>>(byId, withoutId),
+  deleteProvider: httpDelete<void, ById>(byId),
+  fetchProviderModels: httpPost<ModelList, ById & { try_fix?: boolean }>(
+    (params) => `${byId(params)}/models`,
+    ({ try_fix }) => ({ try_fix }),
+  ),
+  fetchModelList: httpPost<ModelList, ModelListRequest>('/api/providers/fetch-models'),
+  detectProtocol: httpPost<ProtocolDetection, Pick<ModelProvider, 'base_url' | 'api_key'>>(
+    '/api/providers/detect-protocol',
+  ),
+};
+
+export const bedrock = {
+  testConnection: httpPost<unknown, { bedrock_config: BedrockConfig }>('/api/bedrock/test-connection'),
+};
+
+export const google = {
+  subscriptionStatus: httpGet<unknown, { proxy?: string }>('/api/google/subscription-status'),
+};
+
+export const googleAuth = {
+  status: httpStub('googleAuth.status', { success: false, msg: 'Google Auth not available in backend mode' }),
+};

@@ -1,0 +1,52 @@
+import type { ModelChoice } from './model.ts';
+
+export interface ChannelPluginStatus {
+  id: string;
+  type: string;
+  name: string;
+  enabled: boolean;
+  connected: boolean;
+  status?: string;
+  last_connected?: number;
+  activeUsers: number;
+  botUsername?: string;
+  hasToken: boolean;
+  isExtension?: boolean;
+  extensionMeta?: unknown;
+}
+
+/** A person on a chat platform. */
+export interface ChannelIdentity {
+  platformUserId: string;
+  platformType: string;
+  display_name?: string;
+}
+
+export interface ChannelPairingRequest extends ChannelIdentity {
+  code: string;
+  requestedAt: number;
+  expiresAt: number;
+}
+
+export interface ChannelAuthorizedUser extends ChannelIdentity {
+  id: string;
+  authorizedAt: number;
+  lastActive?: number;
+  session_id?: string;
+}
+
+export interface ChannelSession {
+  id: string;
+  user_id: string;
+  agent_type: string;
+  conversation_id?: string;
+  workspace?: string;
+  chatId?: string;
+  created_at: number;
+  lastActivity: number;
+}
+
+export interface ChannelPlatformSettings {
+  assistant: { assistant_id: string } | null;
+  default_model: ModelChoice | null;
+}
