@@ -71,6 +71,11 @@ export interface StreamEnvelope {
   hidden?: boolean;
   /** This piece of text takes the place of the text so far. */
   replace?: boolean;
+  /**
+   * On "content" and "thinking" frames: where this piece begins in its row's text, in UTF-16 units. A page read in
+   * mid-turn holds all text sent so far, so a window that joins then can tell a repeat and a hole.
+   */
+  offset?: number;
 }
 
 /** One streamed frame of a turn; `ResponseStreamEvent<'plan'>` is a frame of that type. */

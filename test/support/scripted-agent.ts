@@ -1,0 +1,131 @@
+/**
+ * An agent for tests and benchmarks that speaks the real protocol. `scripted-conversation.ts` registers it.
+ * A prompt is a list of commands joined by " ; ". A prompt that is no command is answered with "You said: …".
+ *
+ *   say TEXT               one chunk of text
+ *   slow [COUNT] [MS]      the words "word0 ", "word1 ", …, one every MS (20 words, 50 ms)
+ *   markdown [KB] [RATE]   headings, lists, code and a table; repeated to KB kilobytes, at RATE chunks a second (200)
+ *   think [TEXT]           reasoning, word by word
+ *   tool [KB]              a tool call that prints KB kilobytes and then "last line"
+ *   diff [FILE]            a tool call that shows a change of FILE
+ *   write FILE TEXT        asks for permission ("allow", "always", "reject"), then writes the file
+ *   read FILE              says what the file holds
+ *   ask | secret | form    a choice and a multiple choice | a secret question | a form; says what came back
+ *   plan [MS]              a plan of three steps, one done every MS (50)
+ *   run COMMAND            runs the command line in a terminal and says how it ended
+ *   remember WORD | recall keeps a word in the session, across resume and fork | says "I remember: …"
+ *   options | context      says its options as "mode=default …" | says the whole prompt and its MCP servers
+ *   usage USED SIZE        reports the context's usage
+ *   title TEXT             names the session
+ *   pid                    says its process id
+ *   wait [MS]              is silent for MS, or until it is stopped
+ *   listen                 waits for a message in mid-turn and says "Heard: …"
+ *   flood [MB]             text as fast as the pipe takes it, without end when no size is given
+ *   clock COUNT RATE       chunks that hold the time at which they were sent
+ *   fail [CODE] | crash    answers with a protocol error | exits with code 3
+ *   hang                   ignores the request to stop, and SIGTERM
+ *   nothing                ends the turn without a word
+ *
+ * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
+ * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
+ * Sessions are kept in the folder ".scripted-agent" of the workspace.
+ */
+import { Readable, Writable } from 'node:stream';
+import * as acp from '@agentclientprotocol/sdk/unstable';
+import { z } from 'zod';
+import { runScript } from './scripted-agent/commands.ts';
+import { createSession, describeOptions, loadSession, type Session, saveSession } from './scripted-agent/session.ts';
+
+const isBasic = process.argv.includes('--basic');
+const sessions = new Map<string, Session>();
+
+function sessionOf({ sessionId }: { sessionId: string }): Session {
+  const session = sessions.get(sessionId);
+  if (!session) throw acp.RequestError.sessionNotFound(sessionId);
+  return session;
+}
+
+async function open(session: Session, client: acp.AgentContext, servers: acp.McpServer[] = []) {
+  const sessionId = session.id;
+  sessions.set(sessionId, { ...session, serverNames: servers.map(({ name }) => name) });
+  saveSession(session);
+  const availableCommands = [{ name: 'recall', description: 'Say the remembered words' }];
+  await client.notify('session/update', {
+    sessionId,
+    update: { sessionUpdate: 'available_commands_update', availableCommands },
+  });
+  if (!isBasic) return { sessionId, configOptions: describeOptions(session) };
+  return {
+    sessionId,
+    modes: { currentModeId: 'default', availableModes: ['default', 'plan'].map((id) => ({ id, name: id })) },
+    models: { currentModelId: 'small', availableModels: ['small', 'large'].map((id) => ({ modelId: id, name: id })) },
+  };
+}
+
+function choose(request: { sessionId: string }, optionId: string, value: unknown): Session {
+  const session = sessionOf(request);
+  if (value !== 'ignored') session.options[optionId] = String(value);
+  return session;
+}
+
+const textsOf = (prompt: readonly { type: string; text?: string }[]) => prompt.flatMap(({ text }) => text ?? []);
+const steeringSchema = z.object({
+  sessionId: z.string(),
+  prompt: z.array(z.object({ type: z.string(), text: z.string().optional() })),
+});
+
+const connection = acp
+  .agent()
+  .onRequest('initialize', () => ({
+    protocolVersion: acp.PROTOCOL_VERSION,
+    agentCapabilities: isBasic
+      ? {}
+      : { promptCapabilities: { image: true }, sessionCapabilities: { resume: {}, fork: {} } },
+    _meta: { steering: { supported: process.argv.includes('--steering') } },
+  }))
+  .onRequest('session/new', ({ params, client }) => {
+    if (process.argv.includes('--signed-out')) throw acp.RequestError.authRequired();
+    return open(createSession(params.cwd), client, params.mcpServers);
+  })
+  .onRequest('session/resume', ({ params, client }) =>
+    open(loadSession(params.cwd, params.sessionId), client, params.mcpServers),
+  )
+  .onRequest('session/fork', ({ params, client }) => {
+    const words = sessionOf(params).words.slice(0, params.cursorId ? Number(params.cursorId) : undefined);
+    return open({ ...createSession(params.cwd), words }, client, params.mcpServers);
+  })
+  .onRequest('session/set_config_option', ({ params }) => ({
+    configOptions: describeOptions(choose(params, params.configId, params.value)),
+  }))
+  .onRequest('session/set_mode', ({ params }) => void choose(params, 'mode', params.modeId))
+  .onRequest('session/set_model', z.object({ sessionId: z.string(), modelId: z.string() }), ({ params }) => {
+    choose(params, 'model', params.modelId);
+    return {};
+  })
+  .onRequest('_session/steering', steeringSchema, async ({ params }) => {
+    const { turn } = sessionOf(params);
+    const taken = Promise.withResolvers<boolean>();
+    if (turn) turn.inbox.push({ text: textsOf(params.prompt).at(-1) ?? '', settle: taken.resolve });
+    return { outcome: turn && (await taken.promise) ? 'injected' : 'promptRequired' };
+  })
+  .onRequest('session/prompt', async ({ params, client }) => {
+    const session = sessionOf(params);
+    const turn: Session['turn'] = { stop: new AbortController(), inbox: [] };
+    session.turn = turn;
+    try {
+      const script = textsOf(params.prompt).at(-1) ?? '';
+      await runScript(script, { client, session, prompt: params.prompt, signal: turn.stop.signal });
+      return { stopReason: 'end_turn', usage: { totalTokens: 30, inputTokens: 20, outputTokens: 10 } };
+    } catch (error) {
+      if (turn.stop.signal.aborted) return { stopReason: 'cancelled' };
+      throw error;
+    } finally {
+      session.turn = undefined;
+      for (const unread of turn.inbox) unread.settle(false);
+    }
+  })
+  .onNotification('session/cancel', ({ params }) => sessionOf(params).turn?.stop.abort())
+  .connect(acp.ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)));
+
+await connection.closed;
+process.exit(0);

@@ -1,0 +1,168 @@
+import { join } from 'node:path';
+import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import * as acp from '@agentclientprotocol/sdk/unstable';
+import { CHOICES, FORM, MARKDOWN, SECRET } from './samples.ts';
+import { type Session, saveSession } from './session.ts';
+
+const FOR_EVER_MS = 2 ** 30;
+
+interface Scene {
+  client: acp.AgentContext;
+  session: Session;
+  prompt: acp.ContentBlock[];
+  signal: AbortSignal;
+}
+
+type Command = (...words: string[]) => Promise<unknown>;
+
+export async function runScript(script: string, scene: Scene): Promise<void> {
+  const { commands, say, tell } = createCommands(scene);
+  for (const step of script.split(' ; ')) {
+    const [name = '', ...words] = step.trim().replace(/^\//, '').split(' ');
+    const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
+    await (command ? command(...words) : say(`You said: ${step}`));
+    scene.signal.throwIfAborted();
+  }
+  await tell({ sessionUpdate: 'cursor_update', cursorId: `${scene.session.words.length}`, capabilities: { fork: {} } });
+}
+
+function createCommands({ client, session, prompt, signal }: Scene) {
+  const sessionId = session.id;
+  const tell = (update: acp.SessionUpdate) => client.notify('session/update', { sessionId, update });
+  const say = (text: string) => tell({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } });
+  const pause = (ms: number) => delay(ms, undefined, { signal });
+  // Numbered anew in each turn, as some real agents do.
+  let callCount = 0;
+
+  async function startCall(call: Omit<acp.ToolCall, 'toolCallId'>) {
+    callCount += 1;
+    const toolCallId = `call_${callCount}`;
+    await tell({ sessionUpdate: 'tool_call', toolCallId, status: 'in_progress', ...call });
+    const end = (status: acp.ToolCallStatus, content?: acp.ToolCallContent[]) =>
+      tell({ sessionUpdate: 'tool_call_update', toolCallId, status, content });
+    return { toolCallId, end };
+  }
+
+  /** Keeps to the rate on average, however late the timers are. */
+  async function stream(count: number, intervalMs: number, chunkAt: (index: number) => string): Promise<void> {
+    const startMs = performance.now();
+    for (let index = 0; index < count; index += 1) {
+      const earlyMs = startMs + index * intervalMs - performance.now();
+      await (earlyMs > 0 ? pause(earlyMs) : nextTurnOfLoop(undefined, { signal }));
+      await say(chunkAt(index));
+    }
+  }
+
+  function elicit(message: string, requestedSchema: acp.ElicitationSchema) {
+    return client.request('elicitation/create', { sessionId, mode: 'form', message, requestedSchema });
+  }
+
+  const commands: Record<string, Command> = {
+    say: (...words) => say(words.join(' ')),
+    slow: (count = '20', ms = '50') => stream(Number(count), Number(ms), (index) => `word${index} `),
+    markdown(kilobytes = '0', rate = '200') {
+      const text = MARKDOWN.repeat(Math.max(Math.ceil((Number(kilobytes) * 1000) / MARKDOWN.length), 1));
+      const chunks = text.match(Number(kilobytes) > 20 ? /.{1,100}/gs : /.{1,12}/gs) ?? [];
+      return stream(chunks.length, 1000 / Number(rate), (index) => chunks[index] ?? '');
+    },
+    async think(...words) {
+      for (const word of words.length > 0 ? words : 'Let me weigh the options first.'.split(' ')) {
+        await tell({ sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: `${word} ` } });
+        await pause(20);
+      }
+    },
+    async tool(kilobytes = '0') {
+      const call = await startCall({ title: 'Search the project', kind: 'search', rawInput: { pattern: 'load' } });
+      const text = `${`${'x'.repeat(99)}\n`.repeat(Number(kilobytes) * 10)}last line`;
+      await pause(20);
+      await call.end('completed', [{ type: 'content', content: { type: 'text', text } }]);
+    },
+    async diff(file = 'notes.txt') {
+      const call = await startCall({ title: `Edit ${file}`, kind: 'edit' });
+      const path = join(session.cwd, file);
+      await call.end('completed', [{ type: 'diff', path, oldText: 'one\ntwo\n', newText: 'one\n2\nthree\n' }]);
+    },
+    async write(file = 'marker.txt', ...words) {
+      const [path, content] = [join(session.cwd, file), words.join(' ')];
+      const call = await startCall({ title: `Write ${file}`, kind: 'edit', status: 'pending', rawInput: { path } });
+      const { outcome } = await client.request('session/request_permission', {
+        sessionId,
+        toolCall: { toolCallId: call.toolCallId },
+        options: [
+          { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
+          { optionId: 'always', name: 'Always allow', kind: 'allow_always' },
+          { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
+        ],
+      });
+      if (outcome.outcome === 'cancelled') return;
+      if (outcome.optionId === 'reject') return call.end('failed').then(() => say(`I left ${file} alone.`));
+      await client.request('fs/write_text_file', { sessionId, path, content });
+      await call.end('completed', [{ type: 'diff', path, newText: content }]);
+      await say(`I wrote ${file}.`);
+    },
+    read: async (file = '') =>
+      say((await client.request('fs/read_text_file', { sessionId, path: join(session.cwd, file) })).content),
+    ask: async () => say(JSON.stringify(await elicit('A few questions', CHOICES))),
+    form: async () => say(JSON.stringify(await elicit('Who are you?', FORM))),
+    async secret() {
+      const answer = await elicit('Sign in', SECRET);
+      const token = acp.CreateElicitationResponse.isAccept(answer) ? String(answer.content?.token) : '';
+      await say(`The token has ${token.length} characters.`);
+    },
+    async plan(ms = '50') {
+      const steps = ['Read the code', 'Make the change', 'Run the tests'];
+      for (let done = 0; done <= steps.length; done += 1) {
+        const entries = steps.map((content, index): acp.PlanEntry => {
+          const status = index < done ? 'completed' : index === done ? 'in_progress' : 'pending';
+          return { content, priority: 'medium', status };
+        });
+        await tell({ sessionUpdate: 'plan', entries });
+        await pause(Number(ms));
+      }
+    },
+    async run(...words) {
+      const command = words.join(' ');
+      const call = await startCall({ title: command, kind: 'execute', rawInput: { command } });
+      await using terminal = await client.createTerminal({ sessionId, command });
+      const { exitCode, signal: killedBy } = await terminal.waitForExit();
+      await call.end(exitCode === 0 ? 'completed' : 'failed', [{ type: 'terminal', terminalId: terminal.id }]);
+      if (!signal.aborted) await say(`The command ended with ${killedBy ?? exitCode}.`);
+    },
+    remember(...words) {
+      session.words.push(...words);
+      saveSession(session);
+      return say('Noted.');
+    },
+    recall: () => say(`I remember: ${session.words.join(' ')}`),
+    options: () => say(new URLSearchParams(session.options).toString().replaceAll('&', ' ')),
+    context: () => say(JSON.stringify({ prompt, servers: session.serverNames })),
+    usage: (used = '1500', size = '128000') =>
+      tell({ sessionUpdate: 'usage_update', used: Number(used), size: Number(size) }),
+    title: (...words) => tell({ sessionUpdate: 'session_info_update', title: words.join(' ') }),
+    pid: () => say(String(process.pid)),
+    wait: (ms) => pause(Number(ms ?? FOR_EVER_MS)),
+    async listen() {
+      for (;;) {
+        await pause(20);
+        const message = session.turn?.inbox.shift();
+        if (!message) continue;
+        message.settle(true);
+        return say(`Heard: ${message.text}`);
+      }
+    },
+    flood: (megabytes = 'Infinity') => stream(Number(megabytes) * 1000, 0, () => 'flood ... '.repeat(100)),
+    clock: (count = '500', rate = '500') =>
+      stream(Number(count), 1000 / Number(rate), () => `${process.hrtime.bigint()} `),
+    fail: (code = '-32603') => Promise.reject(new acp.RequestError(Number(code), 'The script says to fail')),
+    async crash() {
+      console.error('The script says to crash');
+      process.exit(3);
+    },
+    hang() {
+      process.on('SIGTERM', () => {});
+      return delay(FOR_EVER_MS);
+    },
+    nothing: async () => {},
+  };
+  return { commands, say, tell };
+}
