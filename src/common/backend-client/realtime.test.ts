@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import {
+  answerRequests,
+  createScriptedSockets,
+  pretendPage,
+  silenceConsole,
+} from '../../../test/support/page-globals.ts';
+import { createRealtimeSocket, REALTIME_RECONNECTED_EVENT } from './realtime.ts';
+
+silenceConsole();
+
+function openPage(t: TestContext, globals = {}) {
+  const network = createScriptedSockets();
+  pretendPage(t, { WebSocket: network.WebSocket, ...globals });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  return { ...network, ...createRealtimeSocket() };
+}
+
+test('frames reach their listeners in both spellings, past a listener that fails', (t) => {
+  const { wsEmitter, latest } = openPage(t);
+  const seen: unknown[] = [];
+  wsEmitter('job').on(() => assert.fail('a broken listener'));
+  const stop = wsEmitter('job').on((payload) => seen.push(payload));
+  latest().accept();
+  for (const frame of [{ name: 'job', data: 1 }, { event: 'job', payload: 2 }, { name: 'job' }, 'job', { data: 3 }]) {
+    latest().receive(frame);
+  }
+  stop();
+  latest().receive({ name: 'job', data: 4 });
+  assert.deepEqual(seen, [1, 2, undefined]);
+  assert.equal(latest().url, 'wss://desk.example:8443/ws');
+});
+
+test('a lost socket backs off, and announces every open but the first', (t) => {
+  const { wsEmitter, wsSend, latest, measureReconnectMs } = openPage(t);
+  const reconnected = t.mock.fn();
+  wsEmitter(REALTIME_RECONNECTED_EVENT).on(reconnected);
+  assert.equal(wsSend('early', 1), false);
+  latest().accept();
+  assert.equal(wsSend('now', 1), true);
+
+  const waits = Array.from({ length: 7 }, () => measureReconnectMs(t) / 1000);
+  assert.deepEqual(waits, [1, 2, 4, 8, 16, 30, 30]);
+  assert.equal(reconnected.mock.callCount(), 0);
+  latest().accept();
+  assert.equal(reconnected.mock.callCount(), 1);
+  assert.equal(measureReconnectMs(t), 1000);
+});
+
+test('after an unauthorised close a desktop window tries again', (t) => {
+  const { wsSend, measureReconnectMs } = openPage(t, { __backendPort: 0 });
+  wsSend('hello', 1);
+  assert.equal(measureReconnectMs(t, 1008), 1000);
+});
+
+for (const [status, socketCount] of [
+  [200, 2],
+  [401, 1],
+]) {
+  test(`after an unauthorised close a browser whose refresh answers ${status} has made ${socketCount} sockets`, async (t) => {
+    const { wsSend, latest, sockets } = openPage(t);
+    answerRequests(t, () => new Response('', { status }));
+    wsSend('hello', 1);
+    latest().close(1008);
+    await setImmediate();
+    t.mock.timers.tick(60_000);
+    assert.equal(sockets.length, socketCount);
+  });
+}
