@@ -11,6 +11,7 @@ export const configService = createConfigService();
 
 export function createConfigService() {
   const subscribers = new Map<string, Set<(value: unknown) => void>>();
+  const loadListeners = new Set<() => void>();
   let cache = new Map<string, unknown>();
   let loading: Promise<void> | undefined;
   let isLoaded = false;
@@ -23,6 +24,7 @@ export function createConfigService() {
         if (loading !== attempt) return;
         cache = new Map(Object.entries(isRecord(settings) ? settings : {}));
         isLoaded = true;
+        for (const listener of [...loadListeners]) listener();
       },
       (error) => {
         if (loading === attempt) loading = undefined;
@@ -59,9 +61,16 @@ export function createConfigService() {
     return () => void subscribers.get(key)?.delete(subscriber);
   }
 
+  /** Hears of the load that succeeds, also when that is a later attempt by someone else, as after a sign-in. */
+  function onLoaded(listener: () => void): Disposer {
+    loadListeners.add(listener);
+    return () => void loadListeners.delete(listener);
+  }
+
   function reset(): void {
     cache.clear();
     subscribers.clear();
+    loadListeners.clear();
     loading = undefined;
     isLoaded = false;
   }
@@ -76,6 +85,7 @@ export function createConfigService() {
     setBatch,
     remove,
     subscribe,
+    onLoaded,
     reset,
   };
 }

@@ -1,0 +1,48 @@
+import { App, ConfigProvider } from 'antd';
+import { LucideProvider } from 'lucide-react';
+import { type ReactNode, useLayoutEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import { getTextDirection } from '../language/direction.ts';
+import { useKitLocale } from './config/locale.ts';
+import { useKitTokens } from './config/tokens.ts';
+import { connectHolders } from './feedback.ts';
+import './config/adjustments.css';
+
+const NO_WAVE = { disabled: true };
+const BUTTON = { autoInsertSpace: false };
+const MODAL = { mask: { blur: false } };
+const TOASTS = { maxCount: 10, top: 48 };
+
+/** Gives the kit the page's theme, language and direction. It needs no other provider, so start-up screens use it too. */
+export function UiConfigProvider({ children }: { children: ReactNode }) {
+  const { language } = useTranslation().i18n;
+  const direction = getTextDirection(language);
+  return (
+    <ConfigProvider
+      theme={useKitTokens()}
+      locale={useKitLocale(language)}
+      direction={direction}
+      wave={NO_WAVE}
+      button={BUTTON}
+      modal={MODAL}
+    >
+      <LucideProvider size={16} strokeWidth={1.75}>
+        <App
+          component={false}
+          message={TOASTS}
+          notification={{ top: TOASTS.top, placement: direction === 'rtl' ? 'topLeft' : 'topRight' }}
+        >
+          <Holders />
+          {children}
+        </App>
+      </LucideProvider>
+    </ConfigProvider>
+  );
+}
+
+/** Stands before the views, so that their first effects can already open a toast. */
+function Holders() {
+  const holders = App.useApp();
+  useLayoutEffect(() => connectHolders(holders), [holders]);
+  return null;
+}

@@ -1,0 +1,76 @@
+import type { App, MessageArgsProps, ModalFuncProps, NotificationArgsProps } from 'antd';
+import type { Key, ReactNode } from 'react';
+
+/**
+ * Toasts, notices and dialogs opened from code. They are drawn by holders inside the kit's provider, where theme,
+ * language and direction reach them. This file imports only types, so rules that use it still run under Node.js.
+ */
+
+type Holders = ReturnType<typeof App.useApp>;
+type Tone = 'success' | 'info' | 'warning' | 'error';
+
+export type DialogOptions = ModalFuncProps;
+export interface DialogHandle {
+  update(options: DialogOptions): void;
+  destroy(): void;
+}
+
+let holders: Holders | undefined;
+
+/** For `UiConfigProvider`. */
+export function connectHolders(next: Holders): () => void {
+  holders = next;
+  return () => {
+    if (holders === next) holders = undefined;
+  };
+}
+
+function getHolders(): Holders {
+  if (!holders) throw new Error('Toasts, notices and dialogs need a mounted UiConfigProvider');
+  return holders;
+}
+
+function toastOf(type: Tone | 'loading') {
+  return (content: ReactNode, options?: Omit<MessageArgsProps, 'content' | 'type'>): void => {
+    getHolders().message.open({ ...options, type, content });
+  };
+}
+
+function noticeOf(type: Tone) {
+  return (options: NotificationArgsProps): void => getHolders().notification.open({ ...options, type });
+}
+
+function dialogOf(type: Tone | 'confirm') {
+  return (options: DialogOptions): DialogHandle => {
+    // The kit's handle is thenable: returned from an async function, it would wait for the dialog to close.
+    const { update, destroy } = getHolders().modal[type]({ centered: true, ...options });
+    return { update, destroy };
+  };
+}
+
+/** One line that goes by itself. `duration` is in seconds, 0 for no limit; the same `key` replaces. */
+export const toast = {
+  success: toastOf('success'),
+  info: toastOf('info'),
+  warning: toastOf('warning'),
+  error: toastOf('error'),
+  loading: toastOf('loading'),
+  close: (key: Key): void => getHolders().message.destroy(key),
+};
+
+/** A card in the corner with `title`, `description` and `actions`; `duration` and `key` as for toasts. */
+export const notice = {
+  success: noticeOf('success'),
+  info: noticeOf('info'),
+  warning: noticeOf('warning'),
+  error: noticeOf('error'),
+  close: (key: Key): void => getHolders().notification.destroy(key),
+};
+
+/** While the promise of `onOk` is pending its button is busy; when it rejects the dialog stays open. */
+export const dialog = {
+  confirm: dialogOf('confirm'),
+  info: dialogOf('info'),
+  warning: dialogOf('warning'),
+  error: dialogOf('error'),
+};

@@ -1,0 +1,13 @@
+import { clsx } from 'clsx';
+import type { ComponentProps, PointerEvent } from 'react';
+import styles from './EllipsisText.module.css';
+
+/** One line, cut with "…" and then shown whole on hover. Cheap enough for every row of a long list. */
+export function EllipsisText({ className, ...spanProps }: ComponentProps<'span'>) {
+  return <span className={clsx(styles.text, className)} onPointerEnter={titleIfCut} {...spanProps} />;
+}
+
+function titleIfCut({ currentTarget: element }: PointerEvent<HTMLElement>): void {
+  if (element.scrollWidth > element.clientWidth) element.title = element.textContent;
+  else element.removeAttribute('title');
+}

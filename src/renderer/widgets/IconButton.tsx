@@ -1,0 +1,58 @@
+import { clsx } from 'clsx';
+import type { LucideIcon } from 'lucide-react';
+import type { ComponentProps } from 'react';
+import { Tooltip, type TooltipProps } from '../kit/index.ts';
+import styles from './IconButton.module.css';
+import { Spinner } from './Spinner.tsx';
+
+export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'title'> {
+  icon: LucideIcon;
+  /** The accessible name, and the tooltip unless another is given. */
+  label: string;
+  /** Null for none, as while the button's menu is open. */
+  tooltip?: string | null;
+  placement?: TooltipProps['placement'];
+  /** "small" on rows and cards, "bar" in title and tool bars. */
+  size?: 'small' | 'medium' | 'bar';
+  isBusy?: boolean;
+  isDanger?: boolean;
+  /** For arrows and panels that point the other way in right-to-left languages. */
+  isMirrored?: boolean;
+}
+
+const ICON_SIZES = { small: 14, medium: 16, bar: 18 };
+
+/** A button that is only an icon. `aria-pressed` or `aria-expanded` draws it as active. */
+export function IconButton({
+  icon: Icon,
+  label,
+  tooltip = label,
+  placement,
+  size = 'medium',
+  isBusy = false,
+  isDanger = false,
+  isMirrored = false,
+  className,
+  onClick,
+  ...buttonProps
+}: IconButtonProps) {
+  return (
+    <Tooltip title={tooltip} placement={placement} mouseEnterDelay={0.4} arrow={false}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-busy={isBusy || undefined}
+        className={clsx(styles.button, size === 'small' && styles.small, isDanger && styles.danger, className)}
+        // A disabled button would lose the keyboard's place.
+        onClick={isBusy ? undefined : onClick}
+        {...buttonProps}
+      >
+        {isBusy ? (
+          <Spinner size={ICON_SIZES[size]} />
+        ) : (
+          <Icon size={ICON_SIZES[size]} className={clsx(isMirrored && styles.mirrored)} aria-hidden />
+        )}
+      </button>
+    </Tooltip>
+  );
+}

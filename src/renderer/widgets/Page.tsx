@@ -1,0 +1,32 @@
+import { clsx } from 'clsx';
+import type { ReactNode } from 'react';
+import styles from './Page.module.css';
+
+interface PageProps {
+  title?: ReactNode;
+  description?: ReactNode;
+  /** Buttons beside the title. */
+  actions?: ReactNode;
+  className?: string;
+  children: ReactNode;
+}
+
+/** A scrolling page of text and forms. Its children are its groups, which it spaces. */
+export function Page({ title, description, actions, className, children }: PageProps) {
+  return (
+    <div className={styles.page}>
+      <div className={clsx(styles.column, className)}>
+        {title && (
+          <header className={styles.header}>
+            <div className={styles.heading}>
+              <h1 className={styles.title}>{title}</h1>
+              {description && <p className={styles.description}>{description}</p>}
+            </div>
+            {actions && <div className={styles.actions}>{actions}</div>}
+          </header>
+        )}
+        {children}
+      </div>
+    </div>
+  );
+}
