@@ -1,0 +1,50 @@
+export const IMAGE_EXTENSIONS = '.jpg .jpeg .png .gif .bmp .webp .svg'.split(' ');
+export const AUDIO_EXTENSIONS = '.mp3 .wav .m4a .ogg .flac'.split(' ');
+export const DOCUMENT_EXTENSIONS = '.pdf .doc .docx .pptx .xlsx .odt .odp .ods'.split(' ');
+export const TEXT_EXTENSIONS = [
+  ...'.txt .md .json .xml .csv .log .js .ts .jsx .tsx .html .css .scss'.split(' '),
+  ...'.py .java .cpp .c .h .go .rs .yml .yaml .toml .ini .conf .config'.split(' '),
+];
+/** The kinds that we know by name. Any other file may be attached too. */
+export const SUPPORTED_FILE_EXTENSIONS = [
+  ...IMAGE_EXTENSIONS,
+  ...AUDIO_EXTENSIONS,
+  ...DOCUMENT_EXTENSIONS,
+  ...TEXT_EXTENSIONS,
+];
+
+/** What the backend adds to the name of an upload, ahead of its extension. */
+export const UPLOAD_SUFFIX_PATTERN = /_kestui_\d{13}(?=(\.\w+)?$)/;
+
+/** In lower case; empty for a name without a dot. */
+export function getExtensionWithDot(name: string): string {
+  return name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+}
+
+/** Empty for a path that ends in a separator. */
+export function getLastSegment(path: string): string {
+  return path.split(/[/\\]/).at(-1) ?? '';
+}
+
+/** The name of a folder, whatever separators follow it. */
+export function getPathBaseName(path: string): string {
+  return path.split(/[/\\]/).findLast(Boolean) ?? path;
+}
+
+export function stripUploadSuffix(name: string): string {
+  return name.replace(UPLOAD_SUFFIX_PATTERN, '');
+}
+
+export function getDisplayFileName(path: string): string {
+  return stripUploadSuffix(getLastSegment(path));
+}
+
+export function getDisplayFileNames(paths: readonly string[]): string[] {
+  return paths.map(getDisplayFileName);
+}
+
+export function buildPastedImageName(image: Pick<File, 'name' | 'type'>, index: number): string {
+  if (image.name.trim()) return image.name;
+  const time = new Date().toISOString().replace(/[:.]/g, '-');
+  return `pasted-screenshot-${time}-${index + 1}.${image.type.split('/')[1] || 'png'}`;
+}

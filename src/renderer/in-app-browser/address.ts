@@ -1,0 +1,19 @@
+export const BLANK_PAGE_URL = 'about:blank';
+export const NEW_TAB_TITLE = 'New Tab';
+export const MAX_BROWSER_TABS = 10;
+
+const SEARCH_URL = 'https://www.bing.com/search?q=';
+const WHOLE_ADDRESS = /^((about|data|blob|chrome|devtools|view-source):|[a-z][a-z\d+.-]*:\/\/)/i;
+const BARE_HOST = /^(localhost|\d{1,3}(\.\d{1,3}){3}|([a-z\d-]+\.)+[a-z]{2,})(:\d+)?([/?#]\S*)?$/i;
+
+/** The address to load for what was typed into the address bar. */
+export function normalizeBrowserInput(input: string): string | undefined {
+  const text = input.trim();
+  if (!text) return undefined;
+  if (WHOLE_ADDRESS.test(text)) return text;
+  return BARE_HOST.test(text) ? `https://${text}` : SEARCH_URL + encodeURIComponent(text);
+}
+
+export function getBrowserTabTitle(address: string): string {
+  return (URL.canParse(address) && new URL(address).hostname) || NEW_TAB_TITLE;
+}

@@ -1,0 +1,9 @@
+import { getHostApi } from '../../common/host-interface.ts';
+
+export function isDesktopApp(): boolean {
+  return getHostApi() !== undefined;
+}
+
+export function isMacPlatform(): boolean {
+  return /mac/i.test(navigator.userAgent);
+}
