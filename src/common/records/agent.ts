@@ -40,6 +40,8 @@ export interface ManagedAgent {
   agent_source_info?: { binary_name?: string };
   enabled: boolean;
   status: AgentStatus;
+  /** Why it is "offline". The code "auth_required" means that it only needs a sign-in. */
+  last_failure?: { code: string; error: string };
   isExtension?: boolean;
   avatar?: string;
   icon?: string;
@@ -71,8 +73,12 @@ export interface AgentOverrides {
 /** The outcome of starting an agent and shaking hands with it. */
 export interface AgentConnectionTest {
   success: boolean;
+  /** Of a listed agent: its status after the test. */
+  status?: AgentStatus;
   latency?: number;
+  /** A key of the texts `settings.agentManagement.errorCodes`; `command` fills their placeholder. */
   code?: string;
+  command?: string;
   error?: string;
 }
 

@@ -44,6 +44,9 @@ export interface ModelProvider {
 export type ModelProviderDraft = Pick<ModelProvider, 'platform' | 'name'> & Partial<ModelProvider>;
 
 export interface ModelListRequest extends Pick<ModelProvider, 'platform' | 'base_url' | 'api_key' | 'bedrock_config'> {
+  /** The provider that is being edited: masks in `api_key` stand for its keys, as long as the server is the same. */
+  id?: string;
+  is_full_url?: boolean;
   /** Try nearby addresses when the given one lists no models. */
   try_fix?: boolean;
 }

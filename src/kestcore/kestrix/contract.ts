@@ -15,6 +15,12 @@ import { isRecord } from '../../common/values.ts';
 export const KESTRIX_MODES = ['default', 'auto_edit', 'yolo'] as const;
 export type KestrixMode = (typeof KESTRIX_MODES)[number];
 
+export const KESTRIX_MODE_CHOICES: { value: KestrixMode; name: string; description: string }[] = [
+  { value: 'default', name: 'Default', description: 'You approve tool operations that require permission.' },
+  { value: 'auto_edit', name: 'Auto Edit', description: 'Reads and file edits run; commands and other tools ask.' },
+  { value: 'yolo', name: 'YOLO', description: 'Every tool operation runs without asking.' },
+];
+
 export const MODE_OPTION_ID = 'mode';
 export const THOUGHT_LEVEL_OPTION_ID = 'thought_level';
 
@@ -152,4 +158,9 @@ export function readProviderFailure(errorData: unknown): ProviderFailure | undef
 
 export function ownPart(meta: unknown): unknown {
   return isRecord(meta) ? meta.kestrix : undefined;
+}
+
+/** Providers quote the key that they refuse. Very short ones are placeholders such as "none", and match plain words. */
+export function withoutKeys(text: string, keys: readonly string[]): string {
+  return keys.filter((key) => key.length > 5).reduce((rest, key) => rest.replaceAll(key, '[key]'), text);
 }

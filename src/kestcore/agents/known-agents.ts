@@ -1,0 +1,91 @@
+export interface KnownAgent {
+  /** Also its backend name. */
+  id: string;
+  name: string;
+  description: string;
+  /** The programs that speak the protocol for it; the first one found is taken. */
+  commands: [string, ...string[]];
+  args: string[];
+  /** The agent's own program, where `commands` name an adapter that is installed separately. */
+  primaryCommand?: string;
+  /** A file name below /api/assets/logos/agents. */
+  logo: string;
+  signInHint: string;
+}
+
+export const KNOWN_AGENTS: readonly KnownAgent[] = [
+  {
+    id: 'codex',
+    name: 'Codex',
+    description: "OpenAI's coding agent",
+    commands: ['codex-acp'],
+    args: [],
+    primaryCommand: 'codex',
+    logo: 'openai.svg',
+    signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
+  },
+  {
+    id: 'claude',
+    name: 'Claude',
+    description: "Anthropic's coding agent",
+    commands: ['claude-agent-acp', 'claude-code-acp'],
+    args: [],
+    primaryCommand: 'claude',
+    logo: 'claude-color.svg',
+    signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
+  },
+  {
+    id: 'gemini',
+    name: 'Gemini',
+    description: 'Google Gemini AI command-line tool',
+    commands: ['gemini'],
+    args: ['--acp'],
+    logo: 'gemini-color.svg',
+    signInHint: 'Run "gemini" in a terminal and sign in, or set GEMINI_API_KEY.',
+  },
+  {
+    id: 'qwen',
+    name: 'Qwen Code',
+    description: 'The coding agent for Qwen models',
+    commands: ['qwen'],
+    args: ['--acp'],
+    logo: 'qwen-color.svg',
+    signInHint: 'Run "qwen" in a terminal and enter /auth.',
+  },
+  {
+    id: 'opencode',
+    name: 'OpenCode',
+    description: 'An open-source coding agent for many model providers',
+    commands: ['opencode'],
+    args: ['acp'],
+    logo: 'opencode.svg',
+    signInHint: 'Run "opencode auth login" in a terminal.',
+  },
+  {
+    id: 'goose',
+    name: 'Goose',
+    description: 'An open-source, extensible agent',
+    commands: ['goose'],
+    args: ['acp'],
+    logo: 'goose.svg',
+    signInHint: 'Run "goose configure" in a terminal.',
+  },
+  {
+    id: 'kimi',
+    name: 'Kimi',
+    description: "Moonshot AI's command-line agent",
+    commands: ['kimi'],
+    args: ['acp'],
+    logo: 'kimi.svg',
+    signInHint: 'Run "kimi" in a terminal and enter /login.',
+  },
+  {
+    id: 'copilot',
+    name: 'GitHub Copilot',
+    description: "GitHub's command-line agent",
+    commands: ['copilot'],
+    args: ['--acp'],
+    logo: 'githubcopilot.svg',
+    signInHint: 'Run "copilot" in a terminal and enter /login.',
+  },
+];

@@ -1,0 +1,41 @@
+import type { CustomAgentDraft } from '../../common/records/agent.ts';
+import type { Database } from '../database/database.ts';
+import type { AgentReport } from './service.ts';
+
+/** All that is kept about one agent. */
+export interface AgentState {
+  id: string;
+  isEnabled: boolean;
+  /** Only of the user's own agents. */
+  custom?: Omit<CustomAgentDraft, 'env'> & { env: SealedValues };
+  commandOverride?: string;
+  envOverride?: SealedValues;
+  report: AgentReport;
+  /** How the last start went; absent while the present command has never been started. */
+  outcome?: { status: 'online' } | { status: 'offline'; code: string; message: string };
+}
+
+/** Variables by name. The mask is kept beside the value so that listing agents decrypts nothing. */
+export type SealedValues = Record<string, { mask: string; sealed: string }>;
+
+export type AgentStore = ReturnType<typeof createAgentStore>;
+
+export function createAgentStore({ sql }: Database) {
+  return {
+    list: (): AgentState[] =>
+      sql<{ record: string }>('SELECT record FROM agents ORDER BY seq')
+        .all()
+        .map((row) => JSON.parse(row.record)),
+
+    save(state: AgentState): void {
+      sql('INSERT INTO agents (id, record) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET record = excluded.record').run(
+        state.id,
+        JSON.stringify(state),
+      );
+    },
+
+    remove(id: string): void {
+      sql('DELETE FROM agents WHERE id = ?').run(id);
+    },
+  };
+}
