@@ -1,6 +1,7 @@
 /** Every failure that a caller can handle, with its HTTP status. */
 const STATUS_BY_CODE = {
   BAD_REQUEST: 400,
+  WORKSPACE_PATH_UNAVAILABLE: 400,
   UNAUTHORIZED: 401,
   FORBIDDEN: 403,
   PATH_OUTSIDE_SANDBOX: 403,

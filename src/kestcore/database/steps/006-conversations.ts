@@ -82,4 +82,12 @@ CREATE TABLE artifacts (
   record TEXT NOT NULL,
   PRIMARY KEY (conversation_id, id)
 ) STRICT;
+
+-- A version keeps its bytes here, so it outlives the file that it was made from and goes with its conversation.
+CREATE TABLE artifact_contents (
+  conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
+  version_id TEXT NOT NULL,
+  bytes BLOB NOT NULL,
+  PRIMARY KEY (conversation_id, version_id)
+) STRICT;
 `;

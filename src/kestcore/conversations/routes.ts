@@ -1,0 +1,38 @@
+import { z } from 'zod';
+import { RawAnswer, type Route, route, sendJsonText } from '../http/route.ts';
+import type { ProjectService } from '../projects/service.ts';
+import { cursorSchema, type RecordPage } from './cursor.ts';
+import { creationSchema, updateSchema } from './schemas.ts';
+import type { Conversations } from './service.ts';
+
+const listQuery = z.object({ cursor: cursorSchema, limit: z.coerce.number().int().positive().default(50) });
+const cloneBody = z.object({ conversation: creationSchema });
+const workspaceQuery = z.object({ path: z.string().default('.'), search: z.string().optional() });
+
+export function conversationRoutes(conversations: Conversations, projects: ProjectService): Route[] {
+  return [
+    route('GET', '/api/conversations', { query: listQuery }, ({ query }) =>
+      answerList(conversations.list(query.cursor, query.limit)),
+    ),
+    route('POST', '/api/conversations', { body: creationSchema }, ({ body }) => conversations.create(body)),
+    route('POST', '/api/conversations/clone', { body: cloneBody }, ({ body }) =>
+      conversations.clone(body.conversation),
+    ),
+    route('GET', '/api/conversations/:id', {}, ({ params }) => conversations.get(params.id)),
+    route('PATCH', '/api/conversations/:id', { body: updateSchema }, ({ params, body }) =>
+      conversations.update(params.id, body),
+    ),
+    route('DELETE', '/api/conversations/:id', {}, ({ params }) => conversations.remove(params.id).then(() => true)),
+    route('GET', '/api/conversations/:id/associated', {}, ({ params }) => conversations.listAssociated(params.id)),
+    route('GET', '/api/conversations/:id/workspace', { query: workspaceQuery }, ({ params, query }) =>
+      projects.listEntries(conversations.projectOf(params.id), query.path, query.search),
+    ),
+  ];
+}
+
+/** Windows read the whole list after every turn, so the stored JSON goes out without being decoded. */
+function answerList({ rows, has_more, next_cursor }: RecordPage): RawAnswer {
+  const items = rows.map(({ record }) => record).join(',');
+  const text = `{"data":{"items":[${items}],"has_more":${has_more},"next_cursor":${JSON.stringify(next_cursor ?? null)}}}`;
+  return new RawAnswer((response) => sendJsonText(response, 200, text));
+}

@@ -1,0 +1,71 @@
+import type { ApiConversation, MentionableConversation } from '../../common/records/conversation.ts';
+import type { SidebarGroup, SidebarPage, SidebarScope } from '../../common/records/sidebar.ts';
+import { type Conversations, type Place, readRecordPage, START } from '../conversations/service.ts';
+import type { Database } from '../database/database.ts';
+import { ApiError } from '../errors.ts';
+import type { ProjectService } from '../projects/service.ts';
+import { createSidebarStore, type MentionFilter } from './store.ts';
+
+export type SidebarService = ReturnType<typeof createSidebarService>;
+
+/** Conversations in groups, the archive, and the list of those that a message may mention. */
+export function createSidebarService(database: Database, conversations: Conversations, projects: ProjectService) {
+  const store = createSidebarStore(database);
+
+  function listItems(scope: string, isArchived: boolean, before: Place, limit: number): SidebarPage<ApiConversation> {
+    const { rows, ...paging } = readRecordPage(limit, (count) => store.listInScope(scope, isArchived, before, count));
+    return { ...paging, items: rows.map(({ record }) => ({ type: 'conversation', conversation: JSON.parse(record) })) };
+  }
+
+  function describeScope(key: string, project_id: string): SidebarScope {
+    if (key === 'pinned' || key === 'chats') return { type: key };
+    return { type: 'project', project_id, name: projects.nameOf(project_id) };
+  }
+
+  function toMentionable({ id, name, modified_at, project_id, extra }: ApiConversation): MentionableConversation {
+    const project = project_id && !extra.is_temporary_workspace ? projects.nameOf(project_id) : undefined;
+    return { id, name, modified_at, project };
+  }
+
+  async function removeAll(ids: readonly string[]): Promise<void> {
+    await Promise.all(ids.map((id) => conversations.remove(id)));
+  }
+
+  return {
+    listItems,
+    setArchived: conversations.setArchived,
+
+    /** `limit` counts for each group. */
+    listGroups: (isArchived: boolean, limit: number): SidebarGroup<ApiConversation>[] =>
+      store.listScopes(isArchived).map(({ key, project_id }) => ({
+        scope: describeScope(key, project_id),
+        ...listItems(key, isArchived, START, limit),
+      })),
+
+    listMentionable(filter: MentionFilter, before: Place, limit: number) {
+      const { rows, next_cursor } = readRecordPage(limit, (count) => store.listMentionable(filter, before, count));
+      return { items: rows.map(({ record }) => toMentionable(JSON.parse(record))), next_cursor };
+    },
+
+    async setProjectArchived(projectId: string, isArchived: boolean): Promise<void> {
+      const ids = store.listIds({ projectId, isArchived: !isArchived });
+      await Promise.all(ids.map((id) => conversations.setArchived(id, isArchived)));
+    },
+
+    async removeArchived(id: string): Promise<void> {
+      if (!conversations.getLaunchable(id).isArchived)
+        throw new ApiError('CONFLICT', 'The conversation is not archived');
+      await conversations.remove(id);
+    },
+
+    /** Of one project, or of all. */
+    removeAllArchived: (projectId?: string) => removeAll(store.listIds({ projectId, isArchived: true })),
+
+    async removeProject(projectId: string, isDryRun: boolean) {
+      const name = projects.nameOf(projectId);
+      const conversation_ids = store.listIds({ projectId });
+      if (!isDryRun) await removeAll(conversation_ids);
+      return { project_id: projectId, name, conversation_ids, dry_run: isDryRun };
+    },
+  };
+}
