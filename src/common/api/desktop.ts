@@ -3,11 +3,15 @@ import type { BridgeProvider } from '../bridge/endpoints.ts';
 import { getHostApi } from '../host-interface.ts';
 import type { DeepLinkPayload, DesktopNotification, OpenDialogOptions } from '../records/application.ts';
 import type { ThemeRecord } from '../records/theme.ts';
+import { errorMessage } from '../values.ts';
 
 const { buildProvider, buildEmitter } = bridge;
 
 /** Answers the chosen paths; none when the person cancelled. */
 type ShowOpen = BridgeProvider<string[] | undefined, OpenDialogOptions>;
+
+/** The host's failure on a desktop without a dialog program; the page's own picker serves then. */
+export const NO_NATIVE_DIALOG = 'This desktop has no file dialog';
 
 const nativeShowOpen: ShowOpen = buildProvider('show-open');
 let webShowOpenHandler: ShowOpen['invoke'] | undefined;
@@ -19,8 +23,15 @@ export function registerWebShowOpenHandler(handler: ShowOpen['invoke']): void {
 
 const showOpen: ShowOpen = {
   provider: nativeShowOpen.provider,
-  invoke: (options) =>
-    webShowOpenHandler && !getHostApi() ? webShowOpenHandler(options) : nativeShowOpen.invoke(options),
+  async invoke(options) {
+    if (webShowOpenHandler && !getHostApi()) return webShowOpenHandler(options);
+    try {
+      return await nativeShowOpen.invoke(options);
+    } catch (error) {
+      if (webShowOpenHandler && errorMessage(error) === NO_NATIVE_DIALOG) return webShowOpenHandler(options);
+      throw error;
+    }
+  },
 };
 
 export const dialog = { showOpen };

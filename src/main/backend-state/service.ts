@@ -1,0 +1,125 @@
+import { randomBytes } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import { CALLER_HEADER, HOST_SECRET_HEADER, HOST_SECRET_VARIABLE } from '../../common/backend-protocol.ts';
+import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
+import { assertStartupArchitecture } from '../backend/architecture.ts';
+import { resolveBinaryPath } from '../backend/binary.ts';
+import { configureManagedCodex } from '../backend/managed-codex.ts';
+import { BackendStartupCancelledError } from '../backend/startup-error.ts';
+import { classifyBackendStartupFailure } from '../backend/startup-failure.ts';
+import { BackendLifecycleManager } from '../backend/supervisor.ts';
+import type { StartDirs } from '../backend/types.ts';
+import { isE2ETestMode } from '../launch/flags.ts';
+import { completeSearchPath } from '../launch/search-path.ts';
+import { getDataPath } from '../platform/folders.ts';
+import { installation } from '../platform/installation.ts';
+import { resolveDebugBackendStartupFailure } from './debug-failure.ts';
+
+export type BackendState = ReturnType<typeof createBackendState>;
+
+/**
+ * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final, since
+ * later crashes are the supervisor's matter.
+ */
+export function createBackendState(dirs: StartDirs) {
+  // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
+  const secret = randomBytes(32).toString('hex');
+  globalThis.__orvelCoreHeaders = () => ({ [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
+  const app = { ...installation, env: { [HOST_SECRET_VARIABLE]: secret } };
+  const backendManager = new BackendLifecycleManager(app, () => resolveBinaryPath(installation));
+  const events = new EventEmitter<{ change: [] }>();
+  let failure: BackendStartupFailureInfo | null = null;
+  let isReady = false;
+  let isStopped = false;
+  let recovery: Promise<void> | undefined;
+
+  /** Never rejects: a failure becomes the state, which the window shows. */
+  async function start(): Promise<void> {
+    const debugFailure = resolveDebugBackendStartupFailure(!installation.isPackaged || isE2ETestMode);
+    if (debugFailure) return setFailure(debugFailure);
+    try {
+      assertStartupArchitecture(installation);
+      await completeSearchPath();
+      const codex = configureManagedCodex({ ...installation, env: process.env, dataPath: getDataPath() });
+      if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
+      if (isStopped) return;
+      const port = await backendManager.start(getDataPath(), dirs.logDir, dirs, {
+        allowPendingOnHealthTimeout: true,
+        onHealthTimeout: markBackendStartupFailed,
+        onPendingExit: markBackendStartupFailed,
+        onReady: (latePort) => markBackendReady(latePort, 'backendManager.lateReady'),
+      });
+      if (backendManager.status === 'running') markBackendReady(port, 'backendManager.start');
+    } catch (error) {
+      markBackendStartupFailed(error);
+    }
+  }
+
+  /** Only after the person confirmed: the backend sets the damaged database aside and begins an empty one. */
+  async function recoverCorruptedDatabase(): Promise<void> {
+    if (failure?.reason !== 'backend_recoverable_database_corruption') {
+      console.warn('[Orvel Rure] Ignoring corrupted database recovery request outside recoverable failure state.');
+      throw new Error('backend_corrupted_database_recovery_not_available');
+    }
+    // A second click must not stop the backend in the middle of the rebuild.
+    recovery ??= restartWithRecovery().finally(() => {
+      recovery = undefined;
+    });
+    await recovery;
+  }
+
+  async function restartWithRecovery(): Promise<void> {
+    console.info('[Orvel Rure] User confirmed corrupted database backup and rebuild.');
+    const source = 'backendManager.recoverCorruptedDatabase';
+    const options = { onReady: (port: number) => markBackendReady(port, `${source}.lateReady`) };
+    const flags = { recoverCorruptedDatabase: true };
+    await backendManager.stop();
+    try {
+      markBackendReady(await backendManager.start(getDataPath(), dirs.logDir, dirs, options, undefined, flags), source);
+    } catch (error) {
+      markBackendStartupFailed(error);
+      throw error;
+    }
+  }
+
+  function markBackendReady(port: number, source: string): void {
+    // Published again after a crash: the backend may have come back on another port.
+    globalThis.__backendPort = port;
+    if (isReady) return;
+    console.info(`[Orvel Rure] ${source} ready (port=${port})`);
+    isReady = true;
+    failure = null;
+    events.emit('change');
+  }
+
+  function markBackendStartupFailed(error: unknown): void {
+    if (isReady || error instanceof BackendStartupCancelledError) return;
+    const info = classifyBackendStartupFailure(error);
+    if (info.reason !== 'backend_startup_pending_slow') console.error('[Orvel Rure] Backend start failed:', error);
+    setFailure(info);
+  }
+
+  function setFailure(info: BackendStartupFailureInfo): void {
+    failure = { ...info, appVersion: installation.version };
+    events.emit('change');
+  }
+
+  return {
+    secret,
+    start,
+    recoverCorruptedDatabase,
+    getPort: () => backendManager.port,
+    getFailure: () => failure,
+    isReady: () => isReady,
+    /** Lets the window show its starting view while the start goes on. */
+    markSlow: () => setFailure({ reason: 'backend_startup_pending_slow' }),
+    onChange(listener: () => void): () => void {
+      events.on('change', listener);
+      return () => void events.off('change', listener);
+    },
+    stop(): Promise<void> {
+      isStopped = true;
+      return backendManager.stop();
+    },
+  };
+}

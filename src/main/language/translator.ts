@@ -1,0 +1,18 @@
+import { readFile } from 'node:fs/promises';
+import { createInstance, type TFunction } from 'i18next';
+import { DEFAULT_LANGUAGE, ensureAndSwitch, type LocaleTable, mergeWithFallback } from '../../common/language.ts';
+
+const runtime = createInstance();
+await runtime.init({ lng: DEFAULT_LANGUAGE, resources: {}, interpolation: { escapeValue: false } });
+
+/** Switches the host's own texts to the language that serves the tag best. */
+export async function switchLanguage(tag: string): Promise<TFunction> {
+  await ensureAndSwitch(runtime, tag, async (language) =>
+    mergeWithFallback(await readTable(DEFAULT_LANGUAGE), await readTable(language)),
+  );
+  return runtime.t;
+}
+
+async function readTable(language: string): Promise<LocaleTable> {
+  return JSON.parse(await readFile(new URL(`../../locales/${language}.json`, import.meta.url), 'utf8'));
+}

@@ -1,0 +1,28 @@
+import { join } from 'node:path';
+import type { BackendState } from '../backend-state/service.ts';
+import { logFailure } from '../log/failures.ts';
+import { getPlatformFolder } from '../platform/folders.ts';
+import { WriteFile } from '../storage/json-store.ts';
+import type { MainWindow } from '../window/main-window.ts';
+
+/** How a test reaches the running application. */
+export interface TestRunAddresses {
+  /** What Playwright's `connectOverCDP` takes. */
+  devtools: string;
+  /** 0 when the backend could not start. */
+  backendPort: number;
+  backendSecret: string;
+}
+
+/** Writes "e2e.json" into the user-data folder, and again when a backend that had failed comes up. */
+export async function publishTestRun(mainWindow: MainWindow, backend: BackendState): Promise<void> {
+  const { devtoolsAddress: devtools = '' } = await mainWindow.getDesktop();
+
+  function write(): Promise<void> {
+    const addresses: TestRunAddresses = { devtools, backendPort: backend.getPort(), backendSecret: backend.secret };
+    return WriteFile(join(getPlatformFolder('userData'), 'e2e.json'), JSON.stringify(addresses));
+  }
+
+  backend.onChange(() => void write().catch(logFailure('[Orvel Rure] Failed to write e2e.json:')));
+  await write();
+}

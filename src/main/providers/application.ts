@@ -1,0 +1,39 @@
+import { join } from 'node:path';
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import type { Lifecycle } from '../../runtime/index.ts';
+import { getPlatformFolder } from '../platform/folders.ts';
+import type { HostStorage } from '../storage/storage.ts';
+import type { MainWindow } from '../window/main-window.ts';
+
+const HOME_SUBFOLDERS = new Map([
+  ['desktop', 'Desktop'],
+  ['downloads', 'Downloads'],
+]);
+
+export function provideApplication(lifecycle: Lifecycle, mainWindow: MainWindow, storage: HostStorage): void {
+  const { application } = ipcBridge;
+
+  application.restart.provider(() => {
+    lifecycle.relaunch();
+    // The answer leaves before the window closes.
+    setImmediate(() => lifecycle.quit());
+    return { manualRestartRequired: false };
+  });
+
+  application.isDevToolsOpened.provider(() => mainWindow.get()?.isDevtoolsOpen ?? false);
+  application.openDevTools.provider(() => {
+    const window = mainWindow.get();
+    return window?.setDevtoolsOpen(!window.isDevtoolsOpen) ?? false;
+  });
+
+  application.getPath.provider(({ name }) => join(getPlatformFolder('home'), HOME_SUBFOLDERS.get(name) ?? ''));
+  application.updateSystemInfo.provider(storage.updateSystemDir);
+
+  application.getZoomFactor.provider(mainWindow.zoom.getFactor);
+  application.setZoomFactor.provider(({ factor }) => mainWindow.zoom.setFactor(factor));
+
+  application.writeRendererLog.provider(({ level, tag, message, data }) => {
+    const write = level === 'error' || level === 'warn' || level === 'debug' ? console[level] : console.info;
+    write('%s', `[Renderer:${tag}] ${message}`, ...(data === undefined ? [] : [data]));
+  });
+}

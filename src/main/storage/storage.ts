@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../common/values.ts';
+import { copyDirectoryRecursively, ensureDirectory } from '../files/directories.ts';
+import { startMilestones } from '../log/milestones.ts';
+import { getConfigPath, getDataPath, getTempPath, resolveCliSafePath } from '../platform/folders.ts';
+import { getPlatformServices } from '../platform/services.ts';
+import { conversationHistoryProxy } from './history.ts';
+import { JsonFileBuilder, whenStoresWritten } from './json-store.ts';
+import { migrateLegacyData } from './legacy-data.ts';
+import { STORAGE_PATH } from './paths.ts';
+
+const DIR_CONFIG_KEY = 'kestui.dir';
+
+export type HostStorage = ReturnType<typeof openStorage>;
+
+/** Prepares the host's folders and opens its stores. No store exists before old data had its chance to move in. */
+export async function initStorage(): Promise<HostStorage> {
+  const mark = startMilestones('[Orvel Rure:init]');
+  mark('start');
+  await migrateLegacyData(getTempPath(), getConfigPath());
+  mark('1. migrateLegacyData');
+
+  ensureDirectory(getConfigPath());
+  ensureDirectory(getDataPath());
+  const storage = openStorage();
+  mark('3. storage interceptors');
+  mark('4. MCP config initialization skipped');
+
+  try {
+    await ensureAssistantDirs(storage);
+    mark('5. ensureAssistantDirs');
+  } catch (error) {
+    console.error('[Orvel Rure] Failed to ensure assistant dirs:', error);
+  }
+  cleanupLegacyBuiltinSkillsDir(storage.getSystemDir().cacheDir);
+  mark('5b. legacyBuiltinSkillsCleanup');
+  mark('done');
+  return storage;
+}
+
+function openStorage() {
+  const ProcessEnv = JsonFileBuilder(join(getConfigPath(), STORAGE_PATH.env));
+  // Read once: folders that the user picks take effect at the next start.
+  const dirConfig = ProcessEnv.getSync(DIR_CONFIG_KEY);
+  const cacheDir = chosenFolder(dirConfig, 'cacheDir') ?? getConfigPath();
+  const rezuDir = chosenFolder(dirConfig, 'rezuDir') ?? getDataPath();
+  const logDir = chosenFolder(dirConfig, 'logDir') ?? getPlatformServices().paths.getLogsDir();
+  const inCache = (name: string) => join(cacheDir, name);
+
+  async function updateSystemDir(picked: { cacheDir: string; rezuDir: string; logDir?: string }): Promise<void> {
+    const next = {
+      cacheDir: resolveCliSafePath(picked.cacheDir, getConfigPath()),
+      rezuDir: resolveCliSafePath(picked.rezuDir, getDataPath()),
+      logDir: picked.logDir ? resolveCliSafePath(picked.logDir, logDir) : logDir,
+    };
+    if (resolveCliSafePath(next.cacheDir, cacheDir) !== cacheDir) {
+      await whenStoresWritten();
+      await copyDirectoryRecursively(cacheDir, next.cacheDir);
+    }
+    await ProcessEnv.set(DIR_CONFIG_KEY, next);
+  }
+
+  return {
+    ProcessEnv,
+    ProcessConfig: JsonFileBuilder(inCache(STORAGE_PATH.config)),
+    ProcessChat: JsonFileBuilder(inCache(STORAGE_PATH.chat)),
+    ProcessChatMessage: conversationHistoryProxy(JsonFileBuilder(inCache(STORAGE_PATH.chatMessage)), cacheDir),
+    getSystemDir: () => ({ cacheDir, rezuDir, logDir, platform: process.platform, arch: process.arch }),
+    updateSystemDir,
+    getAssistantsDir: () => inCache(STORAGE_PATH.assistants),
+    getSkillsDir: () => inCache(STORAGE_PATH.skills),
+    getCronSkillsDir: () => inCache(STORAGE_PATH.cronSkills),
+  };
+}
+
+function chosenFolder(dirConfig: unknown, name: string): string | undefined {
+  const value = isRecord(dirConfig) ? dirConfig[name] : undefined;
+  return typeof value === 'string' && value ? value : undefined;
+}
+
+async function ensureAssistantDirs(storage: HostStorage): Promise<void> {
+  for (const directory of [storage.getSkillsDir(), storage.getCronSkillsDir(), storage.getAssistantsDir()]) {
+    await mkdir(directory, { recursive: true });
+  }
+}
+
+function cleanupLegacyBuiltinSkillsDir(cacheDir: string): void {
+  const directory = join(cacheDir, STORAGE_PATH.legacyBuiltinSkills);
+  if (!existsSync(directory)) return;
+  rm(directory, { recursive: true }).then(
+    () => console.info('[Orvel Rure] Cleaned up legacy builtin-skills cache'),
+    () => {
+      // Nothing reads the folder any more; the next start tries again.
+    },
+  );
+}

@@ -1,0 +1,46 @@
+import {
+  BACKEND_STARTUP_STATE_CHANNEL,
+  CAPTURE_SCREENSHOT_CHANNEL,
+  type FeedbackScreenshot,
+  RECOVER_DATABASE_CHANNEL,
+} from '../../common/host-interface.ts';
+import type { AppWindow } from '../../runtime/index.ts';
+import type { BackendState } from '../backend-state/service.ts';
+import { logFailure } from '../log/failures.ts';
+import { buildStartScript, type PageFacts } from './start-script.ts';
+
+/** The host's side of what the start script gives a page. Resolves when the next page would get it. */
+export function attachHostInterface(window: AppWindow, backend: BackendState, getFacts: () => PageFacts) {
+  const renewStartScript = () => window.setStartScript(buildStartScript(getFacts()));
+  const pushStartupState = () => window.send(BACKEND_STARTUP_STATE_CHANNEL, backend.getFailure());
+
+  window.handle(CAPTURE_SCREENSHOT_CHANNEL, () => handleFeedbackCaptureScreenshot(window));
+  window.handle(RECOVER_DATABASE_CHANNEL, async () => {
+    await backend.recoverCorruptedDatabase();
+    await renewStartScript();
+    window.reload().catch(logFailure('[Orvel Rure] Reload after database recovery failed:'));
+  });
+
+  const stopFollowing = backend.onChange(() => {
+    pushStartupState();
+    renewStartScript().catch(logFailure('[Orvel Rure] Failed to renew the start script:'));
+  });
+  window.on('closed', stopFollowing);
+  // A push is lost while one page gives way to the next.
+  window.on('load-finished', pushStartupState);
+  return renewStartScript();
+}
+
+export async function handleFeedbackCaptureScreenshot(
+  window: Pick<AppWindow, 'isClosed' | 'captureScreenshot'>,
+): Promise<FeedbackScreenshot | null> {
+  if (window.isClosed) return null;
+  try {
+    const picture = await window.captureScreenshot();
+    if (picture.length === 0) return null;
+    return { filename: `screenshot-${new Date().toISOString().replace(/[:.]/g, '-')}.png`, data: [...picture] };
+  } catch (error) {
+    console.error('[feedbackBridge] Failed to capture screenshot:', error);
+    return null;
+  }
+}

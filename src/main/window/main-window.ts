@@ -1,0 +1,115 @@
+import { EventEmitter } from 'node:events';
+import { join } from 'node:path';
+import { bridge } from '../../common/bridge/bridge.ts';
+import type { AppWindow, Desktop, Site } from '../../runtime/index.ts';
+import type { BackendState } from '../backend-state/service.ts';
+import { installMainBridgeAdapter } from '../bridge/adapter.ts';
+import { logFailure } from '../log/failures.ts';
+import { getPlatformFolder } from '../platform/folders.ts';
+import { installation } from '../platform/installation.ts';
+import type { JsonStore } from '../storage/json-store.ts';
+import { attachWindowBoundsPersistence, MINIMUM_WINDOW_SIZE, resolveInitialBounds } from './bounds.ts';
+import { startBrowser } from './browser.ts';
+import { attachCrashRecovery } from './crash-recovery.ts';
+import { attachHostInterface } from './host-interface.ts';
+import { attachLoginWindowSizing } from './login-sizing.ts';
+import { reportWindowEvents } from './page-events.ts';
+import { createZoom } from './zoom.ts';
+
+const BOUNDS_KEY = 'window.bounds';
+
+interface MainWindowOptions {
+  site: Site;
+  config: JsonStore;
+  backend: BackendState;
+  /** Completes, with the language to start in, when a page may be loaded. */
+  prepareLoad(): Promise<string>;
+  relaunch(): void;
+}
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** The application's one window, made anew whenever it is wanted after it was closed. */
+export function createMainWindow({ site, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
+  const events = new EventEmitter<{ created: [window: AppWindow]; closed: [] }>();
+  const { initMainAdapterWithWindow } = installMainBridgeAdapter(bridge);
+  const zoom = createZoom(config);
+  let browser: Promise<Desktop> | undefined;
+  let opening: Promise<AppWindow> | undefined;
+  let current: AppWindow | undefined;
+  let isStopped = false;
+
+  function getDesktop(): Promise<Desktop> {
+    browser ??= startBrowser(site).then((desktop) => {
+      desktop.on('lost', () => {
+        browser = undefined;
+      });
+      return desktop;
+    });
+    return browser;
+  }
+
+  /** Resolves when the window's page has loaded, or has failed to. */
+  async function open({ isHidden = false } = {}): Promise<AppWindow> {
+    if (isStopped) throw new Error('The application is quitting');
+    opening ??= createWindow(isHidden).catch((error: unknown) => {
+      opening = undefined;
+      throw error;
+    });
+    return opening;
+  }
+
+  async function createWindow(isHidden: boolean): Promise<AppWindow> {
+    console.info('[Orvel Rure] Creating main window...');
+    const desktop = await getDesktop();
+    const window = await desktop.createWindow({
+      title: installation.name,
+      bounds: resolveInitialBounds(config.getSync(BOUNDS_KEY), await desktop.getDisplays()),
+      minimumSize: MINIMUM_WINDOW_SIZE,
+      backgroundColor: '#ffffff',
+      isHidden,
+    });
+    console.info(`[Orvel Rure] Main window created (id=${window.id})`);
+    adopt(window, desktop);
+
+    const [language] = await Promise.all([prepareLoad(), zoom.setupZoomForWindow(window)]);
+    const backendPort = Number(new URL(site.origin).port);
+    await attachHostInterface(window, backend, () => ({ backendPort, language, failure: backend.getFailure() }));
+    await window.load('/').catch(logFailure('[Orvel Rure] loadURL failed:'));
+    return window;
+  }
+
+  function adopt(window: AppWindow, desktop: Desktop): void {
+    current = window;
+    initMainAdapterWithWindow(window);
+    reportWindowEvents(window);
+    const isLoginSized = attachLoginWindowSizing(window, desktop);
+    attachWindowBoundsPersistence(window, (bounds) => config.set(BOUNDS_KEY, bounds), isLoginSized);
+    attachCrashRecovery(window, join(getPlatformFolder('userData'), 'renderer-recovery.json'), relaunch);
+    window.on('closed', () => {
+      current = undefined;
+      opening = undefined;
+      events.emit('closed');
+    });
+    events.emit('created', window);
+  }
+
+  return {
+    events,
+    zoom,
+    open,
+    getDesktop,
+    /** The window while there is one. */
+    get: () => current,
+    /** Brings the window forward, from wherever it is. */
+    async show(): Promise<AppWindow> {
+      const window = await open();
+      await window.show();
+      return window;
+    },
+    async stop(): Promise<void> {
+      isStopped = true;
+      await (await browser)?.stop();
+    },
+  };
+}

@@ -1,0 +1,53 @@
+import type { AppWindow, KeyInput } from '../../runtime/index.ts';
+import { logFailure } from '../log/failures.ts';
+import type { JsonStore } from '../storage/json-store.ts';
+
+const ZOOM_KEY = 'ui.zoomFactor';
+const ZOOM = { min: 0.8, max: 1.3, standard: 0.95, step: 0.05 };
+
+type ZoomAction = 'zoomIn' | 'zoomOut' | 'resetZoom';
+export type Zoom = ReturnType<typeof createZoom>;
+
+/** The one zoom factor of the application. */
+export function createZoom(config: JsonStore) {
+  let factor = clampZoom(config.getSync(ZOOM_KEY));
+  let zoomedWindow: AppWindow | undefined;
+
+  /** Answers the factor that was really applied. */
+  async function setFactor(wanted: number): Promise<number> {
+    const applied = clampZoom(wanted);
+    factor = applied;
+    await zoomedWindow?.setZoom(applied);
+    await config.set(ZOOM_KEY, factor).catch(logFailure('[ApplicationBridge] Failed to persist zoom factor:'));
+    return applied;
+  }
+
+  function setupZoomForWindow(window: AppWindow): Promise<void> {
+    zoomedWindow = window;
+    window.on('shortcut', (input) => {
+      const action = getZoomShortcutAction(input);
+      if (!action) return;
+      const next = { zoomIn: factor + ZOOM.step, zoomOut: factor - ZOOM.step, resetZoom: ZOOM.standard }[action];
+      setFactor(next).catch(logFailure('[Orvel Rure] Failed to zoom:'));
+    });
+    return window.setZoom(factor);
+  }
+
+  return { getFactor: () => factor, setFactor, setupZoomForWindow };
+}
+
+export function getZoomShortcutAction(input: KeyInput, platform = process.platform): ZoomAction | undefined {
+  const { key, code } = input;
+  if (input.isComposing || input.alt || !(platform === 'darwin' ? input.meta : input.control)) return undefined;
+  if (key === '+' || key === '=') return 'zoomIn';
+  if (key === '-' || key === '_') return 'zoomOut';
+  // With Num Lock off the keypad's 0 is Insert, and Control with Insert copies.
+  if (key === '0' || (code === 'Numpad0' && key !== 'Insert')) return 'resetZoom';
+  if (code === 'NumpadAdd') return 'zoomIn';
+  return code === 'NumpadSubtract' ? 'zoomOut' : undefined;
+}
+
+function clampZoom(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return ZOOM.standard;
+  return Math.round(Math.min(ZOOM.max, Math.max(ZOOM.min, value)) * 100) / 100;
+}
