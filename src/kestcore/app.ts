@@ -1,13 +1,31 @@
+import { findCommand } from './agents/find-command.ts';
 import { agentRoutes } from './agents/routes.ts';
 import { createAgentService } from './agents/service.ts';
 import { createAgentStore } from './agents/store.ts';
+import { artifactRoutes } from './artifacts/routes.ts';
+import { createArtifactService } from './artifacts/service.ts';
 import { assetRoutes } from './assets/routes.ts';
+import { assistantRoutes } from './assistants/routes.ts';
+import { createAssistantService } from './assistants/service.ts';
 import { authRoutes } from './auth/routes.ts';
 import { createUserStore } from './auth/store.ts';
+import { conversationRoutes } from './conversations/routes.ts';
+import { createConversationService, type LiveSessions } from './conversations/service.ts';
 import { noteDamage, openDatabase } from './database/open.ts';
+import { extensionRoutes } from './extensions/routes.ts';
+import { fileRoutes } from './files/routes.ts';
+import { createFileService } from './files/service.ts';
+import { createUploads } from './files/uploads.ts';
 import { startServer } from './http/server.ts';
 import { kestrixCommand, testModel } from './kestrix/service.ts';
+import { mcpRoutes } from './mcp/routes.ts';
+import { createMcpService } from './mcp/service.ts';
+import { createMcpStore } from './mcp/store.ts';
+import { messageRoutes } from './messages/routes.ts';
+import { createMessageService } from './messages/service.ts';
 import type { BackendOptions } from './process/options.ts';
+import { projectRoutes } from './projects/routes.ts';
+import { createProjectService } from './projects/service.ts';
 import { providerRoutes } from './providers/routes.ts';
 import { createProviderService } from './providers/service.ts';
 import { createProviderStore } from './providers/store.ts';
@@ -16,6 +34,12 @@ import { createSecrets } from './secrets/service.ts';
 import { settingsRoutes } from './settings/routes.ts';
 import { createSettingsService } from './settings/service.ts';
 import { createSettingsStore } from './settings/store.ts';
+import { shellRoutes } from './shell/routes.ts';
+import { createShellService } from './shell/service.ts';
+import { sidebarRoutes } from './sidebar/routes.ts';
+import { createSidebarService } from './sidebar/service.ts';
+import { skillRoutes } from './skills/routes.ts';
+import { createSkillService } from './skills/service.ts';
 import { systemRoutes } from './system/routes.ts';
 
 /** Creates the backend's parts, joins them and listens. */
@@ -34,6 +58,40 @@ export async function startBackend(options: BackendOptions) {
   const settings = createSettingsService(createSettingsStore(database), broadcast);
   const providers = createProviderService(createProviderStore(database), secrets, testModel);
   const agents = createAgentService(createAgentStore(database), secrets, kestrixCommand(folders.data));
+  const skills = createSkillService(folders.data);
+  const mcp = createMcpService(createMcpStore(database), secrets);
+  const projects = createProjectService(database, folders.work);
+  const files = createFileService(projects.findFolder);
+  const uploads = createUploads({ workFolder: folders.work, findWorkspace: () => undefined });
+  const assistants = createAssistantService(database, agents);
+  const messages = createMessageService(database);
+  const conversations = createConversationService({
+    database,
+    secrets,
+    broadcast,
+    agents,
+    assistants,
+    skills,
+    mcp,
+    messages,
+    projects,
+    getLive: () => sessions,
+  });
+  const sessions: LiveSessions = {
+    describe: () => ({
+      runtime: {
+        state: 'idle',
+        can_send_message: true,
+        has_task: false,
+        is_processing: false,
+        pending_confirmations: 0,
+        turn_id: null,
+        supports_midturn_delivery: false,
+      },
+    }),
+    release: async () => {},
+    modelChanged: () => {},
+  };
 
   const server = await startServer({
     port: options.port,
@@ -45,6 +103,17 @@ export async function startBackend(options: BackendOptions) {
       ...providerRoutes(providers),
       ...agentRoutes(agents),
       ...assetRoutes(),
+      ...assistantRoutes(assistants),
+      ...projectRoutes(projects),
+      ...conversationRoutes(conversations, projects),
+      ...messageRoutes(messages, conversations.find),
+      ...sidebarRoutes(createSidebarService(database, conversations, projects)),
+      ...artifactRoutes(createArtifactService(database, conversations, broadcast)),
+      ...fileRoutes(files, uploads),
+      ...shellRoutes(createShellService(findCommand), files),
+      ...skillRoutes(skills),
+      ...mcpRoutes(mcp),
+      ...extensionRoutes(),
     ],
     acceptSocket: realtime.acceptSocket,
     onUnexpectedError: (error) => noteDamage(folders.data, error),
