@@ -1,3 +1,5 @@
+import { probeAgent } from './acp/service.ts';
+import { createConnectionTester } from './agents/connection-test.ts';
 import { findCommand } from './agents/find-command.ts';
 import { agentRoutes } from './agents/routes.ts';
 import { createAgentService } from './agents/service.ts';
@@ -101,7 +103,7 @@ export async function startBackend(options: BackendOptions) {
       ...authRoutes(createUserStore(database)),
       ...settingsRoutes(settings),
       ...providerRoutes(providers),
-      ...agentRoutes(agents),
+      ...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)),
       ...assetRoutes(),
       ...assistantRoutes(assistants),
       ...projectRoutes(projects),

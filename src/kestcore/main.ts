@@ -4,6 +4,7 @@ import { setUpLogging } from './process/logging.ts';
 import { readOptions } from './process/options.ts';
 import { watchParent } from './process/parent-watch.ts';
 import { formatBoundaryLine, StartupError } from './process/startup-error.ts';
+import { customSkillsFolder } from './skills/service.ts';
 
 // Without a host nobody would force us to end, so a stop that hangs is cut short here.
 const STOP_LIMIT_MS = 4_500;
@@ -12,6 +13,8 @@ try {
   const options = readOptions(process.argv.slice(2), process.env);
   // Agents inherit our environment; with the secret one could approve its own requests.
   delete process.env[HOST_SECRET_VARIABLE];
+  // For the skill with which an agent writes new ones.
+  process.env.KESTUI_SKILLS_DIR = customSkillsFolder(options.folders.data);
   setUpLogging(options.logLevel);
 
   const backend = await startBackend(options);

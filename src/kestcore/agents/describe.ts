@@ -1,9 +1,9 @@
 import type { ManagedAgent } from '../../common/records/agent.ts';
 import type { ConfigOption } from '../../common/records/config-option.ts';
 import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../kestrix/contract.ts';
+import { maskVariables } from '../secrets/service.ts';
 import type { KnownAgent } from './known-agents.ts';
 import type { AgentState } from './store.ts';
-import { maskVariables } from './variables.ts';
 
 // Never what a session reported: a new conversation must not start in the mode that another one was left in.
 const KESTRIX_OPTIONS: ConfigOption[] = [
@@ -60,6 +60,10 @@ export function describeCustom(
     agent_source: 'custom',
     custom_agent_id: state.id,
   };
+}
+
+export function failureCodeOf({ needsSignIn }: { needsSignIn: boolean }): string {
+  return needsSignIn ? 'auth_required' : 'acp_init_failed';
 }
 
 function describeState({ id, isEnabled, report, outcome }: AgentState, path: string | undefined) {

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentOverrides, CustomAgentDraft, ManagedAgent } from '../../common/records/agent.ts';
 import { ApiError } from '../errors.ts';
-import type { Secrets } from '../secrets/service.ts';
-import { describeCustom, describeKestrix, describeKnown } from './describe.ts';
+import { maskVariables, openVariables, type Secrets, sealVariables } from '../secrets/service.ts';
+import { describeCustom, describeKestrix, describeKnown, failureCodeOf } from './describe.ts';
 import { findCommand } from './find-command.ts';
 import { KNOWN_AGENTS } from './known-agents.ts';
 import type { AgentState, AgentStore } from './store.ts';
-import { maskVariables, openVariables, sealVariables } from './variables.ts';
 
 export const KESTRIX_AGENT_ID = 'kestrix';
 
@@ -144,10 +143,10 @@ export function createAgentService(store: AgentStore, secrets: Secrets, kestrix:
 
     lastReportOf: (id) => states.get(id)?.report ?? {},
 
-    recordFailure(id, { needsSignIn, message }) {
+    recordFailure(id, failure) {
       const state = states.get(id);
-      const code = needsSignIn ? 'auth_required' : 'acp_init_failed';
-      if (state) save({ ...state, outcome: { status: 'offline', code, message } });
+      if (state)
+        save({ ...state, outcome: { status: 'offline', code: failureCodeOf(failure), message: failure.message } });
     },
 
     onChange(listener) {

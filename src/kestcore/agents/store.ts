@@ -1,5 +1,6 @@
 import type { CustomAgentDraft } from '../../common/records/agent.ts';
 import type { Database } from '../database/database.ts';
+import type { SealedValues } from '../secrets/service.ts';
 import type { AgentReport } from './service.ts';
 
 /** All that is kept about one agent. */
@@ -14,9 +15,6 @@ export interface AgentState {
   /** How the last start went; absent while the present command has never been started. */
   outcome?: { status: 'online' } | { status: 'offline'; code: string; message: string };
 }
-
-/** Variables by name. The mask is kept beside the value so that listing agents decrypts nothing. */
-export type SealedValues = Record<string, { mask: string; sealed: string }>;
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
 

@@ -47,7 +47,7 @@ const EXTENSIONS_BY_TYPE = {
   'text/plain': 'txt log ts tsx jsx scss py java cpp c h go rs sh sql yml yaml toml ini conf config diff patch',
 };
 
-const TYPE_BY_EXTENSION = new Map(
+const TYPE_BY_EXTENSION = new Map<string, string>(
   Object.entries(EXTENSIONS_BY_TYPE).flatMap(([type, extensions]) =>
     extensions.split(' ').map((extension) => [`.${extension}`, type] as const),
   ),

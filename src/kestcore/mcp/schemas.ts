@@ -22,3 +22,14 @@ export const mcpServerRefSchema: z.ZodType<McpServerRef> = z.object({
   name: z.string(),
   transport: transportSchema,
 });
+
+export const serverDraftSchema = z.object({
+  name: z.string().trim().min(1),
+  description: z.string().optional(),
+  transport: transportSchema,
+  original_json: z.string().optional(),
+  builtin: z.boolean().optional(),
+  enabled: z.boolean().optional(),
+});
+
+export type McpServerDraft = z.infer<typeof serverDraftSchema>;

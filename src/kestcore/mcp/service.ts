@@ -1,4 +1,10 @@
-import type { McpServerRef } from '../../common/records/mcp.ts';
+import { randomUUID } from 'node:crypto';
+import type { McpServer, McpServerRef } from '../../common/records/mcp.ts';
+import { ApiError } from '../errors.ts';
+import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../secrets/service.ts';
+import type { McpServerDraft } from './schemas.ts';
+import { maskConfiguration, secretsOf, unmaskConfiguration, withSecrets } from './secret-fields.ts';
+import type { McpStore, StoredServer } from './store.ts';
 
 export { mcpServerRefSchema } from './schemas.ts';
 
@@ -12,4 +18,91 @@ export interface McpChoice {
 export interface McpService {
   /** With their secrets in the clear: for starting an agent, never for an answer or a log. */
   forSession(choice?: McpChoice): McpServerRef[];
+}
+
+export type McpServers = ReturnType<typeof createMcpService>;
+
+/** The user's MCP servers. Every record that it answers is masked, but for `listInClear` and `forSession`. */
+export function createMcpService(store: McpStore, secrets: Secrets) {
+  function describeInClear({ sealed, ...server }: StoredServer): McpServer {
+    const values = openVariables(secrets, sealed);
+    const transport = withSecrets(server.transport, values);
+    return { ...server, transport, original_json: unmaskConfiguration(server.original_json, values) };
+  }
+
+  function requireServer(id: string): StoredServer {
+    const server = store.find(id);
+    if (!server) throw new ApiError('NOT_FOUND', 'There is no such MCP server');
+    return server;
+  }
+
+  function save(server: StoredServer): McpServer {
+    const namesake = store.findByName(server.name);
+    if (namesake && namesake.id !== server.id) {
+      throw new ApiError('CONFLICT', `An MCP server named "${server.name}" already exists`);
+    }
+    store.save(server);
+    return describe(server);
+  }
+
+  function create({ transport, original_json, ...draft }: McpServerDraft): McpServer {
+    const now = Date.now();
+    return save({
+      id: randomUUID(),
+      enabled: false,
+      builtin: false,
+      ...draft,
+      transport: withSecrets(transport, {}),
+      sealed: sealVariables(secrets, secretsOf(transport)),
+      original_json: maskConfiguration(original_json),
+      created_at: now,
+      updated_at: now,
+    });
+  }
+
+  /** Changes the fields that are given. A masked value keeps the stored one. */
+  function update(id: string, { transport, original_json, ...changes }: Partial<McpServerDraft>): McpServer {
+    const former = requireServer(id);
+    return save({
+      ...former,
+      ...changes,
+      ...(transport && {
+        transport: withSecrets(transport, {}),
+        sealed: sealVariables(secrets, secretsOf(transport), former.sealed),
+      }),
+      original_json: maskConfiguration(original_json ?? former.original_json),
+      updated_at: Date.now(),
+    });
+  }
+
+  /** Answers the servers that were created; one whose name is taken is passed over. */
+  function importAll(drafts: McpServerDraft[]): McpServer[] {
+    return store.transaction(() => drafts.flatMap((draft) => (store.findByName(draft.name) ? [] : create(draft))));
+  }
+
+  function forSession({ ids, refs = [] }: McpChoice = {}): McpServerRef[] {
+    const stored = store
+      .list()
+      .filter(({ id, enabled }) => (ids?.includes(id) ?? enabled) || refs.some((ref) => ref.id === id))
+      .map(describeInClear);
+    const unstored = refs.filter((ref) => !stored.some(({ id, name }) => id === ref.id || name === ref.name));
+    // Masks tell of a stored server that has been deleted since.
+    const usable = unstored.filter((ref) => !Object.values(secretsOf(ref.transport)).some(isMasked));
+    return [...stored, ...usable].map(({ id, name, transport }) => ({ id, name, transport }));
+  }
+
+  return {
+    list: () => store.list().map(describe),
+    listInClear: () => store.list().map(describeInClear),
+    create,
+    update,
+    importAll,
+    toggle: (id: string) => update(id, { enabled: !requireServer(id).enabled }),
+    remove: (id: string) => store.remove(requireServer(id).id),
+    forSession,
+  };
+}
+
+function describe({ sealed, ...server }: StoredServer): McpServer {
+  return { ...server, transport: withSecrets(server.transport, maskVariables(sealed)) };
 }

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ApiError } from '../errors.ts';
 
 const KEY_FILE = 'secret.key';
 const CIPHER = 'aes-256-gcm';
@@ -16,6 +17,9 @@ export interface Secrets {
   /** Throws when the text was not sealed with this data folder's key. */
   open(sealed: string): string;
 }
+
+/** Variables by name. The mask is kept beside the value so that a listing decrypts nothing. */
+export type SealedValues = Record<string, { mask: string; sealed: string }>;
 
 export function createSecrets(dataDir: string): Secrets {
   let key: Buffer | undefined;
@@ -49,6 +53,32 @@ export function maskSecret(secret: string): string {
 /** Whether a window sent a mask back, which means "keep what is stored". */
 export function isMasked(value: string): boolean {
   return value.startsWith(MASK);
+}
+
+/** A mask keeps what `former` holds under that name. */
+export function sealVariables(
+  secrets: Secrets,
+  values: Record<string, string>,
+  former: SealedValues = {},
+): SealedValues {
+  return mapValues(values, (value, name) => {
+    if (!isMasked(value)) return { mask: maskSecret(value), sealed: secrets.seal(value) };
+    const kept = former[name];
+    if (!kept) throw new ApiError('BAD_REQUEST', `No value is saved for ${name}. Enter it again.`);
+    return kept;
+  });
+}
+
+export function openVariables(secrets: Secrets, values: SealedValues = {}): Record<string, string> {
+  return mapValues(values, ({ sealed }) => secrets.open(sealed));
+}
+
+export function maskVariables(values: SealedValues = {}): Record<string, string> {
+  return mapValues(values, ({ mask }) => mask);
+}
+
+function mapValues<From, To>(values: Record<string, From>, map: (value: From, name: string) => To): Record<string, To> {
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, map(value, name)]));
 }
 
 function loadKey(path: string): Buffer {

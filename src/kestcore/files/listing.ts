@@ -1,0 +1,116 @@
+import type { Dirent } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import type { Ignore } from 'ignore';
+import { readText } from './content.ts';
+import { unlessUnreadable } from './failures.ts';
+
+/** The first level is always whole; this many entries below it are enough for a skill and cheap even for "/". */
+const TREE_BUDGET = 500;
+const MAX_LISTED_FILES = 20_000;
+const MAX_SEARCHED_FOLDERS = 5_000;
+const ALWAYS_SKIPPED = new Set(['.git', '.hg', '.svn', '.DS_Store', 'node_modules', '__pycache__', '.venv']);
+
+export interface ListedFile {
+  name: string;
+  full_path: string;
+  relative_path: string;
+}
+
+export interface TreeEntry extends ListedFile {
+  is_dir: boolean;
+  is_file: boolean;
+  /** Absent for a folder that was not entered. */
+  children?: TreeEntry[];
+}
+
+/** Breadth first, folders before files. A link is shown as what it leads to, but never entered. */
+export async function listTree(folder: string, root: string): Promise<TreeEntry[]> {
+  const waiting: TreeEntry[] = [];
+  async function describeLevel(dirents: Dirent[]): Promise<TreeEntry[]> {
+    const entries = await Promise.all(
+      dirents.map(async (dirent) => {
+        const kind = await followEntry(dirent);
+        const entry = { ...describe(dirent, root), is_dir: kind.isDirectory(), is_file: kind.isFile() };
+        if (dirent.isDirectory()) waiting.push(entry);
+        return entry;
+      }),
+    );
+    return entries.sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
+  }
+
+  const tree = await describeLevel(await readEntries(folder));
+  let budget = TREE_BUDGET;
+  for (const entry of waiting) {
+    const dirents = await unlessUnreadable(readEntries(entry.full_path));
+    budget -= 1 + (dirents?.length ?? 0);
+    if (budget < 0) break;
+    entry.children = dirents && (await describeLevel(dirents));
+  }
+  return tree;
+}
+
+/** The files worth mentioning, nearest first: none that Git is told to ignore, and no more than a menu can use. */
+export async function listWorkspaceFiles(root: string, signal: AbortSignal): Promise<ListedFile[]> {
+  const files: ListedFile[] = [];
+  const waiting: { folder: string; inherited: IgnoreFile[] }[] = [{ folder: root, inherited: [] }];
+  for (const { folder, inherited } of waiting) {
+    signal.throwIfAborted();
+    const dirents = await (folder === root ? readEntries(root) : unlessUnreadable(readEntries(folder)));
+    if (!dirents) continue;
+    const hasRules = dirents.some(({ name }) => name === '.gitignore');
+    const ignoreFiles = hasRules ? [await readIgnoreFile(folder), ...inherited] : inherited;
+
+    for (const dirent of dirents) {
+      if (ALWAYS_SKIPPED.has(dirent.name) || isIgnored(dirent, ignoreFiles)) continue;
+      if (!dirent.isDirectory()) {
+        if ((await followEntry(dirent)).isFile()) files.push(describe(dirent, root));
+        if (files.length === MAX_LISTED_FILES) return files;
+      } else if (waiting.length < MAX_SEARCHED_FOLDERS) {
+        waiting.push({ folder: pathOf(dirent), inherited: ignoreFiles });
+      }
+    }
+  }
+  return files;
+}
+
+interface IgnoreFile {
+  folder: string;
+  rules: Ignore;
+}
+
+async function readIgnoreFile(folder: string): Promise<IgnoreFile> {
+  const { default: ignore } = await import('ignore');
+  const text = await unlessUnreadable(readText(join(folder, '.gitignore')));
+  // Without `allowRelativePaths` a file named "..." makes the library throw.
+  return { folder, rules: ignore({ allowRelativePaths: true }).add(text ?? '') };
+}
+
+/** The nearest file that says anything about the entry decides. */
+function isIgnored(dirent: Dirent, ignoreFiles: IgnoreFile[]): boolean {
+  for (const { folder, rules } of ignoreFiles) {
+    const { ignored, unignored } = rules.test(slashedPath(folder, dirent) + (dirent.isDirectory() ? '/' : ''));
+    if (ignored || unignored) return ignored;
+  }
+  return false;
+}
+
+function readEntries(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true });
+}
+
+async function followEntry(dirent: Dirent): Promise<Pick<Dirent, 'isFile' | 'isDirectory'>> {
+  return (dirent.isSymbolicLink() && (await unlessUnreadable(stat(pathOf(dirent))))) || dirent;
+}
+
+function describe(dirent: Dirent, root: string): ListedFile {
+  return { name: dirent.name, full_path: pathOf(dirent), relative_path: slashedPath(root, dirent) };
+}
+
+function slashedPath(from: string, dirent: Dirent): string {
+  return relative(from, pathOf(dirent)).replaceAll(sep, '/');
+}
+
+function pathOf(dirent: Dirent): string {
+  return join(dirent.parentPath, dirent.name);
+}
