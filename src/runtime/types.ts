@@ -73,6 +73,8 @@ export interface Site {
   origin: string;
   /** The loopback port that really serves the origin. */
   port: number;
+  /** An empty HTML page of the site, with which each window opens. */
+  blankPath: string;
   /** Sent with every request of the windows, and hidden from their scripts. */
   cookie: { name: string; value: string };
 }

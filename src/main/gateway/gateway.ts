@@ -1,4 +1,16 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import type { Site } from '../../runtime/index.ts';
+import { isFromWindow } from './admission.ts';
+import { createBackendProxy } from './backend-proxy.ts';
+import { servePageFile } from './page-files.ts';
+import { refuse, refuseUpgrade } from './refusal.ts';
+
+const COOKIE_NAME = 'orvel-window';
+const BLANK_PATH = '/blank';
+const BACKEND_PATH = /^\/(api\/|(health|login|logout|ws)$)/;
 
 export interface GatewayOptions {
   /** The folder of the built page. */
@@ -16,4 +28,60 @@ export interface Gateway {
   stop(): Promise<void>;
 }
 
-export declare function startGateway(options: GatewayOptions): Promise<Gateway>;
+/** The one origin of the application's windows: it serves the page, and passes their calls on to the backend. */
+export async function startGateway(options: GatewayOptions): Promise<Gateway> {
+  // A large upload may take longer than the five minutes that Node.js allows a request.
+  const server = createServer({ requestTimeout: 0 });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const address = server.address();
+  if (address === null || typeof address === 'string') throw new Error('The gateway has no port');
+
+  const site: Site = {
+    origin: `http://127.0.0.1:${options.virtualPort}`,
+    port: address.port,
+    blankPath: BLANK_PATH,
+    cookie: { name: COOKIE_NAME, value: randomBytes(32).toString('hex') },
+  };
+  const proxy = createBackendProxy(options);
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = getPath(request);
+    const isForBackend = BACKEND_PATH.test(path);
+    if (!isFromWindow(request, site, isForBackend ? 'call' : 'page')) refuse(response, 'FORBIDDEN');
+    else if (isForBackend) proxy.forward(request, response);
+    else if (path === BLANK_PATH) response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
+    else await servePageFile(options.pageFolder, path, request, response);
+  }
+
+  server.on('request', (request, response) => {
+    answer(request, response).catch((error: unknown) => {
+      console.error('[Gateway] Failed to answer a window:', error);
+      refuse(response, 'INTERNAL_ERROR');
+    });
+  });
+  server.on('upgrade', (request, socket, head) => {
+    // A window may go away at any moment; the socket then closes, which is all that matters.
+    socket.on('error', () => {});
+    if (!isFromWindow(request, site, 'socket')) refuseUpgrade(socket, 403);
+    else if (!BACKEND_PATH.test(getPath(request))) refuseUpgrade(socket, 404);
+    else proxy.forwardUpgrade(request, socket, head);
+  });
+
+  // The server forgets a connection once it is upgraded.
+  const sockets = new Set<Socket>();
+  server.on('connection', (socket) => sockets.add(socket.once('close', () => sockets.delete(socket))));
+
+  return {
+    site,
+    stop: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve());
+        for (const socket of sockets) socket.destroy();
+        proxy.stop();
+      }),
+  };
+}
+
+function getPath(request: IncomingMessage): string {
+  return request.url?.split('?', 1)[0] ?? '';
+}

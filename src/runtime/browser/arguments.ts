@@ -1,0 +1,62 @@
+import type { DesktopOptions } from '../types.ts';
+
+/** Whatever would show the browser's own face, or call its maker's servers. */
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-search-engine-choice-screen',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-default-apps',
+  '--disable-sync',
+  '--disable-breakpad',
+  '--disable-hang-monitor',
+  // The profile keeps no passwords, and asking for the keyring would put a prompt before the first window.
+  '--password-store=basic',
+  '--use-mock-keychain',
+];
+
+const DISABLED_FEATURES = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'OverscrollHistoryNavigation',
+  'TouchpadOverscrollHistoryNavigation',
+  'BackForwardCache',
+  // Windows show one site, so a process kept ready for another one is only weight.
+  'SpareRendererForSitePerProcess',
+];
+
+/** What every run of the browser's executable needs, also one that only asks the running browser for a window. */
+export function getProfileArguments({ profileFolder }: DesktopOptions): string[] {
+  // The sandbox refuses to run as root; without --test-type a warning strip about that appears in each window.
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+  return [`--user-data-dir=${profileFolder}`, ...asRoot];
+}
+
+export function getLaunchArguments(options: DesktopOptions): string[] {
+  const { site, appId, isHeadless, exposesDevtools, disablesGpu } = options;
+  const isX11 = process.platform === 'linux' && Boolean(process.env.DISPLAY);
+  return [
+    ...getProfileArguments(options),
+    ...QUIET,
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    '--enable-unsafe-extension-debugging',
+    // A hidden window goes on working.
+    '--disable-background-timer-throttling',
+    `--class=${appId}`,
+    `--host-resolver-rules=MAP ${new URL(site.origin).host} 127.0.0.1:${site.port}`,
+    `--disable-features=${DISABLED_FEATURES.join(',')}`,
+    // Or an image from another port of this machine would be sent the site's cookie.
+    '--enable-features=EnablePortBoundCookies',
+    ...(isHeadless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
+    // Under Wayland a window can neither be placed nor hidden.
+    ...(isX11 && !isHeadless ? ['--ozone-platform=x11'] : []),
+    ...(exposesDevtools ? ['--remote-debugging-port=0'] : []),
+    ...(disablesGpu ? ['--disable-gpu'] : []),
+  ];
+}

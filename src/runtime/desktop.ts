@@ -1,0 +1,92 @@
+import { ignoreIfGone, type Session } from './browser/connection.ts';
+import { launchBrowser } from './browser/launch.ts';
+import { openBlankWindow } from './browser/open-window.ts';
+import { prepareSite } from './browser/site.ts';
+import { createTrueZoom } from './browser/zoom.ts';
+import { Emitter } from './emitter.ts';
+import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
+import { createQueue } from './waiting.ts';
+import { attachWindow } from './window/app-window.ts';
+
+/** Opens no window: start it early, beside other work. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const running = await launchBrowser(options);
+  const { browser, processId, devtoolsAddress } = running;
+  const events = new Emitter<DesktopEvents>();
+  const windows = new Set<AppWindow>();
+  const enqueueOpening = createQueue();
+  const setTrueZoom = createTrueZoom(running);
+  let isStopping = false;
+
+  async function stop(): Promise<void> {
+    isStopping = true;
+    releaseQuit?.();
+    await running.stop();
+  }
+  const releaseQuit = options.lifecycle?.holdQuitFor(stop);
+
+  browser.on('detached', () => {
+    if (!isStopping) events.emit('lost');
+  });
+  // A window that a page opens would have the site's cookie and none of our rules. Its address is reported instead.
+  browser.on('Target.targetCreated', ({ targetInfo: { type, openerId, url, targetId } }) => {
+    const isPopUp = type === 'page' && openerId && !url.startsWith('devtools:');
+    if (isPopUp) void browser.send('Target.closeTarget', { targetId }).catch(ignoreIfGone);
+  });
+
+  async function forget(window: AppWindow): Promise<void> {
+    windows.delete(window);
+    // The windows of a dying browser close too, but that browser no longer answers.
+    const isAlive = await browser.send('Browser.getVersion').catch(ignoreIfGone);
+    if (isAlive && !isStopping && windows.size === 0) events.emit('all-windows-closed');
+  }
+
+  try {
+    await prepareSite(browser, options);
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+
+  return {
+    on: (name, listener) => events.on(name, listener),
+    devtoolsAddress,
+    processId,
+    getDisplays: () => getDisplays(browser),
+    async createWindow(windowOptions) {
+      const bounds = await place(browser, windowOptions.bounds);
+      const targetId = await enqueueOpening(() => openBlankWindow(browser, options));
+      const window = await attachWindow(
+        { browser: running, desktop: options, setTrueZoom, targetId },
+        { ...windowOptions, bounds },
+      );
+      windows.add(window);
+      window.on('closed', () => void forget(window));
+      return window;
+    },
+    stop,
+  };
+}
+
+/** Assumed when a browser is too old to tell of its screens. */
+const COMMON_SCREEN = { x: 0, y: 0, width: 1366, height: 768 };
+
+async function getDisplays(browser: Session): Promise<Display[]> {
+  const answer = await browser.send('Emulation.getScreenInfos').catch(ignoreIfGone);
+  if (!answer) return [{ bounds: COMMON_SCREEN, workArea: COMMON_SCREEN, isPrimary: true }];
+  return answer.screenInfos.map((screen) => ({
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    isPrimary: screen.isPrimary,
+  }));
+}
+
+async function place(browser: Session, wanted: Size | Bounds): Promise<Bounds> {
+  if ('x' in wanted) return wanted;
+  const area = (await getDisplays(browser)).find(({ isPrimary }) => isPrimary)?.workArea ?? COMMON_SCREEN;
+  return {
+    ...wanted,
+    x: area.x + Math.max(0, Math.floor((area.width - wanted.width) / 2)),
+    y: area.y + Math.max(0, Math.floor((area.height - wanted.height) / 2)),
+  };
+}

@@ -1,0 +1,93 @@
+import { hash } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { InstanceLock, SecondInstance } from './types.ts';
+import { hasErrorCode, parseRecord } from './values.ts';
+
+/** macOS allows 104 bytes, Linux 108. */
+const MAX_SOCKET_PATH_BYTES = 100;
+const ATTEMPTS = 3;
+
+/** Undefined when another instance holds the folder; it has then been handed our arguments and `data`. */
+export async function acquireInstanceLock(
+  folder: string,
+  data: Record<string, unknown> = {},
+): Promise<InstanceLock | undefined> {
+  mkdirSync(folder, { recursive: true });
+  const address = getLockAddress(resolve(folder));
+  for (let attempt = 1; ; attempt++) {
+    const server = createServer().unref();
+    try {
+      await once(server.listen(address), 'listening');
+      return holdLock(server);
+    } catch (error) {
+      if (!hasErrorCode(error, 'EADDRINUSE') || attempt === ATTEMPTS) throw error;
+    }
+    if (await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data })) return undefined;
+    // Nobody listens: a killed holder left its socket file behind. A named pipe goes with its process.
+    if (process.platform !== 'win32') rmSync(address, { force: true });
+  }
+}
+
+function getLockAddress(folder: string): string {
+  const name = `instance-${hash('sha256', folder).slice(0, 24)}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
+  const inFolder = join(folder, 'instance.sock');
+  if (Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH_BYTES) return inFolder;
+  return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}.sock`);
+}
+
+async function knock(address: string, instance: SecondInstance): Promise<boolean> {
+  const socket = connect(address);
+  try {
+    await once(socket.end(JSON.stringify(instance)), 'finish');
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, 'ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE')) return false;
+    throw error;
+  } finally {
+    socket.unref();
+  }
+}
+
+function holdLock(server: Server): InstanceLock {
+  const listeners = new Set<(instance: SecondInstance) => void>();
+  const waiting: SecondInstance[] = [];
+
+  function deliver(): void {
+    if (listeners.size === 0) return;
+    for (const instance of waiting.splice(0)) for (const listener of listeners) listener(instance);
+  }
+
+  server.on('connection', (socket: Socket) => {
+    let text = '';
+    socket.setEncoding('utf8').on('data', (piece) => {
+      text += piece;
+    });
+    // A caller that breaks off has nothing to tell.
+    socket.on('error', () => {});
+    socket.once('end', () => {
+      const instance = parseInstance(text);
+      if (instance) waiting.push(instance);
+      deliver();
+    });
+  });
+
+  return {
+    onSecondInstance(listener) {
+      listeners.add(listener);
+      deliver();
+      return () => listeners.delete(listener);
+    },
+    release: () => new Promise((done) => server.close(() => done())),
+  };
+}
+
+function parseInstance(text: string): SecondInstance | undefined {
+  const { args, workingFolder, data } = parseRecord(text);
+  if (!Array.isArray(args) || typeof workingFolder !== 'string' || typeof data !== 'object') return undefined;
+  return { args: args.map(String), workingFolder, data: { ...data } };
+}

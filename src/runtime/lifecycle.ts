@@ -1,0 +1,54 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { Emitter, isAllowed } from './emitter.ts';
+import type { Lifecycle, LifecycleEvents } from './types.ts';
+
+/** Once a process. Turns SIGINT, SIGTERM and SIGHUP into `quit`. */
+export function createLifecycle(): Lifecycle {
+  const events = new Emitter<LifecycleEvents>();
+  const holds = new Set<() => Promise<void>>();
+  let isQuitting = false;
+  let isRelaunching = false;
+
+  function quit(exitCode = 0): void {
+    if (isQuitting || !isAllowed((event) => events.emit('before-quit', event))) return;
+    isQuitting = true;
+    void finishQuit(exitCode);
+  }
+
+  async function finishQuit(exitCode: number): Promise<void> {
+    for (const result of await Promise.allSettled([...holds].map((work) => work()))) {
+      if (result.status === 'rejected') console.error('[runtime] Work before the quit failed:', result.reason);
+    }
+    isQuitting = false;
+    if (!isAllowed((event) => events.emit('will-quit', event))) return;
+    events.emit('quit', exitCode);
+    process.exit(exitCode);
+  }
+
+  // Windows reports a closed console as SIGHUP.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => quit());
+
+  return {
+    on: (name, listener) => events.on(name, listener),
+    quit,
+    exit: (exitCode) => process.exit(exitCode),
+    relaunch() {
+      if (!isRelaunching) startSuccessor();
+      isRelaunching = true;
+    },
+    holdQuitFor(work) {
+      holds.add(work);
+      return () => holds.delete(work);
+    },
+  };
+}
+
+function startSuccessor(): void {
+  const waiter = join(import.meta.dirname, 'relaunch.ts');
+  spawn(process.execPath, [waiter, ...process.execArgv, ...process.argv.slice(1)], {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+    windowsHide: true,
+  }).unref();
+}

@@ -1,0 +1,29 @@
+/**
+ * What runs inside a window's pages. Each function exported here travels as its source text, so it may use the others
+ * by name, and nothing else from outside its own body.
+ */
+import type { StartScriptHost } from '../types.ts';
+import type { LinkNames, PageMessage, PageSite } from '../window/messages.ts';
+import { createCloseGuard } from './close-guard.ts';
+import { connectHost } from './connect-host.ts';
+import { blockBrowserActions, isBrowserShortcut, onUnhandled } from './input.ts';
+import { divertLinks } from './links.ts';
+
+export { blockBrowserActions, connectHost, createCloseGuard, divertLinks, isBrowserShortcut, onUnhandled };
+
+export function startPage(names: LinkNames, site: PageSite, startScript: (host: StartScriptHost) => void): void {
+  // The browser hands the binding to every frame, also to foreign ones.
+  const binding = Reflect.get(globalThis, names.binding);
+  Reflect.deleteProperty(globalThis, names.binding);
+  if (window !== window.top || window.origin !== site.origin || location.pathname === site.blankPath) return;
+
+  const post = (message: PageMessage) => binding(JSON.stringify(message));
+  const host = connectHost(names.receiver, post, createCloseGuard());
+  blockBrowserActions(post);
+  divertLinks(post);
+  addEventListener('resize', () => post({ type: 'resize' }));
+  for (const name of ['focus', 'blur', 'load']) {
+    addEventListener(name, () => post({ type: 'focus', isFocused: document.hasFocus() }));
+  }
+  startScript(host);
+}

@@ -1,0 +1,147 @@
+import { ignoreIfGone } from '../browser/connection.ts';
+import type { Browser } from '../browser/launch.ts';
+import type { SetTrueZoom } from '../browser/zoom.ts';
+import { Emitter, isAllowed } from '../emitter.ts';
+import type { AppWindow, Bounds, DesktopOptions, WindowEvents, WindowOptions } from '../types.ts';
+import { createDevtools } from './devtools.ts';
+import { watchHealth } from './health.ts';
+import { createNavigation } from './navigation.ts';
+import { PageLink } from './page-link.ts';
+import { Placement } from './placement.ts';
+import { createVisibility } from './visibility.ts';
+import { createZoom } from './zoom.ts';
+
+interface BlankWindow {
+  browser: Browser;
+  desktop: DesktopOptions;
+  setTrueZoom: SetTrueZoom;
+  /** Also the id of the main frame. */
+  targetId: string;
+}
+
+/** Takes charge of a window that has just opened. */
+export async function attachWindow(
+  { browser: { browser, attach, processId }, desktop, setTrueZoom, targetId }: BlankWindow,
+  options: WindowOptions & { bounds: Bounds },
+): Promise<AppWindow> {
+  const [page, { windowId }] = await Promise.all([
+    attach(targetId),
+    browser.send('Browser.getWindowForTarget', { targetId }),
+  ]);
+  const events = new Emitter<WindowEvents>();
+  const link = new PageLink(page, targetId, desktop.site);
+  const navigation = createNavigation(page, targetId, desktop.site, events);
+  const placement = new Placement(browser, windowId, events, options);
+  const getTitle = async () => (await browser.send('Target.getTargetInfo', { targetId })).targetInfo.title;
+  const visibility = createVisibility({ processId, isHeadless: desktop.isHeadless ?? false, getTitle }, placement);
+  const devtools = createDevtools(browser, targetId, events);
+  const setZoom = createZoom(page, (factor) => setTrueZoom(windowId, factor), events);
+  watchHealth(browser, page, targetId, events);
+
+  const closed = Promise.withResolvers<void>();
+  let isClosed = false;
+  let isFocused = false;
+  let isGuarded = false;
+
+  page.on('detached', () => {
+    isClosed = true;
+    closed.resolve();
+    events.emit('closed');
+  });
+  link.on('message', (message) => {
+    if (message.type === 'shortcut') events.emit('shortcut', message.input);
+    if (message.type === 'link') navigation.reportLink(message.url);
+    if (message.type === 'focus') isFocused = message.isFocused;
+    if (message.type === 'resize') placement.lookSoon();
+  });
+
+  const mayClose = () => !isGuarded || isAllowed((event) => events.emit('close', event));
+  const armGuard = () => link.post({ type: 'close-guard', isOn: isGuarded });
+  events.on('ready-to-show', () => isGuarded && void armGuard());
+  page.on('Page.javascriptDialogOpening', ({ type }) => {
+    if (type !== 'beforeunload') return;
+    void page.send('Page.handleJavaScriptDialog', { accept: navigation.isLeaving() || mayClose() }).catch(ignoreIfGone);
+  });
+
+  /** An action that does nothing on a closed window, also when the window closes meanwhile. */
+  function action<Values extends unknown[]>(work: (...values: Values) => Promise<unknown>) {
+    return async (...values: Values): Promise<void> => {
+      try {
+        if (!isClosed) await work(...values);
+      } catch (error) {
+        // The browser may refuse a command just before it tells us that the window is gone.
+        if (await browser.send('Browser.getWindowBounds', { windowId }).catch(ignoreIfGone)) throw error;
+      }
+    };
+  }
+
+  async function load(url: string): Promise<void> {
+    await link.whenScriptIsSet();
+    await navigation.load(url);
+  }
+
+  const focus = action(() => page.send('Page.bringToFront'));
+
+  await Promise.all([
+    placement.setBounds(options.bounds),
+    navigation.install(),
+    link.install(options.startScript ?? ''),
+    page.evaluate(dressBlankPage(options)).catch(ignoreIfGone),
+  ]);
+  if (options.isHidden) await visibility.hide();
+
+  return {
+    on: (name, listener) => events.on(name, listener),
+    id: windowId,
+    get isClosed() {
+      return isClosed;
+    },
+    get isVisible() {
+      return !isClosed && !visibility.isHidden();
+    },
+    get isFocused() {
+      return isFocused && !isClosed && !visibility.isHidden() && placement.state !== 'minimized';
+    },
+    get isDevtoolsOpen() {
+      return !isClosed && devtools.isOpen();
+    },
+    get state() {
+      return placement.state;
+    },
+    get normalBounds() {
+      return placement.normalBounds;
+    },
+    get url() {
+      return navigation.getUrl();
+    },
+    load,
+    reload: action(() => load(navigation.getUrl())),
+    setStartScript: action((script) => link.setStartScript(script)),
+    handle: (channel, handler) => link.handle(channel, handler),
+    send: (channel, payload) => void link.post({ type: 'push', channel, payload }),
+    setBounds: action((bounds) => placement.setBounds(bounds)),
+    minimize: action(() => placement.setState('minimized')),
+    maximize: action(() => placement.setState('maximized')),
+    restore: action(() => placement.restore()),
+    show: action(() => visibility.show().then(focus)),
+    focus,
+    hide: action(visibility.hide),
+    setCloseGuard: action((isOn) => {
+      isGuarded = isOn;
+      return armGuard();
+    }),
+    close: action(async () => {
+      if (mayClose()) await Promise.all([browser.send('Target.closeTarget', { targetId }), closed.promise]);
+    }),
+    setZoom: action(setZoom),
+    setDevtoolsOpen: devtools.setOpen,
+    async captureScreenshot() {
+      return Buffer.from((await page.send('Page.captureScreenshot', { format: 'png' })).data, 'base64');
+    },
+  };
+}
+
+function dressBlankPage({ title, backgroundColor = '' }: WindowOptions): string {
+  return `document.title = ${JSON.stringify(title)};
+    document.documentElement.style.background = ${JSON.stringify(backgroundColor)};`;
+}

@@ -1,0 +1,99 @@
+import { createRequire } from 'node:module';
+import { promisify } from 'node:util';
+import { pollUntil } from '../waiting.ts';
+import type { HideNatively } from './visibility.ts';
+
+type Callback<Value> = (error: Error | null, value: Value) => void;
+
+/** The part of the library that we use; it brings no types. */
+interface Client {
+  InternAtom(onlyIfExists: boolean, name: string, callback: Callback<number>): void;
+  GetProperty(
+    remove: 0,
+    window: number,
+    name: number,
+    type: 0,
+    offset: 0,
+    length: number,
+    callback: Callback<{ data: Buffer }>,
+  ): void;
+  MapWindow(window: number): void;
+  UnmapWindow(window: number): void;
+  SendEvent(destination: number, propagate: 0, mask: number, event: Buffer): void;
+  terminate(): void;
+}
+interface Library {
+  createClient(callback: Callback<{ client: Client; screen: [{ root: number }] }>): NodeJS.EventEmitter;
+}
+type Display = Awaited<ReturnType<typeof openDisplay>>;
+
+const x11: Library = createRequire(import.meta.url)('x11');
+
+const UNMAP_NOTIFY = 18;
+const SUBSTRUCTURE_NOTIFY_AND_REDIRECT = 0x180000;
+const MAX_PROPERTY_WORDS = 4096;
+const MANAGER_TIMEOUT_MS = 1_500;
+
+export const hideOnX11: HideNatively = async (processId, title) => {
+  using display = await openDisplay();
+  let window = 0;
+  // A window that was opened a moment ago may not be listed yet.
+  const isFound = await pollUntil(async () => {
+    window = (await findWindow(display, processId, title)) ?? 0;
+    return window !== 0;
+  }, MANAGER_TIMEOUT_MS);
+  if (!isFound) return undefined;
+
+  display.client.UnmapWindow(window);
+  // A minimised window is unmapped already; only this event tells the window manager to forget it.
+  const event = Buffer.alloc(32);
+  event.writeUInt8(UNMAP_NOTIFY, 0);
+  event.writeUInt32LE(display.root, 4);
+  event.writeUInt32LE(window, 8);
+  display.client.SendEvent(display.root, 0, SUBSTRUCTURE_NOTIFY_AND_REDIRECT, event);
+  await pollUntil(async () => !(await display.listWindows()).includes(window), MANAGER_TIMEOUT_MS);
+  return () => reveal(window);
+};
+
+async function reveal(window: number): Promise<void> {
+  using display = await openDisplay();
+  display.client.MapWindow(window);
+  await pollUntil(async () => (await display.listWindows()).includes(window), MANAGER_TIMEOUT_MS);
+}
+
+async function findWindow(display: Display, processId: number, title: string): Promise<number | undefined> {
+  for (const window of (await display.listWindows()).reverse()) {
+    const [owner] = toNumbers(await display.read(window, '_NET_WM_PID'));
+    if (owner === processId && String(await display.read(window, '_NET_WM_NAME')) === title) return window;
+  }
+  return undefined;
+}
+
+async function openDisplay() {
+  const { client, screen } = await new Promise<{ client: Client; screen: [{ root: number }] }>((resolve, reject) => {
+    x11.createClient((error, display) => (error ? reject(error) : resolve(display))).on('error', reject);
+  });
+  const [{ root }] = screen;
+
+  async function read(window: number, name: string): Promise<Buffer> {
+    const atom = await promisify(client.InternAtom.bind(client))(false, name);
+    return new Promise((resolve) => {
+      // Any window may close while we look at it; it then has no properties.
+      client.GetProperty(0, window, atom, 0, 0, MAX_PROPERTY_WORDS, (error, property) =>
+        resolve(error ? Buffer.alloc(0) : property.data),
+      );
+    });
+  }
+
+  return {
+    client,
+    root,
+    read,
+    listWindows: async () => toNumbers(await read(root, '_NET_CLIENT_LIST')),
+    [Symbol.dispose]: () => client.terminate(),
+  };
+}
+
+function toNumbers(data: Buffer): number[] {
+  return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
+}

@@ -1,0 +1,30 @@
+import type { KeyInput, Site } from '../types.ts';
+
+export type PageSite = Pick<Site, 'origin' | 'blankPath'>;
+
+/** The globals through which a window and its page talk. */
+export interface LinkNames {
+  /** A function that takes a `PageMessage` as JSON text. */
+  binding: string;
+  /** The page's `PageReceiver`. */
+  receiver: string;
+}
+
+export type PageMessage =
+  | { type: 'invoke'; id: number; channel: string; payload: unknown }
+  | { type: 'file-path'; id: number }
+  | { type: 'shortcut'; input: KeyInput }
+  | { type: 'link'; url: string }
+  | { type: 'focus'; isFocused: boolean }
+  | { type: 'resize' };
+
+export type HostMessage =
+  | { type: 'answer'; id: number; value?: unknown; error?: string }
+  | { type: 'push'; channel: string; payload: unknown }
+  | { type: 'close-guard'; isOn: boolean };
+
+export interface PageReceiver {
+  receive(json: string): void;
+  /** The file of a "file-path" message. */
+  getFile(id: number): unknown;
+}
