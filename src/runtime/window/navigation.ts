@@ -36,7 +36,12 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
   page.on('Page.loadEventFired', () => isShowingSite && events.emit('load-finished'));
   page.on('Page.windowOpen', (event) => event.userGesture && reportLink(event.url));
   // The page diverts its own links; this stops what it cannot see, such as a redirect or a frame that aims at the top.
-  page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+  page.on('Fetch.requestPaused', ({ requestId, frameId, request, responseStatusCode = 0 }) => {
+    if (frameId === mainFrameId && responseStatusCode >= 400) {
+      // The browser would show the error's text and call that a finished load.
+      void page.send('Fetch.failRequest', { requestId, errorReason: 'Failed' }).catch(ignoreIfGone);
+      return;
+    }
     const isAllowed = frameId !== mainFrameId || isOnSite(request.url);
     const answer = isAllowed
       ? page.send('Fetch.continueRequest', { requestId })
@@ -87,7 +92,12 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     async install(): Promise<void> {
       await Promise.all([
         page.send('Page.enable', {}),
-        page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+        page.send('Fetch.enable', {
+          patterns: [
+            { resourceType: 'Document' },
+            { resourceType: 'Document', requestStage: 'Response', urlPattern: `${site.origin}/*` },
+          ],
+        }),
       ]);
     },
   };
