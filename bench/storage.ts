@@ -28,7 +28,7 @@ export async function measure(): Promise<Figure[]> {
     folder.path,
     Array.from({ length: CONVERSATIONS }, (_, index) => ({
       id: `chat-${index}`,
-      name: `How do I speed up the nightly build, attempt ${index}`,
+      name: `How do I speed up the nightly build? 如何加快构建 ${index}`,
       rows: sampleRows(SHORT_ROWS + (index === 0 ? LONG_ROWS : 0)),
     })),
   );

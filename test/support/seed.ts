@@ -37,7 +37,19 @@ export function seedConversations(dataDir: string, conversations: Iterable<SeedC
     time -= 60_000;
     const type = agentId === 'kestrix' ? agentId : 'acp';
     const assistant = { id: `generated-${agentId}`, name: agentId, backend: agentId };
-    const extra = { backend: agentId, agent_id: agentId, workspace: path, is_temporary_workspace: true };
+    const extra = {
+      backend: agentId,
+      agent_id: agentId,
+      agent_name: agentId,
+      workspace: path,
+      is_temporary_workspace: true,
+      custom_workspace: false,
+      default_files: [],
+      skills: [],
+      mcp_servers: [],
+      selected_mcp_server_ids: [],
+      last_token_usage: { total_tokens: 1500 },
+    };
     const times = { created_at: time, modified_at: time };
     store.save({
       record: { id, name, type, assistant, project_id: projectId, ...times, extra },

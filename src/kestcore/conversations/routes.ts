@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { RawAnswer, type Route, route, sendJsonText } from '../http/route.ts';
 import type { ProjectService } from '../projects/service.ts';
-import { cursorSchema, type RecordPage } from './cursor.ts';
+import { cursorSchema } from './cursor.ts';
 import { creationSchema, updateSchema } from './schemas.ts';
-import type { Conversations } from './service.ts';
+import type { Conversations, EncodedPage } from './service.ts';
 
 const listQuery = z.object({ cursor: cursorSchema, limit: z.coerce.number().int().positive().default(50) });
 const cloneBody = z.object({ conversation: creationSchema });
@@ -30,9 +30,8 @@ export function conversationRoutes(conversations: Conversations, projects: Proje
   ];
 }
 
-/** Windows read the whole list after every turn, so the stored JSON goes out without being decoded. */
-function answerList({ rows, has_more, next_cursor }: RecordPage): RawAnswer {
-  const items = rows.map(({ record }) => record).join(',');
-  const text = `{"data":{"items":[${items}],"has_more":${has_more},"next_cursor":${JSON.stringify(next_cursor ?? null)}}}`;
-  return new RawAnswer((response) => sendJsonText(response, 200, text));
+function answerList({ items, nextCursor }: EncodedPage): RawAnswer {
+  const head = `{"data":{"has_more":${nextCursor !== undefined},"next_cursor":${JSON.stringify(nextCursor ?? null)},"items":[`;
+  const body = Buffer.concat([Buffer.from(head), items, Buffer.from(']}}')]);
+  return new RawAnswer((response) => sendJsonText(response, 200, body));
 }

@@ -8,14 +8,20 @@ import type { ProjectService, Workspace } from '../projects/service.ts';
 import type { Broadcast } from '../realtime/events.ts';
 import type { Secrets } from '../secrets/service.ts';
 import type { Choices, ConversationService, Launch, LiveSessions } from './contract.ts';
-import { type Place, type RecordPage, readRecordPage } from './cursor.ts';
+import { formatCursor, type Place } from './cursor.ts';
 import { cutName, inheritedExtra, withExtra } from './record.ts';
 import type { Creation, Update } from './schemas.ts';
 import { type Setup, type SetupParts, setUpConversation } from './setup.ts';
 import { createConversationStore, type StoredConversation } from './store.ts';
 
 export type { Choices, ConversationService, Launch, LaunchableConversation, LiveSessions } from './contract.ts';
-export { cursorSchema, type Place, type RecordPage, type RecordRow, readRecordPage, START } from './cursor.ts';
+export { cursorSchema, formatCursor, type Place, START } from './cursor.ts';
+
+export interface EncodedPage {
+  /** `ApiConversation` records as UTF-8 JSON, joined by commas. */
+  items: Uint8Array;
+  nextCursor?: string;
+}
 
 /** With what the windows ask of conversations, beyond what sessions need. */
 export interface Conversations extends ConversationService {
@@ -24,7 +30,7 @@ export interface Conversations extends ConversationService {
   clone(record: Creation): Promise<ApiConversation>;
   update(id: string, update: Update): ApiConversation;
   setArchived(id: string, isArchived: boolean): Promise<void>;
-  list(before: Place, limit: number): RecordPage;
+  list(before: Place, limit: number): EncodedPage;
   /** The others that work in the same workspace. */
   listAssociated(id: string): ApiConversation[];
   projectOf(id: string): string;
@@ -141,8 +147,12 @@ export function createConversationService(parts: ConversationParts): Conversatio
     recordChoices,
     find: (id) => store.find(id)?.record,
     projectOf: (id) => requireStored(id).record.project_id,
-    list: (before, limit) => readRecordPage(limit, (count) => store.listBefore(before, count)),
     listAssociated: (id) => store.listOfProject(requireStored(id).record.project_id).filter((other) => other.id !== id),
+
+    list(before, limit) {
+      const end = store.findPageEnd(before, limit);
+      return { items: store.listBefore(before, limit), nextCursor: end && formatCursor(end) };
+    },
 
     getLaunchable(id) {
       const { record, archivedAt } = requireStored(id);

@@ -3,7 +3,7 @@ import { sidebarGroupKey } from '../../common/records/sidebar.ts';
 import type { Database } from '../database/database.ts';
 import type { Secrets } from '../secrets/service.ts';
 import type { Launch } from './contract.ts';
-import type { Place, RecordRow } from './cursor.ts';
+import type { Place } from './cursor.ts';
 
 export interface StoredConversation {
   record: ApiConversation & { project_id: string; extra: { workspace: string } };
@@ -17,6 +17,9 @@ interface Columns {
   archived_at: number | null;
   is_name_protected: number;
 }
+
+const LISTED_BEFORE = `FROM conversations WHERE archived_at IS NULL AND (modified_at, id) < (?, ?)
+  ORDER BY modified_at DESC, id DESC`;
 
 export function createConversationStore({ sql }: Database, secrets: Secrets) {
   return {
@@ -56,12 +59,21 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       sql('DELETE FROM conversations WHERE id = ?').run(id);
     },
 
-    /** Those that are not archived, newest first. */
+    /**
+     * Up to `limit` of those that are not archived, newest first, as JSON records joined by commas.
+     * Windows read thousands after every turn, and turning them into JavaScript texts would take most of the time.
+     */
     listBefore: ({ modifiedAt, id }: Place, limit: number) =>
-      sql<RecordRow>(
-        `SELECT id, modified_at, record FROM conversations WHERE archived_at IS NULL AND (modified_at, id) < (?, ?)
-         ORDER BY modified_at DESC, id DESC LIMIT ?`,
-      ).all(modifiedAt, id, limit),
+      sql<{ list: Uint8Array | null }>(
+        `SELECT CAST(group_concat(record, ',') AS BLOB) AS list FROM (SELECT record ${LISTED_BEFORE} LIMIT ?)`,
+      ).get(modifiedAt, id, limit)?.list ?? new Uint8Array(),
+
+    /** The place of the last one that `listBefore` gives, if more follow it. */
+    findPageEnd({ modifiedAt, id }: Place, limit: number): Place | undefined {
+      const places = sql<Place>(`SELECT modified_at AS modifiedAt, id ${LISTED_BEFORE} LIMIT 2 OFFSET ?`);
+      const [last, next] = places.all(modifiedAt, id, limit - 1);
+      return next && last;
+    },
 
     listOfProject: (projectId: string): ApiConversation[] =>
       sql<{ record: string }>(

@@ -87,7 +87,7 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
   sendJsonText(response, status, JSON.stringify(value));
 }
 
-export function sendJsonText(response: ServerResponse, status: number, text: string): void {
+export function sendJsonText(response: ServerResponse, status: number, text: string | Buffer): void {
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'content-length': Buffer.byteLength(text),

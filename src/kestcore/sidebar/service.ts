@@ -1,6 +1,6 @@
 import type { ApiConversation, MentionableConversation } from '../../common/records/conversation.ts';
 import type { SidebarGroup, SidebarPage, SidebarScope } from '../../common/records/sidebar.ts';
-import { type Conversations, type Place, readRecordPage, START } from '../conversations/service.ts';
+import { type Conversations, formatCursor, type Place, START } from '../conversations/service.ts';
 import type { Database } from '../database/database.ts';
 import { ApiError } from '../errors.ts';
 import type { ProjectService } from '../projects/service.ts';
@@ -13,8 +13,8 @@ export function createSidebarService(database: Database, conversations: Conversa
   const store = createSidebarStore(database);
 
   function listItems(scope: string, isArchived: boolean, before: Place, limit: number): SidebarPage<ApiConversation> {
-    const { rows, ...paging } = readRecordPage(limit, (count) => store.listInScope(scope, isArchived, before, count));
-    return { ...paging, items: rows.map(({ record }) => ({ type: 'conversation', conversation: JSON.parse(record) })) };
+    const { rows, ...paging } = readPage(limit, (count) => store.listInScope(scope, isArchived, before, count));
+    return { ...paging, items: rows.map((conversation) => ({ type: 'conversation', conversation })) };
   }
 
   function describeScope(key: string, project_id: string): SidebarScope {
@@ -43,8 +43,8 @@ export function createSidebarService(database: Database, conversations: Conversa
       })),
 
     listMentionable(filter: MentionFilter, before: Place, limit: number) {
-      const { rows, next_cursor } = readRecordPage(limit, (count) => store.listMentionable(filter, before, count));
-      return { items: rows.map(({ record }) => toMentionable(JSON.parse(record))), next_cursor };
+      const { rows, next_cursor } = readPage(limit, (count) => store.listMentionable(filter, before, count));
+      return { items: rows.map(toMentionable), next_cursor };
     },
 
     async setProjectArchived(projectId: string, isArchived: boolean): Promise<void> {
@@ -67,5 +67,16 @@ export function createSidebarService(database: Database, conversations: Conversa
       if (!isDryRun) await removeAll(conversation_ids);
       return { project_id: projectId, name, conversation_ids, dry_run: isDryRun };
     },
+  };
+}
+
+/** Selects one row too many, which tells whether more follow. */
+function readPage(limit: number, select: (limit: number) => ApiConversation[]) {
+  const found = select(limit + 1);
+  const last = found.length > limit ? found[limit - 1] : undefined;
+  return {
+    rows: found.slice(0, limit),
+    has_more: last !== undefined,
+    next_cursor: last && formatCursor({ modifiedAt: last.modified_at, id: last.id }),
   };
 }

@@ -1,4 +1,5 @@
-import type { Place, RecordRow } from '../conversations/service.ts';
+import type { ApiConversation } from '../../common/records/conversation.ts';
+import type { Place } from '../conversations/service.ts';
 import type { Database } from '../database/database.ts';
 
 export interface MentionFilter {
@@ -20,25 +21,29 @@ export function createSidebarStore({ sql }: Database) {
       ).all(Number(isArchived)),
 
     listInScope: (scope: string, isArchived: boolean, { modifiedAt, id: beforeId }: Place, limit: number) =>
-      sql<RecordRow>(
-        `SELECT id, modified_at, record FROM conversations
+      sql<{ record: string }>(
+        `SELECT record FROM conversations
          WHERE sidebar_scope = :scope AND (archived_at IS NOT NULL) = :isArchived AND ${NEWEST_FIRST}`,
-      ).all({ scope, isArchived: Number(isArchived), modifiedAt, beforeId, limit }),
+      )
+        .all({ scope, isArchived: Number(isArchived), modifiedAt, beforeId, limit })
+        .map(decode),
 
     listMentionable: (filter: MentionFilter, { modifiedAt, id: beforeId }: Place, limit: number) =>
-      sql<RecordRow>(
-        `SELECT id, modified_at, record FROM conversations
+      sql<{ record: string }>(
+        `SELECT record FROM conversations
          WHERE archived_at IS NULL AND is_mentionable AND id IS NOT :currentId AND instr(folded_name, :text) > 0
            AND project_id = coalesce(:projectId, project_id) AND id = coalesce(:id, id) AND ${NEWEST_FIRST}`,
-      ).all({
-        currentId: filter.current_conversation_id ?? null,
-        text: filter.q?.trim().toLowerCase() ?? '',
-        projectId: filter.project_id ?? null,
-        id: filter.id ?? null,
-        modifiedAt,
-        beforeId,
-        limit,
-      }),
+      )
+        .all({
+          currentId: filter.current_conversation_id ?? null,
+          text: filter.q?.trim().toLowerCase() ?? '',
+          projectId: filter.project_id ?? null,
+          id: filter.id ?? null,
+          modifiedAt,
+          beforeId,
+          limit,
+        })
+        .map(decode),
 
     /** A filter that is left out takes all. */
     listIds: ({ projectId, isArchived }: { projectId?: string; isArchived?: boolean }) =>
@@ -49,4 +54,8 @@ export function createSidebarStore({ sql }: Database) {
         .all({ projectId: projectId ?? null, isArchived: isArchived === undefined ? null : Number(isArchived) })
         .map(({ id }) => id),
   };
+}
+
+function decode({ record }: { record: string }): ApiConversation {
+  return JSON.parse(record);
 }
