@@ -19,6 +19,13 @@ export interface TrayEventDetails {
   'tray:check-update': undefined;
 }
 
+export const TRAY_EVENTS: readonly (keyof TrayEventDetails)[] = [
+  'tray:navigate-to-guid',
+  'tray:navigate-to-conversation',
+  'tray:pause-all-tasks',
+  'tray:check-update',
+];
+
 export interface FeedbackScreenshot {
   filename: string;
   /** The bytes of a PNG. */

@@ -1,11 +1,6 @@
 import { ipcBridge } from '../common/api/ipc-bridge.ts';
-import {
-  acquireInstanceLock,
-  createLifecycle,
-  type InstanceLock,
-  type Lifecycle,
-  registerUrlScheme,
-} from '../runtime/index.ts';
+import * as runtime from '../runtime/index.ts';
+import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
 import { createBackendState } from './backend-state/service.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
 import { startGateway } from './gateway/gateway.ts';
@@ -71,7 +66,7 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
   const config = storage.ProcessConfig;
   mark('initializeProcess');
 
-  const backend = createBackendState(storage.getSystemDir());
+  const backend = createBackendState(storage);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
   const { site } = await startGateway({
@@ -128,7 +123,9 @@ function answerSecondInstances(lock: InstanceLock, mainWindow: MainWindow): void
       .catch(logFailure('[Orvel Rure] Failed to show the main window:'));
   });
   if (process.env.ORVEL_REZU_UPDATE_TEST === '1') return;
-  registerUrlScheme(URL_SCHEME, getLauncher()).catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
+  runtime
+    .registerUrlScheme(URL_SCHEME, getLauncher())
+    .catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
 }
 
 function deliverDeepLink(url = ''): void {

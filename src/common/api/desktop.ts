@@ -1,5 +1,5 @@
 import { bridge } from '../bridge/bridge.ts';
-import type { BridgeProvider } from '../bridge/endpoints.ts';
+import { type BridgeProvider, holdUntilHeard } from '../bridge/endpoints.ts';
 import { getHostApi } from '../host-interface.ts';
 import type { DeepLinkPayload, DesktopNotification, OpenDialogOptions } from '../records/application.ts';
 import type { ThemeRecord } from '../records/theme.ts';
@@ -37,7 +37,8 @@ const showOpen: ShowOpen = {
 export const dialog = { showOpen };
 
 export const deepLink = {
-  received: buildEmitter<DeepLinkPayload>('deep-link.received'),
+  /** The link that starts the application arrives before the layout listens. */
+  received: holdUntilHeard(buildEmitter<DeepLinkPayload>('deep-link.received')),
 };
 
 export const windowControls = {

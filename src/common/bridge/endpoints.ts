@@ -34,3 +34,19 @@ export function trustPeer<Declared>(data: unknown): Declared {
   // biome-ignore lint/nursery/noUnsafeTypeAssertion: see above
   return data as Declared;
 }
+
+/** An emitter whose first listener also gets the last event that came before it. */
+export function holdUntilHeard<Payload>(inner: BridgeEmitter<Payload>): BridgeEmitter<Payload> {
+  let held: Payload[] = [];
+  const stopHolding = inner.on((payload) => {
+    held = [payload];
+  });
+  return {
+    emit: inner.emit,
+    on(listener) {
+      stopHolding();
+      for (const payload of held.splice(0)) queueMicrotask(() => listener(payload));
+      return inner.on(listener);
+    },
+  };
+}

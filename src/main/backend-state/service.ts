@@ -8,11 +8,11 @@ import { configureManagedCodex } from '../backend/managed-codex.ts';
 import { BackendStartupCancelledError } from '../backend/startup-error.ts';
 import { classifyBackendStartupFailure } from '../backend/startup-failure.ts';
 import { BackendLifecycleManager } from '../backend/supervisor.ts';
-import type { StartDirs } from '../backend/types.ts';
 import { isE2ETestMode } from '../launch/flags.ts';
 import { completeSearchPath } from '../launch/search-path.ts';
 import { getDataPath } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
+import type { HostStorage } from '../storage/storage.ts';
 import { resolveDebugBackendStartupFailure } from './debug-failure.ts';
 
 export type BackendState = ReturnType<typeof createBackendState>;
@@ -21,7 +21,8 @@ export type BackendState = ReturnType<typeof createBackendState>;
  * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final, since
  * later crashes are the supervisor's matter.
  */
-export function createBackendState(dirs: StartDirs) {
+export function createBackendState(storage: HostStorage) {
+  const dirs = storage.getSystemDir();
   // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
   const secret = randomBytes(32).toString('hex');
   globalThis.__orvelCoreHeaders = () => ({ [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
@@ -39,7 +40,8 @@ export function createBackendState(dirs: StartDirs) {
     if (debugFailure) return setFailure(debugFailure);
     try {
       assertStartupArchitecture(installation);
-      await completeSearchPath();
+      // A test decides by its own PATH which agents exist.
+      if (!isE2ETestMode) await completeSearchPath(storage.ProcessConfig);
       const codex = configureManagedCodex({ ...installation, env: process.env, dataPath: getDataPath() });
       if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
       if (isStopped) return;

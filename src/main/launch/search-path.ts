@@ -3,18 +3,34 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { logFailure } from '../log/failures.ts';
+import type { JsonStore } from '../storage/json-store.ts';
 
 const SHELL_TIMEOUT_MS = 5_000;
+const SHELL_PATIENCE_MS = 100;
+const LOGIN_PATH_KEY = 'system.loginShellPath';
 const MARKER = '__ORVEL_PATH__';
 
 /** A program that the desktop starts lacks the PATH of the person's terminal, where their agents are found. */
-export async function completeSearchPath(env = process.env): Promise<void> {
+export async function completeSearchPath(config: JsonStore, env = process.env): Promise<void> {
   if (process.platform === 'win32') return;
-  const [loginPath, nvmFolders] = await Promise.all([readLoginShellPath(env), listNvmFolders(env)]);
+  const [loginPath, nvmFolders] = await Promise.all([getLoginPath(config, env), listNvmFolders(env)]);
   const login = splitPath(loginPath);
   // What only our own PATH has was put there on purpose by whoever started us, so it stays in front.
   const known = [...splitPath(env.PATH).filter((folder) => !login.includes(folder)), ...login];
   env.PATH = [...new Set([...nvmFolders.filter((folder) => !known.includes(folder)), ...known])].join(delimiter);
+}
+
+/** Many shells take a second to start. One that is slow answers for the next start, and its last answer serves now. */
+function getLoginPath(config: JsonStore, env: NodeJS.ProcessEnv): Promise<string | undefined> {
+  const remembered = config.getSync(LOGIN_PATH_KEY);
+  const fresh = readLoginShellPath(env).then((path) => {
+    if (path && path !== remembered) config.set(LOGIN_PATH_KEY, path).catch(logFailure('[Orvel Rure] PATH not saved:'));
+    return path;
+  });
+  if (typeof remembered !== 'string') return fresh;
+  return Promise.race([fresh.then((path) => path ?? remembered), delay(SHELL_PATIENCE_MS, remembered)]);
 }
 
 /** Nothing when the shell is missing, fails or hangs: the inherited PATH has to do then. */

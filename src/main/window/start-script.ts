@@ -3,7 +3,7 @@ import {
   BACKEND_STARTUP_STATE_CHANNEL,
   CAPTURE_SCREENSHOT_CHANNEL,
   RECOVER_DATABASE_CHANNEL,
-  type TrayEventDetails,
+  TRAY_EVENTS,
 } from '../../common/host-interface.ts';
 import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
 import type { StartScriptHost } from '../../runtime/index.ts';
@@ -13,12 +13,7 @@ const CHANNELS = {
   screenshot: CAPTURE_SCREENSHOT_CHANNEL,
   recovery: RECOVER_DATABASE_CHANNEL,
   startupState: BACKEND_STARTUP_STATE_CHANNEL,
-  tray: [
-    'tray:navigate-to-guid',
-    'tray:navigate-to-conversation',
-    'tray:pause-all-tasks',
-    'tray:check-update',
-  ] satisfies (keyof TrayEventDetails)[],
+  tray: TRAY_EVENTS,
 };
 
 /** What a page must know before its first script, when it cannot wait for an answer. */

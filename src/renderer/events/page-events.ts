@@ -1,10 +1,21 @@
-import type { TrayEventDetails } from '../../common/host-interface.ts';
+import { TRAY_EVENTS, type TrayEventDetails } from '../../common/host-interface.ts';
 
 /** The events that travel on the page's `window`, with their `detail`. */
 export interface PageEventDetails extends TrayEventDetails {
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
   'kestui:workspace-expansion-changed': { expandedWorkspaces?: string[] } | null;
+}
+
+/** The tray events that have no listener yet, each with the last one that came. */
+const awaitingListener = new Map<string, Event | undefined>();
+
+/** The tray can open the window and send its command before the layout listens. The first listener gets it then. */
+export function holdEarlyTrayEvents(): void {
+  for (const name of TRAY_EVENTS) {
+    awaitingListener.set(name, undefined);
+    window.addEventListener(name, (event) => awaitingListener.has(name) && awaitingListener.set(name, event));
+  }
 }
 
 /** Answers whether a listener took the event, which it says by preventing the default. */
@@ -23,5 +34,8 @@ export function onPageEvent<Name extends keyof PageEventDetails>(
     if (event instanceof CustomEvent) listener(event.detail, event);
   }
   window.addEventListener(name, receive);
+  const held = awaitingListener.get(name);
+  awaitingListener.delete(name);
+  if (held) queueMicrotask(() => receive(held));
   return () => window.removeEventListener(name, receive);
 }
