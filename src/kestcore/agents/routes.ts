@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../http/route.ts';
+import type { ConnectionTester } from './connection-test.ts';
 import type { AgentManagement } from './service.ts';
 
 // The system cannot pass a NUL to a program, nor a name with "=" in its environment.
@@ -14,14 +15,19 @@ const agentDraft = z.object({
   icon: z.string().optional(),
   description: z.string().optional(),
 });
+const unsavedAgent = agentDraft.pick({ command: true, args: true, env: true }).extend({ id: z.string().optional() });
 const overrides = z.object({ command_override: text.trim().nullish(), env_override: variables.nullish() });
 const enabledChange = z.object({ enabled: z.boolean() });
 
-export function agentRoutes(agents: AgentManagement): Route[] {
+export function agentRoutes(agents: AgentManagement, tester: ConnectionTester): Route[] {
   return [
     route('GET', '/api/agents/management', {}, () => agents.refresh()),
     route('POST', '/api/agents/refresh', {}, () => agents.refresh()),
     route('POST', '/api/agents/custom', { body: agentDraft }, ({ body }) => agents.createCustom(body)),
+    route('POST', '/api/agents/custom/try-connect', { body: unsavedAgent }, ({ body, signal }) =>
+      tester.testDraft(body, signal),
+    ),
+    route('POST', '/api/agents/:id/health-check', {}, ({ params, signal }) => tester.testListed(params.id, signal)),
     route('PUT', '/api/agents/custom/:id', { body: agentDraft.partial() }, ({ params, body }) =>
       agents.updateCustom(params.id, body),
     ),

@@ -1,4 +1,4 @@
-import type { LanguageModel } from 'ai';
+import type { LanguageModel, ProviderMetadata } from 'ai';
 import type { ModelAccess } from '../contract.ts';
 
 /** An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. */
@@ -21,7 +21,7 @@ export async function createLanguageModel(access: ModelAccess, apiKey: string): 
   }
 }
 
-export function providerOptionsOf(access: ModelAccess, isReasoning: boolean) {
+export function providerOptionsOf(access: ModelAccess, isReasoning: boolean): ProviderMetadata | undefined {
   switch (access.protocol) {
     case 'openai-responses':
       // The history is ours: a response stored with the provider would be gone after a change of key or address.

@@ -1,0 +1,76 @@
+import { fileURLToPath } from 'node:url';
+import type { ContentBlock } from '@agentclientprotocol/sdk/unstable';
+import type { FilePart, ModelMessage, TextPart, ToolResultPart } from 'ai';
+import type { RequestedCall } from '../model/ask.ts';
+import type { Entry } from './journal.ts';
+
+export function toUserMessage(blocks: readonly ContentBlock[]): ModelMessage {
+  return { role: 'user', content: blocks.flatMap(toParts) };
+}
+
+/** The files that the user attached by their path. */
+export function attachedPaths(blocks: readonly ContentBlock[]): string[] {
+  return blocks.flatMap((block) => (block.type === 'resource_link' ? toPath(block.uri) : []));
+}
+
+export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: ToolResultPart['output']): ModelMessage {
+  return { role: 'tool', content: [{ type: 'tool-result', toolCallId, toolName, output }] };
+}
+
+/** The conversation as it is sent to a model. */
+export function historyOf(entries: readonly Entry[], seesImages: boolean): ModelMessage[] {
+  const messages = entries.flatMap((entry) => (entry.type === 'message' ? entry.message : []));
+  return answerOpenCalls(seesImages ? messages : messages.map(withoutImages));
+}
+
+// A stop or a crash leaves calls without a result, and providers refuse a history that has one.
+function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
+  const complete: ModelMessage[] = [];
+  const open = new Map<string, RequestedCall>();
+  for (const message of messages) {
+    if (message.role !== 'tool') {
+      const interrupted = { type: 'error-text', value: 'This call was interrupted and may not have run' } as const;
+      complete.push(...open.values().map((call) => toToolMessage(call, interrupted)));
+      open.clear();
+    }
+    complete.push(message);
+    for (const part of Array.isArray(message.content) ? message.content : []) {
+      if (part.type === 'tool-call') open.set(part.toolCallId, part);
+      if (part.type === 'tool-result') open.delete(part.toolCallId);
+    }
+  }
+  return complete;
+}
+
+function withoutImages(message: ModelMessage): ModelMessage {
+  if (message.role !== 'user' || !Array.isArray(message.content)) return message;
+  const note = text('[An image is attached here, but this model cannot see images]');
+  return { ...message, content: message.content.map((part) => (part.type === 'text' ? part : note)) };
+}
+
+function toParts(block: ContentBlock): (TextPart | FilePart)[] {
+  switch (block.type) {
+    case 'text':
+      return [text(block.text)];
+    case 'image': {
+      const image: FilePart = { type: 'file', data: block.data, mediaType: block.mimeType };
+      return block.uri ? [text(`Attached image: ${toPath(block.uri)}`), image] : [image];
+    }
+    case 'resource_link':
+      return [text(`Attached file: ${toPath(block.uri)}`)];
+    case 'resource': {
+      const { resource } = block;
+      return [text(`Attached: ${toPath(resource.uri)}${'text' in resource ? `\n${resource.text}` : ''}`)];
+    }
+    case 'audio':
+      return [text('[A recording is attached here, which you cannot hear]')];
+  }
+}
+
+function text(value: string): TextPart {
+  return { type: 'text', text: value };
+}
+
+function toPath(uri: string): string {
+  return uri.startsWith('file://') ? fileURLToPath(uri) : uri;
+}

@@ -1,0 +1,64 @@
+import { readdir } from 'node:fs/promises';
+import { z } from 'zod';
+import { defineTool } from './tool.ts';
+import { locate, readText } from './workspace.ts';
+
+const MAX_PAGE_LENGTH = 60_000;
+const MAX_ENTRIES = 1_000;
+
+export const readFileTool = defineTool(
+  {
+    name: 'ReadFile',
+    kind: 'read',
+    description: 'Read a text file. A long file comes in pages; the end of each says how to go on.',
+    input: z.object({
+      path: z.string().describe('Absolute, or relative to the workspace'),
+      offset: z.number().min(1).default(1).describe('The first line to read'),
+      limit: z.number().min(1).default(2_000).describe('How many lines to read'),
+    }),
+  },
+  async ({ path: given, offset, limit }, { workspace }) => {
+    const { shown, ...place } = await locate(workspace, given);
+    return {
+      title: `Read ${shown}`,
+      reach: { type: 'read', ...place },
+      run: async () => pageOf(await readText(place.path), offset, limit),
+    };
+  },
+);
+
+export const listDirectoryTool = defineTool(
+  {
+    name: 'ListDirectory',
+    kind: 'read',
+    description: 'List the entries of a folder. Folders end in "/".',
+    input: z.object({ path: z.string().default('.').describe('Absolute, or relative to the workspace') }),
+  },
+  async ({ path: given }, { workspace }) => {
+    const { shown, ...place } = await locate(workspace, given);
+    return {
+      title: `List ${shown}`,
+      reach: { type: 'read', ...place },
+      async run() {
+        const entries = await readdir(place.path, { withFileTypes: true });
+        const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+        const rest = names.length > MAX_ENTRIES ? [`[${names.length - MAX_ENTRIES} more entries]`] : [];
+        return [...names.slice(0, MAX_ENTRIES), ...rest].join('\n') || '[The folder is empty]';
+      },
+    };
+  },
+);
+
+function pageOf(text: string, firstLine: number, limit: number): string {
+  if (text === '') return '[The file is empty]';
+  const lines = text.split(/(?<=\n)/);
+  if (firstLine > lines.length) throw new Error(`The file has only ${lines.length} lines`);
+  let page = '';
+  let next = firstLine;
+  for (const line of lines.slice(firstLine - 1, firstLine - 1 + limit)) {
+    if (page !== '' && page.length + line.length > MAX_PAGE_LENGTH) break;
+    page += line.length > MAX_PAGE_LENGTH ? `${line.slice(0, MAX_PAGE_LENGTH)}[The line is cut here]\n` : line;
+    next += 1;
+  }
+  return next > lines.length ? page : `${page}[${lines.length} lines in all; go on with offset ${next}]`;
+}

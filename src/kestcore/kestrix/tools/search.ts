@@ -1,0 +1,71 @@
+import { readdir, stat } from 'node:fs/promises';
+import { basename, join, matchesGlob, relative } from 'node:path';
+import { createContext, Script } from 'node:vm';
+import { z } from 'zod';
+import { defineTool } from './tool.ts';
+import { locate, readText } from './workspace.ts';
+
+const SKIPPED_FOLDERS = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
+const MAX_RESULTS = 200;
+const MAX_LINE_LENGTH = 300;
+const MATCH_TIMEOUT_MS = 2_000;
+
+export const searchTool = defineTool(
+  {
+    name: 'Search',
+    kind: 'search',
+    description:
+      'Find the lines that match a regular expression in the files below a folder, or, without a pattern, the files themselves.',
+    input: z.object({
+      pattern: z.string().optional().describe('A JavaScript regular expression'),
+      path: z.string().default('.').describe('The folder or file to search'),
+      glob: z.string().optional().describe('Only files like this, such as "*.ts" or "src/**/*.md"'),
+      ignore_case: z.boolean().default(false),
+    }),
+  },
+  async ({ pattern, path: given, glob, ignore_case }, { workspace, signal }) => {
+    const { shown, ...place } = await locate(workspace, given);
+    const findLines = pattern ? createLineFinder(new RegExp(pattern, ignore_case ? 'i' : '')) : undefined;
+    return {
+      title: `Search ${shown} for ${pattern || glob || 'files'}`,
+      reach: { type: 'read', ...place },
+      async run() {
+        const results: string[] = [];
+        const files = (await stat(place.path)).isDirectory() ? walk(place.path) : [place.path];
+        for await (const file of files) {
+          signal.throwIfAborted();
+          const way = relative(place.path, file);
+          if (glob && !matchesGlob(glob.includes('/') ? way : basename(file), glob)) continue;
+          const name = join(shown, way);
+          // Binary, huge and unreadable files hold no lines to find.
+          const found = findLines?.(await readText(file).catch(() => '')).map((line) => `${name}:${line}`) ?? [name];
+          results.push(...found.slice(0, MAX_RESULTS + 1));
+          if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
+        }
+        return results.join('\n') || '[Nothing found]';
+      },
+    };
+  },
+);
+
+// Links are not followed: they could lead out of the folder that was approved.
+async function* walk(folder: string): AsyncGenerator<string> {
+  // One folder that we may not open must not end the search.
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    if (entry.isFile()) yield join(folder, entry.name);
+    else if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) yield* walk(join(folder, entry.name));
+  }
+}
+
+// A pattern can take for ever, and this process serves other conversations too. Only a script can be interrupted.
+function createLineFinder(pattern: RegExp): (text: string) => string[] {
+  const script = new Script('match()');
+  const context = createContext();
+  return (text) => {
+    context.match = () =>
+      text
+        .split(/\r?\n/)
+        .flatMap((line, index) => (pattern.test(line) ? `${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
+    return text === '' ? [] : script.runInContext(context, { timeout: MATCH_TIMEOUT_MS });
+  };
+}

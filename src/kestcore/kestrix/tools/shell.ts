@@ -1,0 +1,38 @@
+import { addAbortListener } from 'node:events';
+import { z } from 'zod';
+import { SHELL, startCommand } from './command.ts';
+import { defineTool } from './tool.ts';
+
+export const shellTool = defineTool(
+  {
+    name: 'Shell',
+    kind: 'execute',
+    description: `Run a command with ${SHELL} in the workspace and get its output. It can read no input. Start a server in the background, with its output sent to a file.`,
+    input: z.object({
+      command: z.string().min(1),
+      timeout_seconds: z.number().positive().max(3_600).default(600),
+    }),
+  },
+  ({ command, timeout_seconds }, { workspace, signal, turnEnd }) => ({
+    title: command,
+    reach: { type: 'command', command },
+    async run() {
+      const running = await startCommand(command, workspace);
+      // Stopping the turn also ends what its earlier commands left in the background.
+      turnEnd.defer(() => (signal.aborted ? running.stop() : running.release()));
+      let isOverdue = false;
+      using _deadline = setTimeout(() => {
+        isOverdue = true;
+        void running.stop();
+      }, timeout_seconds * 1_000);
+      using _stopping = addAbortListener(signal, () => void running.stop());
+
+      const status = await running.finished;
+      signal.throwIfAborted();
+      const output = running.readOutput();
+      if (status === 0 && !isOverdue) return output || '[No output]';
+      const ending = isOverdue ? `Stopped after ${timeout_seconds} seconds` : `Exit status ${status}`;
+      throw new Error(`${output}\n[${ending}]`.trimStart());
+    },
+  }),
+);
