@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../common/backend-client/realtime.ts';
 import { useAuth } from '../auth/AuthProvider.tsx';
-import { Router } from '../routes/Router.tsx';
+import { AppLayout } from '../layout/AppLayout.tsx';
+import { AppRouter } from '../routes/AppRouter.tsx';
+import { AppSider } from '../sider/AppSider.tsx';
 import { initializeConfig } from './client-settings.ts';
 
 /** Holds the router back until it is known who is signed in, and the client settings have had their chance to load. */
@@ -17,5 +19,5 @@ export function AppRoutesGate() {
     if (isSignedIn) return wsEmitter(REALTIME_RECONNECTED_EVENT).on(initializeConfig);
   }, [ready, isSignedIn]);
 
-  return isOpen ? <Router /> : null;
+  return isOpen ? <AppRouter layout={<AppLayout sider={<AppSider />} />} /> : null;
 }

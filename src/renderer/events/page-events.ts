@@ -2,6 +2,8 @@ import { TRAY_EVENTS, type TrayEventDetails } from '../../common/host-interface.
 
 /** The events that travel on the page's `window`, with their `detail`. */
 export interface PageEventDetails extends TrayEventDetails {
+  'kestui-update-badge-state-changed': { status: string; version: string };
+  'kestui-open-update-modal': { source?: string };
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
   'kestui:workspace-expansion-changed': { expandedWorkspaces?: string[] } | null;

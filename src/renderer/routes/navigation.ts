@@ -1,12 +1,17 @@
 import type { NavigateFunction, NavigateOptions, To } from 'react-router';
 
 export const HOME_PATH = '/guid';
+export const LOGIN_PATH = '/login';
 
 let routerNavigate: NavigateFunction | undefined;
+let waitingTarget: To | undefined;
 
 /** For the layout, while it is mounted. */
 export function setGlobalNavigate(navigate: NavigateFunction | undefined): void {
   routerNavigate = navigate;
+  if (!navigate || waitingTarget === undefined) return;
+  void navigate(waitingTarget);
+  waitingTarget = undefined;
 }
 
 /** Changes the route from code outside the views. */
@@ -15,14 +20,21 @@ export function globalNavigate(target: To, options?: NavigateOptions): void {
   else console.warn('[navigation] globalNavigate called before Router mounted; ignoring.');
 }
 
+/** For a link or a tray command that opened the window, and so arrives before there is a router. */
+export function navigateWhenReady(target: To): void {
+  if (routerNavigate) void routerNavigate(target);
+  else waitingTarget = target;
+}
+
 export function conversationPath(id: string): string {
   return `/conversation/${encodeURIComponent(id)}`;
 }
 
-export function isSettingsPath(path: string): boolean {
-  return path.startsWith('/settings');
+/** The id in the path of a conversation's page; nothing for any other page. */
+export function getRouteConversationId(pathname: string): string | undefined {
+  return /^\/conversation\/([^/]+)$/.exec(pathname)?.[1];
 }
 
-export function isWorkspacePath(path: string): boolean {
-  return path.startsWith('/conversation/') || path.startsWith('/team/');
+export function isSettingsPath(path: string): boolean {
+  return path.startsWith('/settings');
 }

@@ -1,0 +1,47 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
+import { rememberLastPage } from '../routes/last-page.ts';
+import { setGlobalNavigate } from '../routes/navigation.ts';
+import { TitleBar } from '../title-bar/TitleBar.tsx';
+import styles from './AppLayout.module.css';
+import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
+import { SiderFrame } from './frame/SiderFrame.tsx';
+import { type Layout, LayoutContext } from './layout-context.ts';
+import { useIsMobileViewport } from './viewport.ts';
+
+/** The frame around every page of a signed-in window. */
+export function AppLayout({ sider }: { sider: ReactNode }) {
+  const layout = useLayout();
+  const navigate = useNavigate();
+  const path = createPath(useLocation());
+
+  useGlobalShortcuts(layout);
+  useEffect(() => rememberLastPage(path), [path]);
+  useEffect(() => {
+    setGlobalNavigate(navigate);
+    return () => setGlobalNavigate(undefined);
+  }, [navigate]);
+
+  return (
+    <LayoutContext value={layout}>
+      <div className={styles.shell}>
+        <TitleBar {...layout} />
+        <div className={styles.row}>
+          <SiderFrame {...layout}>{sider}</SiderFrame>
+          <main className={styles.content} inert={layout.isMobile && !layout.siderCollapsed}>
+            <Outlet />
+          </main>
+        </div>
+      </div>
+    </LayoutContext>
+  );
+}
+
+function useLayout(): Layout {
+  const isMobile = useIsMobileViewport();
+  const [siderCollapsed, setSiderCollapsed] = useState(isMobile);
+  useEffect(() => {
+    if (isMobile) setSiderCollapsed(true);
+  }, [isMobile]);
+  return useMemo(() => ({ isMobile, siderCollapsed, setSiderCollapsed }), [isMobile, siderCollapsed]);
+}

@@ -1,0 +1,26 @@
+import { HOME_PATH, isSettingsPath } from './navigation.ts';
+
+const LAST_NON_SETTINGS_PATH_KEY = 'kest:last-non-settings-path';
+
+let lastPath: string | undefined;
+
+/** Notes the way back out of the settings. It is kept over a reload. */
+export function rememberLastPage(path: string): void {
+  if (isSettingsPath(path)) return;
+  lastPath = path;
+  try {
+    sessionStorage.setItem(LAST_NON_SETTINGS_PATH_KEY, path);
+  } catch {
+    // The copy in memory serves until the next reload.
+  }
+}
+
+export function getLastNonSettingsPath(): string {
+  try {
+    const path = lastPath ?? sessionStorage.getItem(LAST_NON_SETTINGS_PATH_KEY);
+    return path && !isSettingsPath(path) ? path : HOME_PATH;
+  } catch {
+    // Refused storage holds nothing.
+    return HOME_PATH;
+  }
+}

@@ -1,0 +1,92 @@
+import { Blocks, Bot, CalendarClock, Frame, ListChecks, SquarePen } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { type NavigateOptions, useLocation, useNavigate } from 'react-router';
+import { useLayoutContext } from '../layout/layout-context.ts';
+import { getLastNonSettingsPath } from '../routes/last-page.ts';
+import { HOME_PATH, isSettingsPath } from '../routes/navigation.ts';
+import { blurActiveElement } from '../utils/focus.ts';
+import { IconButton } from '../widgets/IconButton.tsx';
+import styles from './AppSider.module.css';
+import { useLogoutShortcut } from './parts/logout-shortcut.ts';
+import { SiderFooter } from './parts/SiderFooter.tsx';
+import { SiderNavEntry } from './SiderNavEntry.tsx';
+
+const ENTRIES = [
+  { path: '/canvas', label: 'settings.media.canvas', icon: Frame, keepsBatchMode: true },
+  { path: '/assistants', label: 'settings.assistants', icon: Bot },
+  { path: '/skills', label: 'settings.skillCenter.title', icon: Blocks },
+  { path: '/scheduled', label: 'cron.scheduledTasks', icon: CalendarClock, isExact: true },
+];
+
+/** What the sider holds. The layout gives it its place, and hides it whole when it is collapsed. */
+export function AppSider() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  const layout = useLayoutContext();
+  const [batchMode, setBatchMode] = useState(false);
+  const isOnSettings = isSettingsPath(pathname);
+  useLogoutShortcut();
+
+  /** After every navigation that starts here. */
+  function onSessionClick(): void {
+    if (layout?.isMobile) layout.setSiderCollapsed(true);
+  }
+
+  function open(path: string, options?: NavigateOptions): void {
+    blurActiveElement();
+    void navigate(path, options);
+    onSessionClick();
+  }
+
+  function startNewChat(): void {
+    setBatchMode(false);
+    open(HOME_PATH, { state: { resetAssistant: true } });
+  }
+
+  return (
+    <>
+      <div className={styles.body}>
+        {!isOnSettings && (
+          <>
+            <nav className={`orvel-sider-nav ${styles.nav}`}>
+              <div className={`orvel-sider-toolbar ${styles.toolbar}`}>
+                <SiderNavEntry
+                  className="orvel-new-chat"
+                  icon={SquarePen}
+                  label={t('conversation.welcome.newConversation')}
+                  onClick={startNewChat}
+                />
+                <IconButton
+                  className="orvel-shell-icon"
+                  icon={ListChecks}
+                  label={t(batchMode ? 'conversation.history.batchModeExit' : 'conversation.history.batchManage')}
+                  aria-pressed={batchMode}
+                  onClick={() => setBatchMode(!batchMode)}
+                />
+              </div>
+              {ENTRIES.map(({ path, label, icon, isExact, keepsBatchMode }) => (
+                <SiderNavEntry
+                  key={path}
+                  icon={icon}
+                  label={t(label)}
+                  isCurrent={isExact ? pathname === path : pathname.startsWith(path)}
+                  onClick={() => {
+                    if (!keepsBatchMode) setBatchMode(false);
+                    open(path);
+                  }}
+                />
+              ))}
+            </nav>
+            <hr className={`orvel-sider-divider ${styles.divider}`} />
+          </>
+        )}
+      </div>
+      <SiderFooter
+        isOnSettings={isOnSettings}
+        onSettingsClick={() => open(isOnSettings ? getLastNonSettingsPath() : '/settings/account')}
+      />
+    </>
+  );
+}

@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict';
+import { after, beforeEach, test } from 'node:test';
+import { PAGES } from '../../src/renderer/routes/route-table.ts';
+import { startApplication } from '../support/application.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+const { page } = app;
+after(() => app.stop());
+
+const button = (name: string) => page.locator('header, aside').getByRole('button', { name, exact: true });
+const currentRoute = () => new URL(page.url()).hash.slice(1);
+const waitForRoute = (route: string) => waitFor(`the route ${route}`, () => currentRoute() === route);
+const visit = (route: string) => page.evaluate((hash) => location.assign(`#${hash}`), route);
+
+function waitForSiderWidth(widthPx: number) {
+  return waitFor(`a sider of ${widthPx} px`, async () => {
+    const box = await page.locator('.layout-sider').boundingBox();
+    return box && Math.abs(box.width - widthPx) < 2;
+  });
+}
+
+async function dragSider(deltaX: number): Promise<void> {
+  const box = await page.locator('.layout-sider > [role="separator"]').boundingBox();
+  assert.ok(box);
+  const [x, y] = [box.x + box.width / 2, box.y + 100];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + deltaX, y, { steps: 4 });
+  await page.mouse.up();
+}
+
+beforeEach(async () => {
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await app.backend.call('PUT', '/api/settings/client', { language: 'en-US', 'theme.activeId': 'light' });
+  await page.evaluate(() => localStorage.clear());
+  await visit('/guid');
+  await page.reload();
+  await button('New Chat').waitFor();
+});
+
+test('every page of the route table opens', async () => {
+  for (const pattern of Object.keys(PAGES)) {
+    // A page may leave the address of a record that does not exist.
+    await visit(pattern.replace(/:\w+/, 'unknown'));
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+    await page.locator('main > :not([role="status"])').first().waitFor();
+    assert.equal(await page.locator('main > [role="alert"]').count(), 0, pattern);
+    if (!pattern.includes(':')) assert.equal(currentRoute(), pattern);
+  }
+});
+
+test('former and unknown addresses lead on', async () => {
+  for (const [from, to] of [
+    ['/settings', '/settings/account'],
+    ['/settings/unknown', '/guid'],
+    ['/settings/model?api_key=x', '/settings/commerce'],
+    ['/login', '/guid'],
+    ['/settings/capabilities?tab=tools', '/settings/tools'],
+    ['/settings/capabilities', '/settings/skills'],
+    ['/settings/agent/abc/repair', '/settings/account'],
+    ['/conversation', '/guid'],
+  ] as const) {
+    await visit(from);
+    await waitForRoute(to);
+  }
+});
+
+test('a page that throws shows the error guard, while the frame and other pages go on', async () => {
+  const broken = `export function UnavailablePage() {
+    if (location.hash === '#/canvas') throw new Error('broken');
+    return 'a working page';
+  }`;
+  await page.route('**/UnavailablePage-*.js', (route) =>
+    route.fulfill({ contentType: 'text/javascript', body: broken }),
+  );
+  await page.reload();
+  await button('Canvas').click();
+  await page.getByRole('button', { name: 'Retry' }).waitFor();
+  await button('Scheduled Tasks').click();
+  await page.getByText('a working page').waitFor();
+
+  await button('Canvas').click();
+  await page.unrouteAll();
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('This page is not available').waitFor();
+});
+
+test('back and forward walk the pages, and the settings lead back to the last one', async () => {
+  assert.ok(await button('Back').isDisabled());
+  await visit('/skills/market?q=x');
+  await page.locator('[aria-current="page"]', { hasText: 'Skills' }).waitFor();
+  await button('Settings').click();
+  await waitForRoute('/settings/account');
+
+  for (const [name, route] of [
+    ['Back', '/skills/market?q=x'],
+    ['Back', '/guid'],
+    ['Forward', '/skills/market?q=x'],
+    ['Forward', '/settings/account'],
+  ] as const) {
+    await button(name).click();
+    await waitForRoute(route);
+  }
+  assert.ok(await button('Forward').isDisabled());
+  await page.locator('.orvel-footer-action', { hasText: 'Back to Chat' }).waitFor();
+  await page.reload();
+  await page.locator('.orvel-footer-action').click();
+  await waitForRoute('/skills/market?q=x');
+});
+
+test('sider width, theme and language survive a reload, and in Persian the sider still follows the pointer', async () => {
+  await dragSider(60);
+  await waitForSiderWidth(348);
+  await button('Dark').click();
+  await waitFor('the theme to be stored', async () => {
+    const settings = await app.backend.call<Record<string, unknown>>('GET', '/api/settings/client');
+    return settings['theme.activeId'] === 'dark';
+  });
+  await app.backend.call('PATCH', '/api/settings', { language: 'fa-IR' });
+  await page.locator('html[dir="rtl"]').waitFor();
+
+  await page.reload();
+  await page.locator('html[dir="rtl"][lang="fa-IR"][data-theme="dark"] .layout-sider').waitFor();
+  await waitForSiderWidth(348);
+  await dragSider(-40);
+  await waitForSiderWidth(388);
+});
+
+test('a sider dragged shut comes back at its former width', async () => {
+  await dragSider(-150);
+  await waitForSiderWidth(0);
+  await page.keyboard.press('ControlOrMeta+b');
+  await waitForSiderWidth(288);
+});
+
+test('in a narrow window the sider lies over the page and closes behind a choice', async () => {
+  await page.setViewportSize({ width: 360, height: 640 });
+  await waitForSiderWidth(0);
+  await button('Expand More').click();
+  await waitForSiderWidth(260);
+  await button('Assistants').click();
+  await waitForRoute('/assistants');
+  await waitForSiderWidth(0);
+});
+
+test('a tray command that arrives before the frame is drawn is obeyed', async () => {
+  const settingsMayLoad = Promise.withResolvers<void>();
+  await page.route('**/api/settings/client', (route) => settingsMayLoad.promise.then(() => route.continue()));
+  await visit('/canvas');
+  await page.reload();
+  await page.evaluate(() => dispatchEvent(new CustomEvent('tray:navigate-to-guid')));
+  settingsMayLoad.resolve();
+  await waitForRoute('/guid');
+  await page.unrouteAll();
+});
