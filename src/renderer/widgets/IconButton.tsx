@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, type MouseEvent, useState } from 'react';
 import { Tooltip, type TooltipProps } from '../kit/index.ts';
 import styles from './IconButton.module.css';
 import { Spinner } from './Spinner.tsx';
@@ -9,7 +9,7 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
   icon: LucideIcon;
   /** The accessible name, and the tooltip unless another is given. */
   label: string;
-  /** Null for none, as while the button's menu is open. */
+  /** Null for none. */
   tooltip?: string | null;
   placement?: TooltipProps['placement'];
   /** "small" on rows and cards, "bar" in title and tool bars. */
@@ -36,15 +36,32 @@ export function IconButton({
   onClick,
   ...buttonProps
 }: IconButtonProps) {
+  const [isHovered, setHovered] = useState(false);
+  // Until the pointer comes again: the tooltip would lie over the menu or dialog that the click opens.
+  const [wasClicked, setClicked] = useState(false);
+
+  function click(event: MouseEvent<HTMLButtonElement>): void {
+    setClicked(true);
+    // Busy is not `disabled`, which would lose the keyboard's place.
+    if (!isBusy) onClick?.(event);
+  }
+
   return (
-    <Tooltip title={tooltip} placement={placement} mouseEnterDelay={0.4} arrow={false}>
+    <Tooltip
+      title={tooltip}
+      open={isHovered && !wasClicked && Boolean(tooltip)}
+      onOpenChange={setHovered}
+      placement={placement}
+      mouseEnterDelay={0.4}
+      arrow={false}
+    >
       <button
         type="button"
         aria-label={label}
         aria-busy={isBusy || undefined}
         className={clsx(styles.button, size === 'small' && styles.small, isDanger && styles.danger, className)}
-        // A disabled button would lose the keyboard's place.
-        onClick={isBusy ? undefined : onClick}
+        onClick={click}
+        onPointerEnter={() => setClicked(false)}
         {...buttonProps}
       >
         {isBusy ? (

@@ -1,11 +1,18 @@
-import { type ThemeConfig, theme } from 'antd';
+import { type MappingAlgorithm, type ThemeConfig, theme } from 'antd';
 import { useLayoutEffect, useState } from 'react';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
 import { watchMediaQuery } from '../../utils/media-query.ts';
-import { textColorOn, toHexColor } from './color.ts';
+import { textColorOn, tint, toHexColor } from './color.ts';
 
-/** Fills primary buttons, switches and checks, unless the theme brings an accent of its own. */
+/** Fills primary buttons, unless the theme brings an accent of its own. */
 const KIT_PRIMARY = '#4E5969';
+
+/** The kit's dark algorithm dims the colours that it is given, but a dark theme's are made for the dark already. */
+const darkAlgorithm: MappingAlgorithm = (seed, map) => {
+  const { colorPrimary, colorSuccess, colorWarning, colorError, colorInfo, colorLink } = seed;
+  const given = { colorPrimary, colorSuccess, colorWarning, colorError, colorInfo, colorLink };
+  return { ...theme.darkAlgorithm(seed, map), ...given };
+};
 
 const reducedMotion = watchMediaQuery('(prefers-reduced-motion: reduce)');
 const touchScreen = watchMediaQuery('(pointer: coarse)');
@@ -42,28 +49,30 @@ function readKitTheme(): ThemeConfig {
   const accent = color('--primary');
   const hasOwnAccent = read('--primary') !== read('--stock-primary');
   const fill = (hasOwnAccent && accent) || KIT_PRIMARY;
-  const onFill = textColorOn(fill);
+  const onAccent = accent && textColorOn(accent);
   const danger = color('--danger');
-  // The kit's primary is too dark to be read as text or as a thin line on a dark page.
+  const onDanger = danger && textColorOn(danger);
+  // On a dark page the kit's primary is too dim for text, for thin lines and for telling on from off.
   const accented = withoutGaps({ colorPrimary: accent, colorPrimaryHover: accent, colorPrimaryActive: accent });
   const field = withoutGaps({ hoverBorderColor: accent, activeBorderColor: accent });
 
   return {
-    algorithm: getDocumentTheme() === 'dark' ? theme.darkAlgorithm : theme.defaultAlgorithm,
+    algorithm: getDocumentTheme() === 'dark' ? darkAlgorithm : theme.defaultAlgorithm,
     // Users' own CSS relies on class names that stay the same.
     hashed: false,
     token: withoutGaps({
-      colorPrimary: fill,
+      ...withTints('colorPrimary', fill),
       colorPrimaryBorder: accent,
       colorLink: color('--info'),
-      colorSuccess: color('--success'),
-      colorWarning: color('--warning'),
-      colorError: danger,
-      colorInfo: color('--info'),
+      ...withTints('colorSuccess', color('--success')),
+      ...withTints('colorWarning', color('--warning')),
+      ...withTints('colorError', danger),
+      ...withTints('colorInfo', color('--info')),
       colorText: color('--text-primary'),
       colorTextSecondary: color('--text-secondary'),
       colorTextTertiary: color('--text-secondary'),
       colorTextQuaternary: color('--text-disabled'),
+      colorTextPlaceholder: color('--text-secondary'),
       colorBgContainer: color('--bg-base'),
       colorBgLayout: color('--bg-1'),
       colorBgElevated: color('--dialog-fill-0'),
@@ -80,6 +89,7 @@ function readKitTheme(): ThemeConfig {
       borderRadiusSM: 6,
       borderRadiusLG: 12,
       lineWidthFocus: 2,
+      boxShadow: read('--shadow-float'),
       boxShadowSecondary: read('--shadow-float'),
       motionDurationFast: reducedMotion.get() ? '0.001s' : '0.12s',
       motionDurationMid: reducedMotion.get() ? '0.001s' : '0.15s',
@@ -88,8 +98,8 @@ function readKitTheme(): ThemeConfig {
     components: {
       Button: withoutGaps({
         fontWeight: read('--app-font-weight') || 400,
-        primaryColor: onFill,
-        dangerColor: danger && textColorOn(danger),
+        primaryColor: textColorOn(fill),
+        dangerColor: onDanger,
         defaultHoverColor: accent,
         defaultHoverBorderColor: accent,
         defaultActiveColor: accent,
@@ -98,17 +108,36 @@ function readKitTheme(): ThemeConfig {
         primaryShadow: 'none',
         dangerShadow: 'none',
       }),
-      Checkbox: { colorWhite: onFill },
-      Radio: { colorWhite: onFill, buttonSolidCheckedColor: onFill },
+      Checkbox: withoutGaps({ ...accented, colorWhite: onAccent, colorBorder: color('--bg-6'), borderRadiusSM: 4 }),
+      Radio: withoutGaps({
+        ...accented,
+        colorWhite: onAccent,
+        buttonSolidCheckedColor: onAccent,
+        colorBorder: color('--bg-6'),
+      }),
+      Switch: withoutGaps({ ...accented, handleBg: onAccent }),
+      Progress: withoutGaps({ defaultColor: accent }),
+      Tooltip: { fontSize: Math.round((fontSize * 12) / 14), controlHeight: 24, paddingSM: 8, borderRadius: 6 },
       Modal: { borderRadiusLG: 16 },
       Input: field,
       InputNumber: field,
       Select: field,
       DatePicker: field,
-      Dropdown: { ...accented, ...withoutGaps({ colorTextLightSolid: danger && textColorOn(danger) }) },
+      Dropdown: withoutGaps({ ...accented, colorTextLightSolid: onDanger }),
       Menu: accented,
       Tabs: accented,
     },
+  };
+}
+
+/** The light shades that the kit derives from deep colours like ours are muddy. */
+function withTints(name: string, color: string | undefined): Record<string, string> {
+  if (!color) return {};
+  return {
+    [name]: color,
+    [`${name}Bg`]: tint(color, 0.09),
+    [`${name}BgHover`]: tint(color, 0.16),
+    [`${name}Border`]: tint(color, 0.3),
   };
 }
 
