@@ -1,6 +1,11 @@
 import { ipcBridge } from '../common/api/ipc-bridge.ts';
-import * as runtime from '../runtime/index.ts';
-import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
+import {
+  acquireInstanceLock,
+  createLifecycle,
+  type InstanceLock,
+  type Lifecycle,
+  registerUrlScheme,
+} from '../runtime/index.ts';
 import { createBackendState } from './backend-state/service.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
 import { startGateway } from './gateway/gateway.ts';
@@ -123,9 +128,7 @@ function answerSecondInstances(lock: InstanceLock, mainWindow: MainWindow): void
       .catch(logFailure('[Orvel Rure] Failed to show the main window:'));
   });
   if (process.env.ORVEL_REZU_UPDATE_TEST === '1') return;
-  runtime
-    .registerUrlScheme(URL_SCHEME, getLauncher())
-    .catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
+  registerUrlScheme(URL_SCHEME, getLauncher()).catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
 }
 
 function deliverDeepLink(url = ''): void {

@@ -18,3 +18,7 @@ export function listProcesses(): RunningProcess[] {
     command,
   }));
 }
+
+export function isRunning(pid: number): boolean {
+  return listProcesses().some((running) => running.pid === pid);
+}

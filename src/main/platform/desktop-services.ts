@@ -1,7 +1,12 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import * as runtime from '../../runtime/index.ts';
-import { getLogsFolder, getStandardFolder, type KeepAwakeKind } from '../../runtime/index.ts';
+import {
+  getLogsFolder,
+  getStandardFolder,
+  type KeepAwakeKind,
+  keepAwake,
+  showNotification,
+} from '../../runtime/index.ts';
 import { installation } from './installation.ts';
 import type { PlatformServices } from './services.ts';
 import { getDevAppName, getUserDataOverride, resolveUserDataDirectory } from './user-data.ts';
@@ -35,7 +40,7 @@ export function DesktopPlatformServices(): PlatformServices {
         forkWorker(modulePath, args, { cwd, env: { DATA_DIR: dataDir, ...env } }),
     },
     power: createPowerControl(appName),
-    notification: { send: (notice) => runtime.showNotification({ ...notice, appName, iconPath }) },
+    notification: { send: (notice) => showNotification({ ...notice, appName, iconPath }) },
     network: { fetch: (address, options) => fetch(address, options) },
   };
 }
@@ -45,7 +50,7 @@ function createPowerControl(appName: string): PlatformServices['power'] {
   let lastId = 0;
 
   function block(kind: KeepAwakeKind): number {
-    blockers.set(++lastId, runtime.keepAwake(kind, appName));
+    blockers.set(++lastId, keepAwake(kind, appName));
     return lastId;
   }
 

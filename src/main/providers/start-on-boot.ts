@@ -1,6 +1,6 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { errorMessage } from '../../common/values.ts';
-import * as runtime from '../../runtime/index.ts';
+import { isLoginItemEnabled, setLoginItem } from '../../runtime/index.ts';
 import { hasCommand } from '../launch/flags.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
 
@@ -19,12 +19,12 @@ export function provideStartOnBoot(): void {
   ipcBridge.application.getStartOnBootStatus.provider(() => answerStatus().catch(answerFailure));
   ipcBridge.application.setStartOnBoot.provider(async ({ enabled }) => {
     if (!isSupported) return { ...(await answerStatus()), success: false, msg: START_ON_BOOT_UNSUPPORTED_MESSAGE };
-    return runtime.setLoginItem(getLauncher(START_ON_BOOT_ARG), enabled).then(answerStatus).catch(answerFailure);
+    return setLoginItem(getLauncher(START_ON_BOOT_ARG), enabled).then(answerStatus).catch(answerFailure);
   });
 }
 
 async function answerStatus() {
-  const enabled = isSupported && (await runtime.isLoginItemEnabled(installation.appId));
+  const enabled = isSupported && (await isLoginItemEnabled(installation.appId));
   return { success: true, data: { supported: isSupported, enabled, isPackaged, platform } };
 }
 
