@@ -41,8 +41,8 @@ export function silenceConsole(): void {
   for (const level of ['debug', 'warn', 'error'] as const) mock.method(console, level, () => {});
 }
 
-/** A `WebSocket` class whose sockets the test opens, feeds and drops, so that waits can be tested on a mock clock. */
-export function createScriptedSockets() {
+/** A page on a mock clock, whose sockets the test opens, feeds and drops. */
+export function pretendPageWithSockets(context: TestContext, globals: Record<string, unknown> = {}) {
   const sockets: ScriptedSocket[] = [];
 
   class ScriptedSocket extends EventTarget {
@@ -80,7 +80,7 @@ export function createScriptedSockets() {
   }
 
   /** Drops the latest socket, and runs the mock clock until the next one is made. */
-  function measureReconnectMs(context: TestContext, code?: number): number {
+  function measureReconnectMs(code?: number): number {
     const dropped = latest();
     dropped.close(code);
     let waitedMs = 0;
@@ -88,5 +88,7 @@ export function createScriptedSockets() {
     return waitedMs;
   }
 
-  return { WebSocket: ScriptedSocket, sockets, latest, measureReconnectMs };
+  pretendPage(context, { WebSocket: ScriptedSocket, ...globals });
+  context.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  return { sockets, latest, measureReconnectMs };
 }

@@ -23,9 +23,7 @@ export const mode = {
     ({ try_fix }) => ({ try_fix }),
   ),
   fetchModelList: httpPost<ModelList, ModelListRequest>('/api/providers/fetch-models'),
-  detectProtocol: httpPost<ProtocolDetection, Pick<ModelProvider, 'base_url' | 'api_key'>>(
-    '/api/providers/detect-protocol',
-  ),
+  detectProtocol: httpPost<ProtocolDetection, Partial<ModelListRequest>>('/api/providers/detect-protocol'),
 };
 
 export const bedrock = {

@@ -1,20 +1,13 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import {
-  answerRequests,
-  createScriptedSockets,
-  pretendPage,
-  silenceConsole,
-} from '../../../test/support/page-globals.ts';
+import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../test/support/page-globals.ts';
 import { createRealtimeSocket, REALTIME_RECONNECTED_EVENT } from './realtime.ts';
 
 silenceConsole();
 
 function openPage(t: TestContext, globals = {}) {
-  const network = createScriptedSockets();
-  pretendPage(t, { WebSocket: network.WebSocket, ...globals });
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const network = pretendPageWithSockets(t, globals);
   return { ...network, ...createRealtimeSocket() };
 }
 
@@ -41,18 +34,18 @@ test('a lost socket backs off, and announces every open but the first', (t) => {
   latest().accept();
   assert.equal(wsSend('now', 1), true);
 
-  const waits = Array.from({ length: 7 }, () => measureReconnectMs(t) / 1000);
+  const waits = Array.from({ length: 7 }, () => measureReconnectMs() / 1000);
   assert.deepEqual(waits, [1, 2, 4, 8, 16, 30, 30]);
   assert.equal(reconnected.mock.callCount(), 0);
   latest().accept();
   assert.equal(reconnected.mock.callCount(), 1);
-  assert.equal(measureReconnectMs(t), 1000);
+  assert.equal(measureReconnectMs(), 1000);
 });
 
 test('after an unauthorised close a desktop window tries again', (t) => {
   const { wsSend, measureReconnectMs } = openPage(t, { __backendPort: 0 });
   wsSend('hello', 1);
-  assert.equal(measureReconnectMs(t, 1008), 1000);
+  assert.equal(measureReconnectMs(1008), 1000);
 });
 
 for (const [status, socketCount] of [

@@ -1,12 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import {
-  answerRequests,
-  createScriptedSockets,
-  pretendPage,
-  silenceConsole,
-} from '../../../test/support/page-globals.ts';
+import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../test/support/page-globals.ts';
 import { createBridge } from '../../common/bridge/bridge.ts';
 import { AUTH_EXPIRED_FRAME, REMOTE_FAILURE_ANSWER } from '../../common/bridge/protocol.ts';
 import { createBrowserTransport } from './browser.ts';
@@ -14,9 +9,7 @@ import { createBrowserTransport } from './browser.ts';
 silenceConsole();
 
 function openPage(t: TestContext, globals = {}) {
-  const network = createScriptedSockets();
-  pretendPage(t, { WebSocket: network.WebSocket, ...globals });
-  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const network = pretendPageWithSockets(t, globals);
   const bridge = createBridge();
   const transport = createBrowserTransport();
   bridge.adapter(transport);
@@ -37,7 +30,7 @@ test('only a connection that lasted starts the back-off anew', (t) => {
   const waits = [0, 2000, 2000, 2000, 2000, 2000, 6000].map((lifeMs) => {
     latest().accept();
     t.mock.timers.tick(lifeMs);
-    return measureReconnectMs(t);
+    return measureReconnectMs();
   });
   assert.deepEqual(waits, [500, 1000, 2000, 4000, 8000, 8000, 500]);
 });
