@@ -64,7 +64,6 @@ export async function startBackend(options: BackendOptions) {
   const mcp = createMcpService(createMcpStore(database), secrets);
   const projects = createProjectService(database, folders.work);
   const files = createFileService(projects.findFolder);
-  const uploads = createUploads({ workFolder: folders.work, findWorkspace: () => undefined });
   const assistants = createAssistantService(database, agents);
   const messages = createMessageService(database);
   const conversations = createConversationService({
@@ -94,6 +93,11 @@ export async function startBackend(options: BackendOptions) {
     release: async () => {},
     modelChanged: () => {},
   };
+  const uploads = createUploads({
+    workFolder: folders.work,
+    findWorkspace: (id) =>
+      settings.getClientValue('saveUploadToWorkspace') === true ? conversations.find(id)?.extra.workspace : undefined,
+  });
 
   const server = await startServer({
     port: options.port,

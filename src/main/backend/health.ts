@@ -36,9 +36,13 @@ export async function waitForHealth(port: number, limitMs: number, signal: Abort
     }
     lastAttemptAfterMs = afterMs;
     attempts += 1;
-    const timeout = AbortSignal.timeout(Math.max(1, Math.min(REQUEST_LIMIT_MS, limitMs - afterMs)));
-    lastFailure = await askOnce(url, AbortSignal.any([signal, timeout]));
-    isHealthy = !lastFailure;
+    const requestLimitMs = Math.max(1, Math.min(REQUEST_LIMIT_MS, limitMs - afterMs));
+    const timeout = AbortSignal.timeout(requestLimitMs);
+    const failure = await askOnce(url, AbortSignal.any([signal, timeout]));
+    isHealthy = !failure;
+    // A request that the end of the wait cut short says less about the backend than the one before it.
+    const wasCutShort = timeout.aborted && requestLimitMs < REQUEST_LIMIT_MS;
+    lastFailure = wasCutShort ? (lastFailure ?? failure) : failure;
     if (!isHealthy && !signal.aborted) await delay(INTERVAL_MS);
   }
 
