@@ -2,11 +2,12 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { Readable, Writable } from 'node:stream';
+import { Writable } from 'node:stream';
 import {
   type ContentBlock,
   client,
   type McpServer,
+  type NewSessionResponse,
   ndJsonStream,
   PROTOCOL_VERSION,
   type RequestPermissionRequest,
@@ -21,9 +22,6 @@ import {
 import { kestrixCommand } from '../../src/kestcore/kestrix/service.ts';
 import { type ProviderStub, STUB_KEY, STUB_MODEL, type StubReply, startProviderStub } from './provider-stub.ts';
 
-export type TestEngine = Awaited<ReturnType<typeof startTestEngine>>;
-export type EngineSession = Awaited<ReturnType<TestEngine['open']>>;
-
 /** The engine as a real process, spoken to over the protocol. It keeps its sessions and their workspaces in `folder`. */
 export async function startTestEngine(folder: string) {
   const { command, args } = kestrixCommand(folder);
@@ -32,12 +30,15 @@ export async function startTestEngine(folder: string) {
   const notifications: SessionNotification[] = [];
   const deciders = new Map<string, (request: RequestPermissionRequest) => Promise<PermissionChoice>>();
 
+  const output = new ReadableStream<Uint8Array>({
+    start: (stream) => void child.stdout.on('data', (bytes) => stream.enqueue(bytes)).on('close', () => stream.close()),
+  });
   const { agent } = client({ name: 'test' })
     .onNotification('session/update', ({ params }) => void notifications.push(params))
     .onRequest('session/request_permission', async ({ params }) => ({
       outcome: { outcome: 'selected', optionId: (await deciders.get(params.sessionId)?.(params)) ?? 'cancel' },
     }))
-    .connect(ndJsonStream(Writable.toWeb(child.stdin), Readable.toWeb(child.stdout)));
+    .connect(ndJsonStream(Writable.toWeb(child.stdin), output));
   await agent.request('initialize', { protocolVersion: PROTOCOL_VERSION });
 
   const stubs: ProviderStub[] = [];
@@ -60,11 +61,10 @@ export async function startTestEngine(folder: string) {
     };
     const { resume, fork, throughTurnId, mcpServers = [] } = options;
     const params = { cwd, mcpServers, _meta: sessionMeta({ model, throughTurnId }) };
-    const opened = resume
-      ? { ...(await agent.request('session/resume', { ...params, sessionId: resume })), sessionId: resume }
-      : await (fork
-          ? agent.request('session/fork', { ...params, sessionId: fork })
-          : agent.request('session/new', params));
+    const [method, sessionIdToOpen] = resume
+      ? ['session/resume', resume]
+      : [fork ? 'session/fork' : 'session/new', fork];
+    const opened = await agent.request<NewSessionResponse>(method, { ...params, sessionId: sessionIdToOpen });
     const { sessionId } = opened;
     const updates = () => notifications.filter((each) => each.sessionId === sessionId).map(({ update }) => update);
 

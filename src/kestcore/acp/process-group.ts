@@ -108,7 +108,7 @@ export function signalGroups(groupIds: readonly number[], signal: NodeJS.Signals
   }
 }
 
-async function killWindowsTree(pid: number): Promise<void> {
+export async function killWindowsTree(pid: number): Promise<void> {
   // It fails when the process has ended in the meantime, which is what we wanted.
   await run('taskkill', ['/PID', String(pid), '/T', '/F']).catch(() => {});
 }

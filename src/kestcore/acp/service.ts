@@ -6,6 +6,7 @@ export { AgentFailure, agentFailure, describeFailure, isAgentRefusal, needsSignI
 export { createSessionFiles } from './files.ts';
 export { createSessionOptions, type OptionCategory, type SessionOptions } from './options.ts';
 export { type ProbeResult, probeAgent } from './probe.ts';
+export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './process-group.ts';
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';
 export { allowTime, untilAborted, withinTime } from './waiting.ts';
