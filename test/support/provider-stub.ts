@@ -19,7 +19,8 @@ export interface StubReply {
    */
   toolCalls?: { name: string; input: unknown }[];
   usage?: { input: number; output: number };
-  finishReason?: string;
+  /** With null the stream ends without one. */
+  finishReason?: string | null;
   pieceDelayMs?: number;
   /** After the text the stream stays open until this settles or the caller leaves. */
   holdUntil?: Promise<unknown>;
@@ -136,7 +137,8 @@ async function streamReply(response: ServerResponse, reply: StubReply): Promise<
     const call = { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) };
     await sendDelta({ tool_calls: [{ index, id: `call_${index}`, type: 'function', function: call }] });
   }
-  await sendDelta({}, reply.finishReason ?? (reply.toolCalls ? 'tool_calls' : 'stop'));
+  const { finishReason = reply.toolCalls ? 'tool_calls' : 'stop' } = reply;
+  if (finishReason) await sendDelta({}, finishReason);
   const { input, output } = reply.usage ?? { input: 10, output: 5 };
   await send({ choices: [], usage: { prompt_tokens: input, completion_tokens: output, total_tokens: input + output } });
   response.end('data: [DONE]\n\n');

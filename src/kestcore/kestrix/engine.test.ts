@@ -104,6 +104,14 @@ for (const { cause, reply } of [
   });
 }
 
+test('an answer that is cut short is not passed off as complete', async () => {
+  const session = await engine.open();
+  session.model.protocol = 'openai-chat';
+  session.stub.reply({ text: 'Half', finishReason: 'length' }, { text: 'Half', finishReason: null });
+  assert.equal((await session.prompt('Hi')).stopReason, 'max_tokens');
+  assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_GATEWAY_ERROR');
+});
+
 test('each protocol is spoken at its own path, and a full address is used as it is', async () => {
   const session = await engine.open();
   for (const [protocol, isFullUrl, path] of [

@@ -77,9 +77,9 @@ async function ask(access: ModelAccess, apiKey: string, question: Question): Pro
   signal.throwIfAborted();
 
   const [said, usage, finishReason] = await Promise.all([result.responseMessages, result.usage, result.finishReason]);
-  const hasNoEnding = finishReason === 'other' && (await result.rawFinishReason) === undefined;
-  if (finishReason === 'error' || hasNoEnding)
+  if (finishReason === 'error' || finishReason === 'interrupted') {
     throw new ModelError('GATEWAY_ERROR', 'The provider broke off its answer');
+  }
   // The library answers malformed calls by itself; the caller answers every call, so that none is answered twice.
   const spoken = said.filter((message) => message.role === 'assistant');
   if (spoken.length === 0 && finishReason !== 'length' && finishReason !== 'content-filter') {
