@@ -1,7 +1,7 @@
 import { ignoreIfGone, type Session } from './browser/connection.ts';
 import { launchBrowser } from './browser/launch.ts';
 import { openBlankWindow } from './browser/open-window.ts';
-import { prepareSite } from './browser/site.ts';
+import { setPermissions, setSiteCookie } from './browser/site.ts';
 import { createTrueZoom } from './browser/zoom.ts';
 import { Emitter } from './emitter.ts';
 import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
@@ -41,12 +41,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (isAlive && !isStopping && windows.size === 0) events.emit('all-windows-closed');
   }
 
-  try {
-    await prepareSite(browser, options);
-  } catch (error) {
-    await stop();
-    throw error;
-  }
+  await setPermissions(browser, options);
 
   return {
     on: (name, listener) => events.on(name, listener),
@@ -54,7 +49,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     processId,
     getDisplays: () => getDisplays(browser),
     async createWindow(windowOptions) {
-      const bounds = await place(browser, windowOptions.bounds);
+      const [bounds] = await Promise.all([place(browser, windowOptions.bounds), setSiteCookie(browser, options.site)]);
       const targetId = await enqueueOpening(() => openBlankWindow(browser, options));
       const window = await attachWindow(
         { browser: running, desktop: options, setTrueZoom, targetId },

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -26,10 +26,17 @@ export async function acquireInstanceLock(
     } catch (error) {
       if (!hasErrorCode(error, 'EADDRINUSE') || attempt === ATTEMPTS) throw error;
     }
+    const socketFile = identifyFile(address);
     if (await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data })) return undefined;
-    // Nobody listens: a killed holder left its socket file behind. A named pipe goes with its process.
-    if (process.platform !== 'win32') rmSync(address, { force: true });
+    // Nobody listens: a killed holder left its socket file behind. Another starting instance may just have replaced it.
+    if (socketFile && socketFile === identifyFile(address)) rmSync(address, { force: true });
   }
+}
+
+/** Undefined when there is no file, as on Windows, where a named pipe goes with its process. */
+function identifyFile(address: string): string | undefined {
+  const stats = process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
+  return stats && `${stats.ino}:${stats.ctimeMs}`;
 }
 
 function getLockAddress(folder: string): string {

@@ -1,4 +1,4 @@
-import type { DesktopOptions, PagePermission } from '../types.ts';
+import type { DesktopOptions, PagePermission, Site } from '../types.ts';
 import { ignoreIfGone, type Session } from './connection.ts';
 
 /** The protocol's names of all that is never granted, and about which the browser would otherwise ask the person. */
@@ -14,17 +14,21 @@ const ALWAYS_DENIED = [
 ];
 const GRANTABLE: readonly PagePermission[] = ['microphone', 'clipboard-write', 'local-fonts'];
 
-/** The browser keeps neither the cookie nor the permissions over a restart. */
-export async function prepareSite(browser: Session, { site, permissions }: DesktopOptions): Promise<void> {
+/** The browser forgets it whenever its last window closes, and so never writes it to disk. */
+export async function setSiteCookie(browser: Session, { cookie, origin }: Site): Promise<void> {
+  const sourcePort = Number(new URL(origin).port);
+  await browser.send('Storage.setCookies', {
+    cookies: [{ ...cookie, url: origin, sourcePort, httpOnly: true, sameSite: 'Strict' }],
+  });
+}
+
+/** The browser does not keep them over a restart. */
+export async function setPermissions(browser: Session, { site, permissions }: DesktopOptions): Promise<void> {
   const setPermission = (name: string, setting: 'granted' | 'denied', origin?: string) =>
     // A browser that does not know a permission refuses the command, and cannot ask for that permission either.
     browser.send('Browser.setPermission', { permission: { name }, setting, origin }).catch(ignoreIfGone);
 
-  const sourcePort = Number(new URL(site.origin).port);
   await Promise.all([
-    browser.send('Storage.setCookies', {
-      cookies: [{ ...site.cookie, url: site.origin, sourcePort, httpOnly: true, sameSite: 'Strict' }],
-    }),
     ...[...ALWAYS_DENIED, ...GRANTABLE].map((name) => setPermission(name, 'denied')),
     ...permissions.map((name) => setPermission(name, 'granted', site.origin)),
   ]);

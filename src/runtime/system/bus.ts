@@ -21,8 +21,7 @@ export async function connectBus(kind: 'session' | 'system') {
   const library = await import('dbus-native');
   let client: MessageBus;
   try {
-    const options = { timeout: TIMEOUT_MS };
-    client = kind === 'session' ? library.sessionBus(options) : library.systemBus(options);
+    client = kind === 'session' ? library.sessionBus({ timeout: TIMEOUT_MS }) : library.systemBus();
     // A lost connection fails the calls that are under way.
     client.connection.on('error', () => {});
     await withTimeout(once(client.connection, 'connect'), TIMEOUT_MS, 'Connecting to the message bus');

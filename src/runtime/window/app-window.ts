@@ -1,5 +1,6 @@
 import { ignoreIfGone } from '../browser/connection.ts';
 import type { Browser } from '../browser/launch.ts';
+import { setSiteCookie } from '../browser/site.ts';
 import type { SetTrueZoom } from '../browser/zoom.ts';
 import { Emitter, isAllowed } from '../emitter.ts';
 import type { AppWindow, Bounds, DesktopOptions, WindowEvents, WindowOptions } from '../types.ts';
@@ -76,7 +77,8 @@ export async function attachWindow(
   }
 
   async function load(url: string): Promise<void> {
-    await link.whenScriptIsSet();
+    // A window that closed while this one opened may have taken the cookie with it.
+    await Promise.all([setSiteCookie(browser, desktop.site), link.whenScriptIsSet()]);
     await navigation.load(url);
   }
 

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { acquireInstanceLock } from './instance-lock.ts';
+import type { SecondInstance } from './types.ts';
+
+for (const name of ['short', 'too long for a socket address '.repeat(5)]) {
+  test(`the second instance hands over its data (folder name of ${name.length} characters)`, async () => {
+    using temporary = createTemporaryFolder();
+    const folder = join(temporary.path, name);
+    const lock = await acquireInstanceLock(folder);
+    assert.ok(lock);
+    assert.equal(await acquireInstanceLock(folder, { link: 'app://x' }), undefined);
+
+    const instance = await new Promise<SecondInstance>((resolve) => lock.onSecondInstance(resolve));
+    assert.deepEqual(instance, {
+      args: process.argv.slice(2),
+      workingFolder: process.cwd(),
+      data: { link: 'app://x' },
+    });
+    await lock.release();
+  });
+}
+
+test('the lock of a killed holder is taken over, by one instance only', async () => {
+  using folder = createTemporaryFolder();
+  const script = `const { acquireInstanceLock } = await import('${import.meta.resolve('./instance-lock.ts')}');
+    await acquireInstanceLock(${JSON.stringify(folder.path)});
+    process.kill(process.pid, 'SIGKILL');`;
+  await once(spawn(process.execPath, ['--input-type=module', '-e', script]), 'exit');
+
+  const locks = await Promise.all([1, 2, 3].map(() => acquireInstanceLock(folder.path)));
+  assert.equal(locks.filter(Boolean).length, 1);
+  for (const lock of locks) await lock?.release();
+});

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import { defineInterface, type InterfaceDefinition, sessionBus, Variant } from 'dbus-native';
+import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { waitFor } from '../../test/support/wait-for.ts';
+import { getSystemLanguages, registerUrlScheme, showNotification, showOpenDialog, startTray } from './index.ts';
+
+const hasTool = (tool: string) => process.platform === 'linux' && !spawnSync(tool, ['--version']).error;
+
+/** Plays a part of the desktop on the bus. */
+async function offer(name: string, path: string, definition: InterfaceDefinition) {
+  const bus = sessionBus();
+  await bus.export(path, defineInterface(definition));
+  await bus.ownName(name);
+  return bus;
+}
+
+describe('on a session bus', { skip: !hasTool('dbus-daemon') }, () => {
+  const folder = createTemporaryFolder();
+  let stopBus: () => void;
+  before(async () => {
+    // Without service folders, so that nothing of this machine's desktop is started.
+    const config = join(folder.path, 'bus.conf');
+    const policy = '<allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/>';
+    const listen = `<listen>unix:path=${folder.path}/bus</listen>`;
+    writeFileSync(config, `<busconfig>${listen}<policy context="default">${policy}</policy></busconfig>`);
+    const daemon = spawn('dbus-daemon', [`--config-file=${config}`, '--print-address']);
+    process.env.DBUS_SESSION_BUS_ADDRESS = String(await once(daemon.stdout, 'data')).trim();
+    stopBus = () => daemon.kill();
+  });
+  after(() => {
+    stopBus();
+    folder.remove();
+  });
+
+  test('the tray needs a panel, offers its menu, and returns with a restarted panel', async () => {
+    const clicks: string[] = [];
+    const options = { appId: 'app', iconPath: '/icons/app.png', tooltip: 'App', onClick: () => clicks.push('icon') };
+    assert.equal(await startTray(options), undefined);
+
+    let destination = '';
+    const name = 'org.kde.StatusNotifierWatcher';
+    const register = ({ service }: { service: string }) => {
+      destination = service;
+    };
+    const methods = { RegisterStatusNotifierItem: { in: { service: 's' }, handler: register } };
+    const startPanel = () => offer(name, '/StatusNotifierWatcher', { name, methods });
+    const firstPanel = await startPanel();
+    const tray = await startTray(options);
+    await firstPanel.close();
+    assert.ok(tray);
+    await waitFor('the icon to go', () => !tray.isShown);
+    await using panel = await startPanel();
+    await waitFor('the icon to return', () => tray.isShown);
+
+    const callMenu = (member: string, signature: string, body: unknown[]) =>
+      panel.invoke({ destination, path: '/MenuBar', interface: 'com.canonical.dbusmenu', member, signature, body });
+    const click = (id: number) => callMenu('Event', 'isvu', [id, 'clicked', new Variant('s', ''), 0]);
+    tray.setMenu([{ label: 'Replaced', onClick: () => clicks.push('replaced') }]);
+    tray.setMenu([
+      { label: 'a_b', isDisabled: true, onClick: () => clicks.push('disabled') },
+      { type: 'separator' },
+      { label: 'More', submenu: [{ label: 'Inner', onClick: () => clicks.push('inner') }] },
+    ]);
+    const [, [, , items]] = await callMenu('GetLayout', 'iias', [0, -1, []]);
+    assert.deepEqual(items, [
+      [2, { label: 'a__b', enabled: false }, []],
+      [3, { type: 'separator' }, []],
+      [
+        4,
+        { label: 'More', enabled: true, 'children-display': 'submenu' },
+        [[5, { label: 'Inner', enabled: true }, []]],
+      ],
+    ]);
+
+    const item = await panel.proxy(destination, '/StatusNotifierItem');
+    assert.partialDeepStrictEqual(await item.$props.$all(), { IconName: 'app', Menu: '/MenuBar' });
+    await item.Activate(0, 0);
+    for (const id of [1, 2, 5]) await click(id);
+    await waitFor('the click', () => clicks.includes('inner'));
+    assert.deepEqual(clicks, ['icon', 'inner']);
+    await tray.stop();
+    assert.equal(tray.isShown, false);
+  });
+
+  test('a notification shows its text as it is, and tells of its own click', async () => {
+    const clicks: string[] = [];
+    const notify = (body: string) =>
+      showNotification({ appName: 'App', title: 'Done', body, onClick: () => clicks.push(body) });
+    assert.equal(await notify('unheard'), false);
+
+    const bodies: string[] = [];
+    const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
+    await using service = await offer(name, path, {
+      name,
+      methods: {
+        GetCapabilities: { out: { capabilities: 'as' }, handler: () => ['body-markup'] },
+        Notify: {
+          in: { app: 's', id: 'u', icon: 's', title: 's', body: 's', actions: 'as', hints: 'a{sv}', expiry: 'i' },
+          out: { id: 'u' },
+          handler: ({ body }) => bodies.push(body),
+        },
+      },
+    });
+    assert.deepEqual([await notify('<b> & co'), await notify('second')], [true, true]);
+    assert.deepEqual(bodies, ['&lt;b&gt; &amp; co', 'second']);
+    service.sendSignal(path, name, 'ActionInvoked', 'us', [2, 'default']);
+    assert.equal(await waitFor('the click', () => clicks[0]), 'second');
+  });
+
+  test('a dialog goes to the portal, else to a dialog program, else is unavailable', async (t) => {
+    const { PATH } = process.env;
+    t.after(() => Object.assign(process.env, { PATH }));
+    process.env.PATH = folder.path;
+    const filters = [{ name: 'Text', extensions: ['txt'] }];
+    const ask = () => showOpenDialog({ kind: 'file', defaultPath: folder.path, filters });
+    assert.deepEqual(await ask(), { kind: 'unavailable' });
+    writeFileSync(join(folder.path, 'kdialog'), '#!/bin/sh\nprintf "/a b\\n/c\\n"', { mode: 0o755 });
+    assert.deepEqual(await ask(), { kind: 'chosen', paths: ['/a b', '/c'] });
+
+    const responses = [
+      [0, { uris: new Variant('as', ['file:///a%20%C3%BC.txt']) }],
+      [1, {}],
+    ];
+    let asked: unknown;
+    await using portal = await offer('org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop', {
+      name: 'org.freedesktop.portal.FileChooser',
+      methods: {
+        OpenFile: {
+          in: { parent: 's', title: 's', options: 'a{sv}' },
+          out: { handle: 'o' },
+          handler({ options }) {
+            asked = options;
+            portal.sendSignal('/request', 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', responses.shift());
+            return '/request';
+          },
+        },
+      },
+    });
+    assert.deepEqual([await ask(), await ask()], [{ kind: 'chosen', paths: ['/a ü.txt'] }, { kind: 'cancelled' }]);
+    assert.partialDeepStrictEqual(asked, { directory: false, filters: [['Text', [[0, '*.txt']]]] });
+  });
+});
+
+test('a registered scheme names our command, with its odd characters escaped', {
+  skip: !hasTool('xdg-mime'),
+}, async () => {
+  using folder = createTemporaryFolder();
+  Object.assign(process.env, { XDG_DATA_HOME: folder.path, XDG_CONFIG_HOME: join(folder.path, 'config') });
+  await registerUrlScheme('sample', { appId: 'app', appName: 'App', command: ['/bin/sh', '/my apps/$100%"'] });
+  const handler = execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/sample'], { encoding: 'utf8' });
+  const entry = readFileSync(join(folder.path, 'applications', handler.trim()), 'utf8');
+  assert.ok(entry.includes(String.raw`Exec=/bin/sh "/my apps/\\$100%%\\"" %u`), entry);
+});
+
+test('the languages come from the environment, best first', { skip: process.platform !== 'linux' }, async () => {
+  Object.assign(process.env, { LANGUAGE: 'fa:pt_BR', LC_ALL: 'de_DE.UTF-8@euro' });
+  assert.deepEqual(await getSystemLanguages(), ['fa', 'pt-BR', 'de-DE']);
+  Object.assign(process.env, { LANGUAGE: '', LC_ALL: 'C.UTF-8' });
+  assert.match((await getSystemLanguages()).join(), /^[a-z]{2}/);
+});
