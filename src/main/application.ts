@@ -116,7 +116,9 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
 
   deliverDeepLink(findDeepLink(process.argv));
   if (lock) answerSecondInstances(lock, mainWindow);
-  if (isE2ETestMode) await backendStart.then(() => publishTestRun(mainWindow, backend));
+  // A test of the starting view needs its window before the backend is there.
+  const awaited = process.env.KESTUI_E2E_SLOW_BACKEND === '1' ? backendWait : backendStart;
+  if (isE2ETestMode) await awaited.then(() => publishTestRun(mainWindow, backend));
 }
 
 /** A second start, by the person or by a link of our scheme, brings this window forward. */

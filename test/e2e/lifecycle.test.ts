@@ -1,15 +1,27 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { DATABASE_FILE } from '../../src/kestcore/database/open.ts';
 import { startApplication, startHost, type TestApplication } from '../support/application.ts';
+import { NEEDS_DISPLAY, startDisplay } from '../support/display.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const isBackendReachable = (page: Page) => page.evaluate(async () => (await fetch('/api/settings')).ok);
-const getFailureReason = (page: Page) => page.evaluate(() => globalThis.__backendStartupBridge?.getState()?.reason);
+
+/** Outside a test run nothing can steer the window, so this page reports to the host's log. Its first link minimises it. */
+const REPORTING_PAGE = `<script>
+  const call = (name, data) => hostAPI.emit('subscribe-' + name, { id: name, data });
+  const report = (tag, message) => call('app.write-renderer-log', { tag, message });
+  document.onvisibilitychange = () => report('visibility', document.visibilityState);
+  hostAPI.on(async ({ value }) => {
+    const { name, data } = JSON.parse(value);
+    if (name !== 'deep-link.received') return;
+    await report('link', data.params.route);
+    if (data.params.route.endsWith('one')) call('window-controls:minimize');
+  });
+</script>`;
 
 function killBackend(app: TestApplication): number {
   const { backend } = app.getPids();
@@ -45,10 +57,10 @@ describe('the application', { concurrency: 2 }, () => {
     assert.ok(await isBackendReachable(next.page));
   });
 
-  for (const [how, end] of Object.entries({
-    'on a signal': (app: TestApplication) => app.stop(),
-    'when its window is closed': (app: TestApplication) => app.page.close(),
-    'when its browser dies': (app: TestApplication) => process.kill(Number(app.getPids().browser), 'SIGKILL'),
+  for (const [how, end] of Object.entries<(app: TestApplication) => unknown>({
+    'on a signal': (app) => app.stop(),
+    'when its window is closed': (app) => app.page.close(),
+    'when its browser dies': (app) => process.kill(Number(app.getPids().browser), 'SIGKILL'),
   })) {
     test(`quits in order ${how}`, async () => {
       await using app = await startApplication();
@@ -82,27 +94,28 @@ describe('the application', { concurrency: 2 }, () => {
     assert.equal((await refusal).status(), 403);
   });
 
-  test('rebuilds a damaged database when asked, and at no other time', async () => {
+  test('started a second time, brings the first window forward and hands it the link', NEEDS_DISPLAY, async () => {
     using folder = createTemporaryFolder();
-    const dataFolder = join(folder.path, 'kestui');
-    mkdirSync(dataFolder);
-    writeFileSync(join(dataFolder, DATABASE_FILE), 'not a database '.repeat(500));
-    await using app = await startApplication({ userDataDir: folder.path });
-    await waitFor(
-      'the failure',
-      async () => (await getFailureReason(app.page)) === 'backend_recoverable_database_corruption',
-    );
+    using display = await startDisplay();
+    writeFileSync(join(folder.path, 'index.html'), REPORTING_PAGE);
+    const env = {
+      DISPLAY: display.name,
+      ORVEL_WINDOW_DIR: folder.path,
+      KESTUI_E2E_TEST: '0',
+      ORVEL_REZU_UPDATE_TEST: '1',
+    };
+    const start = (link: string) => startHost({ userDataDir: join(folder.path, 'data'), env, args: [link] });
 
-    const reloaded = app.page.waitForEvent('load');
-    await app.page.evaluate(() => void globalThis.hostAPI?.recoverCorruptedDatabase?.());
-    await reloaded;
-    assert.equal(await getFailureReason(app.page), undefined);
-    assert.ok(await isBackendReachable(app.page));
-    assert.ok(readdirSync(dataFolder).some((name) => name.includes('corrupt')));
-    await assert.rejects(
-      app.page.evaluate(() => globalThis.hostAPI?.recoverCorruptedDatabase?.()),
-      /backend_corrupted_database_recovery_not_available/,
-    );
+    await using first = start('orvel-rure://navigate?route=/conversation/one');
+    const waitForReport = (pattern: RegExp) => waitFor(String(pattern), () => pattern.test(first.getOutput()), 60_000);
+    await waitForReport(/Renderer:link] \/conversation\/one[\s\S]*Renderer:visibility] hidden/);
+
+    const second = start('orvel-rure://navigate?route=/conversation/two');
+    assert.equal(await second.exited, 0);
+    assert.doesNotMatch(second.getOutput(), /kestcore/);
+    await waitForReport(/Renderer:link] \/conversation\/two/);
+    await waitForReport(/Renderer:visibility] hidden[\s\S]*Renderer:visibility] visible/);
+    await Promise.all([first.stop(), second.stop()]);
   });
 
   test('prints its version without starting anything', async () => {

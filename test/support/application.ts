@@ -25,6 +25,7 @@ export type TestApplication = Awaited<ReturnType<typeof startApplication>>;
 /**
  * Starts the real host, backend and browser without a display, and resolves when the window has loaded. The page
  * must have been built (into `ORVEL_WINDOW_DIR`, when set): `await using app = await startApplication()`.
+ * Playwright does not know of the page zoom, so at the standard 95 % its screenshots have an empty margin.
  */
 export async function startApplication(options: ApplicationOptions = {}) {
   const host = startHost(options);
