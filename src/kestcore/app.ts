@@ -1,4 +1,4 @@
-import { probeAgent } from './acp/service.ts';
+import { openProcessRegistry, probeAgent } from './acp/service.ts';
 import { createConnectionTester } from './agents/connection-test.ts';
 import { findCommand } from './agents/find-command.ts';
 import { agentRoutes } from './agents/routes.ts';
@@ -12,7 +12,7 @@ import { createAssistantService } from './assistants/service.ts';
 import { authRoutes } from './auth/routes.ts';
 import { createUserStore } from './auth/store.ts';
 import { conversationRoutes } from './conversations/routes.ts';
-import { createConversationService, type LiveSessions } from './conversations/service.ts';
+import { createConversationService } from './conversations/service.ts';
 import { noteDamage, openDatabase } from './database/open.ts';
 import { extensionRoutes } from './extensions/routes.ts';
 import { fileRoutes } from './files/routes.ts';
@@ -33,6 +33,9 @@ import { createProviderService } from './providers/service.ts';
 import { createProviderStore } from './providers/store.ts';
 import { createRealtimeHub } from './realtime/hub.ts';
 import { createSecrets } from './secrets/service.ts';
+import { sessionRoutes } from './sessions/routes.ts';
+import { type SessionService, startSessionService } from './sessions/service.ts';
+import { createSessionStore } from './sessions/store.ts';
 import { settingsRoutes } from './settings/routes.ts';
 import { createSettingsService } from './settings/service.ts';
 import { createSettingsStore } from './settings/store.ts';
@@ -78,21 +81,20 @@ export async function startBackend(options: BackendOptions) {
     projects,
     getLive: () => sessions,
   });
-  const sessions: LiveSessions = {
-    describe: () => ({
-      runtime: {
-        state: 'idle',
-        can_send_message: true,
-        has_task: false,
-        is_processing: false,
-        pending_confirmations: 0,
-        turn_id: null,
-        supports_midturn_delivery: false,
-      },
-    }),
-    release: async () => {},
-    modelChanged: () => {},
-  };
+  const sessions: SessionService = startSessionService({
+    store: createSessionStore(database),
+    registry: await openProcessRegistry(folders.data),
+    broadcast,
+    agents,
+    conversations,
+    files,
+    mcp,
+    messages,
+    providers,
+    settings,
+    skills,
+  });
+  starting.defer(sessions.stop);
   const uploads = createUploads({
     workFolder: folders.work,
     findWorkspace: (id) =>
@@ -112,6 +114,7 @@ export async function startBackend(options: BackendOptions) {
       ...assistantRoutes(assistants),
       ...projectRoutes(projects),
       ...conversationRoutes(conversations, projects),
+      ...sessionRoutes(sessions),
       ...messageRoutes(messages, conversations.find),
       ...sidebarRoutes(createSidebarService(database, conversations, projects)),
       ...artifactRoutes(createArtifactService(database, conversations, broadcast)),

@@ -30,7 +30,7 @@
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
-import { Readable, Writable } from 'node:stream';
+import { Writable } from 'node:stream';
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 import { runScript } from './scripted-agent/commands.ts';
@@ -125,7 +125,14 @@ const connection = acp
     }
   })
   .onNotification('session/cancel', ({ params }) => sessionOf(params).turn?.stop.abort())
-  .connect(acp.ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)));
+  .connect(
+    acp.ndJsonStream(
+      Writable.toWeb(process.stdout),
+      new ReadableStream({
+        start: (input) => void process.stdin.on('data', (bytes) => input.enqueue(bytes)).on('end', () => input.close()),
+      }),
+    ),
+  );
 
 await connection.closed;
 process.exit(0);

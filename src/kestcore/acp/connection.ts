@@ -73,8 +73,11 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   }
 
   try {
-    const greeting = { protocolVersion: library.PROTOCOL_VERSION, clientCapabilities: CLIENT_CAPABILITIES };
-    const handshake = await duringStart(connection.agent.request('initialize', greeting), options.signal);
+    const answer = connection.agent.request('initialize', {
+      protocolVersion: library.PROTOCOL_VERSION,
+      clientCapabilities: CLIENT_CAPABILITIES,
+    });
+    const handshake = await duringStart(answer, options.signal);
     if (handshake.protocolVersion !== library.PROTOCOL_VERSION) {
       throw agentFailure('USER_AGENT_PROTOCOL_MISMATCH', `The agent speaks version ${handshake.protocolVersion}`);
     }

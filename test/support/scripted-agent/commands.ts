@@ -23,6 +23,7 @@ export async function runScript(script: string, scene: Scene): Promise<void> {
     await (command ? command(...words) : say(`You said: ${step}`));
     scene.signal.throwIfAborted();
   }
+  // A cursor is the number of words known so far.
   await tell({ sessionUpdate: 'cursor_update', cursorId: `${scene.session.words.length}`, capabilities: { fork: {} } });
 }
 
