@@ -14,6 +14,7 @@ import { installQuitCleanup } from './launch/shutdown.ts';
 import { publishTestRun } from './launch/test-run.ts';
 import { runWithTimeout } from './launch/time-limit.ts';
 import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
+import { applyLogLevel } from './log/level.ts';
 import { startMilestones } from './log/milestones.ts';
 import { provideNotifications } from './notifications/notifications.ts';
 import { DesktopPlatformServices } from './platform/desktop-services.ts';
@@ -42,6 +43,7 @@ export async function runApplication(): Promise<void> {
   if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
 
   const lifecycle = createLifecycle();
+  applyLogLevel();
   surviveUncaughtErrors();
   let isQuitting = false;
   lifecycle.on('before-quit', () => {

@@ -25,7 +25,6 @@ export function createBackendState(storage: HostStorage) {
   const dirs = storage.getSystemDir();
   // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
   const secret = randomBytes(32).toString('hex');
-  globalThis.__orvelCoreHeaders = () => ({ [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
   const app = { ...installation, env: { [HOST_SECRET_VARIABLE]: secret } };
   const backendManager = new BackendLifecycleManager(app, () => resolveBinaryPath(installation));
   const events = new EventEmitter<{ change: [] }>();
@@ -88,6 +87,8 @@ export function createBackendState(storage: HostStorage) {
     // Published again after a crash: the backend may have come back on another port.
     globalThis.__backendPort = port;
     if (isReady) return;
+    // Not earlier: without a port, calls go to a standard one, where anybody could be listening.
+    globalThis.__orvelCoreHeaders = () => ({ [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
     console.info(`[Orvel Rure] ${source} ready (port=${port})`);
     isReady = true;
     failure = null;

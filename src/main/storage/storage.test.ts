@@ -55,6 +55,7 @@ test('a new cache folder gets the settings and serves from the next start; one i
   const before = first.getSystemDir();
   const picked = { cacheDir: join(root, 'cache'), rezuDir: join(root, 'work') };
   await assert.rejects(first.updateSystemDir({ ...picked, cacheDir: join(before.cacheDir, 'inner') }), /subdirectory/);
+  await assert.rejects(first.updateSystemDir({ ...picked, rezuDir: '' }), /Not a full path/);
 
   await first.updateSystemDir(picked);
   assert.deepEqual(first.getSystemDir(), before);

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { isRecord } from '../../common/values.ts';
 import { copyDirectoryRecursively, ensureDirectory } from '../files/directories.ts';
 import { startMilestones } from '../log/milestones.ts';
@@ -50,6 +50,8 @@ function openStorage() {
   const inCache = (name: string) => join(cacheDir, name);
 
   async function updateSystemDir(picked: { cacheDir: string; rezuDir: string; logDir?: string }): Promise<void> {
+    const relative = [picked.cacheDir, picked.rezuDir, picked.logDir || logDir].find((path) => !isAbsolute(path));
+    if (relative !== undefined) throw new Error(`Not a full path: "${relative}"`);
     const next = {
       cacheDir: resolveCliSafePath(picked.cacheDir, getConfigPath()),
       rezuDir: resolveCliSafePath(picked.rezuDir, getDataPath()),

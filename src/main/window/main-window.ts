@@ -40,12 +40,12 @@ export function createMainWindow({ site, config, backend, prepareLoad, relaunch 
   let isStopped = false;
 
   function getDesktop(): Promise<Desktop> {
-    browser ??= startBrowser(site).then((desktop) => {
-      desktop.on('lost', () => {
-        browser = undefined;
-      });
-      return desktop;
-    });
+    if (browser) return browser;
+    const forget = () => {
+      browser = undefined;
+    };
+    browser = startBrowser(site);
+    browser.then((desktop) => desktop.on('lost', forget), forget);
     return browser;
   }
 

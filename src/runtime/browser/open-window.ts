@@ -25,7 +25,9 @@ export async function openBlankWindow(browser: Session, options: DesktopOptions)
     browser.on('detached', () => opened.reject(new Error('The browser ended while it opened a window'))),
   ];
   try {
-    const request = handOver(options, `--app=${url}`).catch(() => runAgain(options, `--app=${url}`));
+    // Without --test-type in this very request, a strip in the window warns of the browser's flags.
+    const args = [`--app=${url}`, '--test-type'];
+    const request = handOver(options, args).catch(() => runAgain(options, args));
     const [targetId] = await withTimeout(Promise.all([opened.promise, request]), OPEN_TIMEOUT_MS, 'Opening a window');
     return targetId;
   } finally {
@@ -34,13 +36,13 @@ export async function openBlankWindow(browser: Session, options: DesktopOptions)
 }
 
 /** Says what a second run of the executable would say, 0.2 s sooner. Rejects where the browser has no such socket. */
-async function handOver({ profileFolder, browserPath }: DesktopOptions, argument: string): Promise<void> {
+async function handOver({ profileFolder, browserPath }: DesktopOptions, args: string[]): Promise<void> {
   const socket = connect(join(profileFolder, 'SingletonSocket'));
-  socket.end(['START', process.cwd(), browserPath, argument].join('\0'));
+  socket.end(['START', process.cwd(), browserPath, ...args].join('\0'));
   const answer = (await socket.toArray()).join('');
   if (answer !== 'ACK') throw new Error(`The browser answered "${answer}"`);
 }
 
-async function runAgain(options: DesktopOptions, argument: string): Promise<void> {
-  await once(spawn(options.browserPath, [...getProfileArguments(options), argument], { stdio: 'ignore' }), 'spawn');
+async function runAgain(options: DesktopOptions, args: string[]): Promise<void> {
+  await once(spawn(options.browserPath, [...getProfileArguments(options), ...args], { stdio: 'ignore' }), 'spawn');
 }
