@@ -48,7 +48,8 @@ function getLockAddress(folder: string): string {
 }
 
 async function knock(address: string, instance: SecondInstance): Promise<boolean> {
-  const socket = connect(address);
+  // Once our message is out, a holder that goes away is no concern of ours.
+  const socket = connect(address).on('error', () => {});
   try {
     await once(socket.end(JSON.stringify(instance)), 'finish');
     return true;

@@ -56,7 +56,8 @@ export async function startTestDesktop(overrides: Partial<DesktopOptions> = {}, 
         return seen;
       },
       async [Symbol.asyncDispose]() {
-        await window.setCloseGuard(false);
+        // Not waited for, because the page may hang.
+        void window.setCloseGuard(false);
         await window.close();
       },
     };

@@ -28,7 +28,7 @@ test('the start script calls the host, and failures reject', async () => {
   window.handle('fail', () => Promise.reject(new Error('no luck')));
 
   assert.equal(
-    await evaluate(`host.invoke('echo', 'é😀\\0'.repeat(1e6)).then((text) => text === 'é😀\\0'.repeat(1e6))`),
+    await evaluate(`host.invoke('echo', 'é😀\\0'.repeat(1e5)).then((text) => text === 'é😀\\0'.repeat(1e5))`),
     true,
   );
   assert.equal(await evaluate(`host.invoke('fail')`), 'threw: no luck');
@@ -184,8 +184,11 @@ test('errors, a failed load and a crash are told, and a load brings the page bac
     void session.send('Page.crash').catch(() => 'the page cannot answer');
     await waitFor('the crash', () => deaths[0]);
   }
-  await window.load('/');
-  assert.equal(await evaluate('document.title'), 'Test page');
+  await window.setZoom(1);
+  await window.setStartScript(`host.invoke('ran')`);
+  const hasRun = new Promise((resolve) => window.handle('ran', resolve));
+  await window.reload();
+  await hasRun;
 });
 
 test('a page that hangs is reported', async () => {

@@ -76,7 +76,18 @@ export async function attachWindow(
     };
   }
 
+  /** A dead page answers only after the next load, which the caller might be about to ask for. */
+  function pageAction<Values extends unknown[]>(work: (...values: Values) => Promise<unknown>) {
+    return action(async (...values: Values) => {
+      const died = Promise.withResolvers<void>();
+      const stopListening = events.on('page-gone', () => died.resolve());
+      if (navigation.isDead()) died.resolve();
+      await Promise.race([work(...values), died.promise]).finally(stopListening);
+    });
+  }
+
   async function load(url: string): Promise<void> {
+    if (navigation.isDead()) await navigation.revive();
     // A window that closed while this one opened may have taken the cookie with it.
     await Promise.all([setSiteCookie(browser, desktop.site), link.whenScriptIsSet()]);
     await navigation.load(url);
@@ -118,7 +129,7 @@ export async function attachWindow(
     },
     load,
     reload: action(() => load(navigation.getUrl())),
-    setStartScript: action((script) => link.setStartScript(script)),
+    setStartScript: pageAction((script) => link.setStartScript(script)),
     handle: (channel, handler) => link.handle(channel, handler),
     send: (channel, payload) => void link.post({ type: 'push', channel, payload }),
     setBounds: action((bounds) => placement.setBounds(bounds)),
@@ -128,14 +139,14 @@ export async function attachWindow(
     show: action(() => visibility.show().then(focus)),
     focus,
     hide: action(visibility.hide),
-    setCloseGuard: action((isOn) => {
+    setCloseGuard: pageAction((isOn) => {
       isGuarded = isOn;
       return armGuard();
     }),
     close: action(async () => {
       if (mayClose()) await Promise.all([browser.send('Target.closeTarget', { targetId }), closed.promise]);
     }),
-    setZoom: action(setZoom),
+    setZoom: pageAction(setZoom),
     setDevtoolsOpen: devtools.setOpen,
     async captureScreenshot() {
       return Buffer.from((await page.send('Page.captureScreenshot', { format: 'png' })).data, 'base64');

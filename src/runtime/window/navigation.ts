@@ -1,7 +1,9 @@
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { Emitter } from '../emitter.ts';
 import type { Site, WindowEvents } from '../types.ts';
+import { pollUntil } from '../waiting.ts';
 
+const FRAGMENT_TIMEOUT_MS = 2_000;
 const EXTERNAL_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
 export type Navigation = ReturnType<typeof createNavigation>;
@@ -13,6 +15,11 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
   let url = '';
   let isShowingSite = false;
   let isLeaving = false;
+  let isDead = false;
+
+  events.on('page-gone', () => {
+    isDead = true;
+  });
 
   function reportLink(address: string): void {
     const isExternal = !isOnSite(address) && EXTERNAL_PROTOCOLS.includes(URL.parse(address)?.protocol ?? '');
@@ -20,9 +27,11 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
   }
 
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (frame.id !== mainFrameId || frame.url === blankUrl) return;
+    if (frame.id !== mainFrameId) return;
+    isShowingSite = false;
+    if (frame.url === blankUrl) return;
     // Or going back would lead to the blank page.
-    if (!url) void page.send('Page.resetNavigationHistory').catch(ignoreIfGone);
+    if (isLeaving) void page.send('Page.resetNavigationHistory').catch(ignoreIfGone);
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     isShowingSite = !frame.unreachableUrl;
     isLeaving = false;
@@ -62,7 +71,10 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
       throw new Error(`Could not load ${address}: ${errorText}`);
     }
     // Only the fragment differed, so the page is still the old one.
-    if (!loaderId) await page.send('Page.reload', {});
+    if (!loaderId) {
+      await pollUntil(async () => url === address, FRAGMENT_TIMEOUT_MS);
+      await page.send('Page.reload', {});
+    }
   }
 
   async function load(path: string): Promise<void> {
@@ -87,6 +99,12 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     getUrl: () => url,
     /** Whether the present page is about to be replaced by `load`. */
     isLeaving: () => isLeaving,
+    isDead: () => isDead,
+    /** Gives a window whose page has died a new process, which then works off the commands that waited for one. */
+    async revive(): Promise<void> {
+      isDead = false;
+      await page.send('Page.navigate', { url: blankUrl });
+    },
     reportLink,
     load,
     async install(): Promise<void> {

@@ -26,9 +26,11 @@ export class PageLink extends Emitter<{ message: [message: PageMessage] }> {
       if (context.auxData?.frameId !== mainFrameId || !context.auxData.isDefault) return;
       this.#context = context.origin === origin ? context : undefined;
     });
-    page.on('Runtime.executionContextsCleared', () => {
-      this.#context = undefined;
-    });
+    for (const name of ['Runtime.executionContextsCleared', 'Inspector.targetCrashed'] as const) {
+      page.on(name, () => {
+        this.#context = undefined;
+      });
+    }
     page.on('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
       if (name !== NAMES.binding || executionContextId !== this.#context?.id) return;
       this.#receive(JSON.parse(payload), this.#context.uniqueId);
