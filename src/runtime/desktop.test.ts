@@ -45,6 +45,11 @@ test('what a page stores outlives a restart on another port', async () => {
   }
 });
 
+test('a new profile starts at the default zoom', async () => {
+  await using running = await startTestDesktop({ defaultZoom: 0.8 });
+  assert.equal(await (await running.openWindow()).evaluate('innerWidth'), 1250);
+});
+
 test('a browser that dies is lost, which is not the closing of all windows', async () => {
   await using running = await startTestDesktop();
   const { window } = await running.openWindow();

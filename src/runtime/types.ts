@@ -102,6 +102,8 @@ export interface DesktopOptions {
   /** For test runs only: lets every program on this machine steer the windows through `devtoolsAddress`. */
   exposesDevtools?: boolean;
   disablesGpu?: boolean;
+  /** The zoom of a new profile. Any later change makes the browser show its zoom bubble for a moment. */
+  defaultZoom?: number;
 }
 
 export interface DesktopEvents {

@@ -21,7 +21,14 @@ export function getDesktopOptions(folder: string, site: DesktopOptions['site']):
   const browserPath = findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder });
   assert.ok(browserPath, 'The tests need a browser');
   const profileFolder = join(folder, 'profile');
-  return { browserPath, profileFolder, appId: 'test', site, permissions: ['microphone'], isHeadless: true };
+  return {
+    browserPath,
+    profileFolder,
+    appId: 'test',
+    site,
+    permissions: ['microphone', 'clipboard-write'],
+    isHeadless: true,
+  };
 }
 
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>;

@@ -3,6 +3,7 @@ import { type Desktop, findBrowser, hasDisplay, type Site, startDesktop } from '
 import { isE2ETestMode, isHiddenE2E } from '../launch/flags.ts';
 import { getPlatformFolder } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
+import { ZOOM } from './zoom.ts';
 
 /** Starts the browser in which the windows run. */
 export async function startBrowser(site: Site): Promise<Desktop> {
@@ -20,6 +21,7 @@ export async function startBrowser(site: Site): Promise<Desktop> {
     appId: installation.appId,
     site,
     permissions: ['microphone', 'clipboard-write', 'local-fonts'],
+    defaultZoom: ZOOM.standard,
     isHeadless: isHiddenE2E,
     exposesDevtools: isE2ETestMode,
   });

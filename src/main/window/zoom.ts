@@ -3,7 +3,7 @@ import { logFailure } from '../log/failures.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 
 const ZOOM_KEY = 'ui.zoomFactor';
-const ZOOM = { min: 0.8, max: 1.3, standard: 0.95, step: 0.05 };
+export const ZOOM = { min: 0.8, max: 1.3, standard: 0.95, step: 0.05 };
 
 type ZoomAction = 'zoomIn' | 'zoomOut' | 'resetZoom';
 export type Zoom = ReturnType<typeof createZoom>;

@@ -17,6 +17,7 @@ const PROFILE_RETRY_MS = 100;
 const KEPT_OUTPUT_CHARACTERS = 2_000;
 /** How a browser ends that finds its profile in use. */
 const PROFILE_BUSY_EXIT_CODES = [0, 21, 24];
+const ZOOM_PER_LEVEL = 1.2;
 
 const FIRST_PREFERENCES = {
   credentials_enable_service: false,
@@ -35,7 +36,7 @@ class ProfileBusyError extends Error {}
 
 /** The browser ends by itself when its pipe closes, so it does not outlive even a killed application. */
 export async function launchBrowser(options: DesktopOptions): Promise<Browser> {
-  prepareProfile(options.profileFolder);
+  prepareProfile(options);
   const deadline = performance.now() + PROFILE_WAIT_MS;
   for (;;) {
     try {
@@ -48,10 +49,12 @@ export async function launchBrowser(options: DesktopOptions): Promise<Browser> {
   }
 }
 
-function prepareProfile(folder: string): void {
+function prepareProfile({ profileFolder: folder, defaultZoom = 1 }: DesktopOptions): void {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const file = join(folder, 'Default', 'Preferences');
-  if (!existsSync(file)) writeFileSync(file, JSON.stringify(FIRST_PREFERENCES));
+  if (existsSync(file)) return;
+  const partition = { default_zoom_level: { x: Math.log(defaultZoom) / Math.log(ZOOM_PER_LEVEL) } };
+  writeFileSync(file, JSON.stringify({ ...FIRST_PREFERENCES, partition }));
 }
 
 async function spawnBrowser(options: DesktopOptions): Promise<Browser> {

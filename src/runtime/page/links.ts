@@ -1,11 +1,14 @@
 import type { PageMessage } from '../window/messages.ts';
 import { onUnhandled } from './input.ts';
 
-/** Reports what would leave the site or open another window, before the browser starts on it. */
+/** Reports what would leave the page or open another window, before the browser starts on it. */
 export function divertLinks(post: (message: PageMessage) => void): void {
   navigation.addEventListener('navigate', (event) => {
-    const { url } = event.destination;
-    if (event.downloadRequest !== null || new URL(url).origin === window.origin) return;
+    const { url, sameDocument } = event.destination;
+    const { origin, pathname } = new URL(url);
+    // A window has no back button, so even another file of the site must not take the page's place.
+    const isSamePage = sameDocument || (origin === window.origin && pathname === location.pathname);
+    if (isSamePage || event.downloadRequest !== null) return;
     event.preventDefault();
     post({ type: 'link', url });
   });

@@ -74,8 +74,9 @@ test('links out of the site are reported and not loaded', async () => {
   const links = opened.record('external-link');
   await opened.evaluate(`document.body.innerHTML = \`
     <a href="https://a.example/">a</a> <a href="https://b.example/" target="_blank" onclick="event.stopPropagation()">b</a>
-    <a href="mailto:c@example.com">c</a> <a href="ssh://d.example">d</a> <p onclick="window.open('https://e.example/')">e</p>\``);
-  for (const name of 'abcde') await steering.page.getByText(name, { exact: true }).click({ noWaitAfter: true });
+    <a href="mailto:c@example.com">c</a> <a href="ssh://d.example">d</a> <p onclick="window.open('https://e.example/')">e</p>
+    <a href="/api/file.html">x</a>\``);
+  for (const name of 'xabcde') await steering.page.getByText(name, { exact: true }).click({ noWaitAfter: true });
   await steering.page.goto('https://f.example/').catch(() => 'refused');
 
   await waitFor('the links', () => links.length >= 5);
@@ -131,6 +132,11 @@ test('a permission is granted or denied, never asked for', async () => {
   const states = await opened.evaluate(`Promise.all(['microphone', 'camera', 'geolocation', 'notifications']
     .map(async (name) => (await navigator.permissions.query({ name })).state))`);
   assert.deepEqual(states, ['granted', 'denied', 'denied', 'denied']);
+
+  await using steering = await steer();
+  await steering.page.mouse.click(300, 300);
+  assert.equal(await opened.evaluate(`navigator.clipboard.writeText('copied').then(() => 'done')`), 'done');
+  assert.match(String(await opened.evaluate('navigator.clipboard.readText()')), /denied/);
 });
 
 test('zoom changes the layout, outlasts a load, and shows in the picture', async () => {
