@@ -17,9 +17,18 @@ export type CommerceRequest =
   | { kind: 'wallet' | 'redemptions' }
   | { kind: 'usage'; page: number };
 
+/** Whether the account lets a model start a call. Amounts are in quota units. */
+export interface CreditAdmission {
+  canStart: boolean;
+  reason?: string;
+  walletQuota?: number;
+  minStartQuota?: number;
+  estimatedQuota?: number;
+}
+
 /** Each request fills the field of its kind. */
 interface Commerce {
-  admission: { canStart: boolean };
+  admission: CreditAdmission;
   wallet: Record<string, unknown>;
   usage: { items: unknown[] };
   redemptions: unknown[];

@@ -27,3 +27,8 @@ export function isFileRef(value: unknown): value is FileRef {
   if (value.kind === 'project') return typeof value.pe_id === 'string' && typeof value.relative_path === 'string';
   return (value.kind === 'upload' || value.kind === 'local') && typeof value.path === 'string';
 }
+
+/** The first of equal references is kept. */
+export function dedupeFileRefs(refs: readonly FileRef[]): FileRef[] {
+  return [...new Map(refs.map((ref) => [getFileRefKey(ref), ref])).values()];
+}

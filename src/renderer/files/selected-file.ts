@@ -24,3 +24,19 @@ export function getSelectedFileKey(item: SelectedFileItem): string {
   if (typeof item === 'string') return item;
   return item.chatRef?.kind === 'project' ? getFileRefKey(item.chatRef) : item.path;
 }
+
+/** Answers `current` itself when nothing is new. A full item takes the place of its plain path. */
+export function mergeSelectedFiles(
+  current: SelectedFileItem[],
+  additions: readonly SelectedFileItem[],
+): SelectedFileItem[] {
+  let merged = current;
+  for (const addition of additions) {
+    const key = getSelectedFileKey(addition);
+    if (!key) continue;
+    const index = merged.findIndex((item) => getSelectedFileKey(item) === key);
+    if (index < 0) merged = [...merged, addition];
+    else if (typeof merged[index] === 'string' && typeof addition !== 'string') merged = merged.with(index, addition);
+  }
+  return merged;
+}

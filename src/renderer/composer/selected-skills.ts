@@ -1,0 +1,37 @@
+import { parseJson } from '../../common/values.ts';
+import { readStored, writeStored } from '../utils/local-storage.ts';
+import { createStore, type Store, useStore } from '../utils/store.ts';
+
+const stores = new Map<string, Store<string[]>>();
+
+const storageKey = (conversationId: string) => `conversation-selected-skills/${conversationId}`;
+
+/** The skills that go with every message of a conversation until the person takes them off. */
+export function useConversationSelectedSkills(conversationId: string) {
+  return {
+    selectedSkills: useStore(getStore(conversationId)),
+    setSelectedSkills: (names: readonly string[]) => setSelectedSkills(conversationId, names),
+  };
+}
+
+export function getSelectedSkills(conversationId: string): string[] {
+  return getStore(conversationId).get();
+}
+
+export function setSelectedSkills(conversationId: string, names: readonly string[]): void {
+  const distinct = toDistinctNames(names);
+  writeStored(storageKey(conversationId), JSON.stringify(distinct));
+  getStore(conversationId).set(distinct);
+}
+
+function getStore(conversationId: string): Store<string[]> {
+  const store =
+    stores.get(conversationId) ?? createStore(toDistinctNames(parseJson(readStored(storageKey(conversationId)) ?? '')));
+  stores.set(conversationId, store);
+  return store;
+}
+
+function toDistinctNames(value: unknown): string[] {
+  if (!Array.isArray(value)) return [];
+  return [...new Set(value.filter((name): name is string => typeof name === 'string' && name !== ''))];
+}
