@@ -1,18 +1,17 @@
 import { useEffect, useState } from 'react';
-import { parseJson } from '../../common/values.ts';
 import { dispatchPageEvent, onPageEvent } from '../events/page-events.ts';
-import { readStored } from '../utils/local-storage.ts';
+import { readStoredTexts, writeStored } from '../utils/local-storage.ts';
 
 export const WORKSPACE_EXPANSION_STORAGE_KEY = 'kestui_workspace_expansion';
 
 /** The folders whose groups are open in the sider. */
 export function readExpandedWorkspaces(): string[] {
-  const stored = parseJson(readStored(WORKSPACE_EXPANSION_STORAGE_KEY) ?? '');
-  return Array.isArray(stored) ? stored.filter((path) => typeof path === 'string') : [];
+  return readStoredTexts(WORKSPACE_EXPANSION_STORAGE_KEY);
 }
 
-/** Tells the rest of the window; the caller has stored them. */
+/** Stores them, and tells the rest of the window. */
 export function broadcastExpandedWorkspaces(expandedWorkspaces: string[]): void {
+  writeStored(WORKSPACE_EXPANSION_STORAGE_KEY, JSON.stringify(expandedWorkspaces));
   dispatchPageEvent('kestui:workspace-expansion-changed', { expandedWorkspaces });
 }
 

@@ -3,6 +3,7 @@ import useSWRImmutable from 'swr/immutable';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { Button, notice, toast } from '../kit/index.ts';
 import { i18n } from '../language/i18n.ts';
+import { setCrossSessionMessageEnabled } from './cross-session-setting.ts';
 import { createLoopGuard, type LoopWarning, stopRunningTurn } from './loop-guard.ts';
 import styles from './loop-warning.module.css';
 
@@ -31,9 +32,7 @@ function showWarning({ id, from, to, conversationIds }: LoopWarning): void {
 
   function turnOff(): void {
     notice.close(id);
-    ipcBridge.systemSettings.setCrossSessionMessageEnabled
-      .invoke({ enabled: false })
-      .catch(() => toast.error(i18n.t('settings.crossSessionMessageUpdateFailed')));
+    setCrossSessionMessageEnabled(false).catch(() => toast.error(i18n.t('settings.crossSessionMessageUpdateFailed')));
   }
 
   notice.warning({
