@@ -84,6 +84,14 @@ export interface MessageEnvelope {
   /** Only on rows loaded from the backend. */
   backend_turn_id?: string;
   created_at: number;
+  /** Only in windows: streamed text that has not been joined to the row's, since what lies between is still missing. */
+  piece?: TextPiece;
+}
+
+/** A stretch of a row's text, and where in that text it begins. */
+export interface TextPiece {
+  offset: number;
+  text: string;
 }
 
 /** One row of a conversation; `ChatMessage<'text'>` is a row of that kind. */
