@@ -1,27 +1,74 @@
-import { type CSSProperties, memo, type Ref } from 'react';
-import Markdown from 'react-markdown';
-import type { OpenLocalFile } from './file-links.ts';
+import { memo, type Ref, useCallback, useMemo, useState } from 'react';
+import { MarkdownStreamingContext, WideContentContext } from './contexts.ts';
+import { convertMathDelimiters } from './math-delimiters.ts';
+import { createBlockSplitter } from './parsing/blocks.ts';
+import { createModuleHook } from './view/lazy-module.ts';
+import { MarkdownBlock } from './view/MarkdownBlock.tsx';
+import { type ElementOptions, ElementOptionsContext } from './view/options.ts';
+import { ShadowView } from './view/ShadowView.tsx';
 
-export interface MarkdownViewProps {
+/** While a text grows, keep `codeStyle` and `onLocalFileLink` the same: a new one draws all code and links again. */
+export interface MarkdownViewProps extends ElementOptions {
   children?: string;
   /** The text is still arriving. */
   streaming?: boolean;
-  /** For the outer box of every code block. */
-  codeStyle?: CSSProperties;
-  hiddenCodeCopyButton?: boolean;
   className?: string;
   /** Receives the body inside the shadow root. */
   onRef?: Ref<HTMLDivElement>;
-  /** Without it, links to local files can be copied but not clicked. */
-  onLocalFileLink?: OpenLocalFile;
   /** Raw HTML is sanitised and drawn, instead of shown as text. */
   allowHtml?: boolean;
 }
 
-export const MarkdownView = memo(function MarkdownView({ children, className, onRef }: MarkdownViewProps) {
+const ROOT_STYLE = { width: '100%', minWidth: 0 };
+const useRawHtml = createModuleHook(() => import('./parsing/raw-html.ts'));
+
+export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps) {
+  const {
+    children = '',
+    streaming = false,
+    allowHtml = false,
+    codeStyle,
+    hiddenCodeCopyButton,
+    onLocalFileLink,
+  } = props;
+  const blocks = useBlocks(children, streaming, allowHtml);
+  const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
+  const options = useMemo(
+    () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink }),
+    [codeStyle, hiddenCodeCopyButton, onLocalFileLink],
+  );
+  const [wideCount, setWideCount] = useState(0);
+  const registerWideContent = useCallback(() => {
+    setWideCount((count) => count + 1);
+    return () => setWideCount((count) => count - 1);
+  }, []);
+
   return (
-    <div className={className} ref={onRef}>
-      <Markdown>{children}</Markdown>
+    <div className={props.className} style={ROOT_STYLE} data-wide-content={wideCount > 0 || undefined}>
+      <WideContentContext value={registerWideContent}>
+        <MarkdownStreamingContext value={streaming}>
+          <ElementOptionsContext value={options}>
+            <ShadowView>
+              <div ref={props.onRef} className="markdown-shadow-body">
+                {blocks.map((text, index) => (
+                  <MarkdownBlock key={index} text={text} isStreaming={streaming} htmlPlugins={htmlPlugins} />
+                ))}
+              </div>
+            </ShadowView>
+          </ElementOptionsContext>
+        </MarkdownStreamingContext>
+      </WideContentContext>
     </div>
   );
 });
+
+/** A text that has streamed stays in its blocks, so that its end changes nothing on the screen. */
+function useBlocks(source: string, isStreaming: boolean, allowHtml: boolean): string[] {
+  const [hasStreamed, setHasStreamed] = useState(isStreaming);
+  if (isStreaming && !hasStreamed) setHasStreamed(true);
+  const split = useMemo(() => createBlockSplitter(allowHtml), [allowHtml]);
+  return useMemo(() => {
+    const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
+    return hasStreamed ? split(text, !isStreaming) : [text];
+  }, [source, isStreaming, hasStreamed, split]);
+}

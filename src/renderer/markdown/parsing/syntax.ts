@@ -1,0 +1,50 @@
+import type { Nodes, Root } from 'mdast';
+import remarkBreaks from 'remark-breaks';
+import remarkGfm from 'remark-gfm';
+import remarkMath from 'remark-math';
+import remarkParse from 'remark-parse';
+import { type PluggableList, type Processor, unified } from 'unified';
+import { readFence } from './fence.ts';
+import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
+
+const SYNTAX_PLUGINS: PluggableList = [remarkGfm, remarkMath, remarkBreaks];
+const parser = unified().use(remarkParse).use(SYNTAX_PLUGINS).freeze();
+
+export const FINISHED_TEXT_PLUGINS: PluggableList = [
+  ...SYNTAX_PLUGINS,
+  [markdownParseCachePlugin, { streaming: false }],
+];
+export const STREAMING_TEXT_PLUGINS: PluggableList = [
+  ...SYNTAX_PLUGINS,
+  [markdownParseCachePlugin, { streaming: true }],
+];
+
+export function parseMarkdown(text: string): Root {
+  const fence = readFence(text);
+  // The parser looks at every character, which takes several frames for a long listing.
+  if (fence && !text.slice(fence.end).trim()) {
+    return { type: 'root', children: [{ type: 'code', lang: fence.language, value: fence.code }] };
+  }
+  const tree = parser.parse(text);
+  if (text.includes('$$')) markDisplayMath(tree, text);
+  return tree;
+}
+
+export function* walk(node: Nodes): Generator<Nodes> {
+  yield node;
+  if ('children' in node) for (const child of node.children) yield* walk(child);
+}
+
+function markdownParseCachePlugin(this: Processor, { streaming }: { streaming: boolean }): void {
+  const cache = streaming ? streamingMarkdownParseCache : markdownParseCache;
+  this.parser = (text) => cache(text, parseMarkdown);
+}
+
+/** To the parser, `$$` means display math only on a line of its own; authors mean it everywhere. */
+function markDisplayMath(tree: Root, text: string): void {
+  for (const node of walk(tree)) {
+    if (node.type === 'inlineMath' && text.startsWith('$$', node.position?.start.offset)) {
+      node.data = { ...node.data, hProperties: { className: ['language-math', 'math-display'] } };
+    }
+  }
+}

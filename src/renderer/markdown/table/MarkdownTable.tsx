@@ -1,0 +1,51 @@
+import { Copy, Download } from 'lucide-react';
+import { type ReactNode, use, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { MarkdownStreamingContext, useRegisterWideContent } from '../contexts.ts';
+import { ActionButton } from '../view/ActionButton.tsx';
+import { copyAndTell, downloadAndTell } from '../view/export-text.ts';
+import { toCsvText, toTabSeparatedText } from './table-text.ts';
+
+export function MarkdownTable({ children }: { children: ReactNode }) {
+  useRegisterWideContent();
+  const { t } = useTranslation();
+  const isStreaming = use(MarkdownStreamingContext);
+  const table = useRef<HTMLTableElement>(null);
+  const readRows = () => Array.from(table.current?.rows ?? [], (row) => Array.from(row.cells, readCell));
+
+  return (
+    <div className="markdown-table">
+      <div className="markdown-content-actions">
+        <ActionButton
+          label={t('messages.copyCsv')}
+          disabled={isStreaming}
+          onClick={() => copyAndTell(toCsvText(readRows()))}
+        >
+          CSV
+        </ActionButton>
+        <ActionButton
+          icon={Copy}
+          label={t('common.copy')}
+          onClick={() => copyAndTell(toTabSeparatedText(readRows()))}
+        />
+        <ActionButton
+          icon={Download}
+          label={`${t('common.download')} CSV`}
+          disabled={isStreaming}
+          onClick={() => downloadAndTell(toCsvText(readRows()), 'table.csv', 'text/csv;charset=utf-8')}
+        />
+      </div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll a wide table */}
+      <div className="markdown-table-scroller" tabIndex={0}>
+        <table ref={table}>{children}</table>
+      </div>
+    </div>
+  );
+}
+
+/** A typeset formula holds its text three times over; its source is taken. */
+function readCell(node: Node): string {
+  if (!(node instanceof Element)) return node.textContent ?? '';
+  if (node.matches('.katex')) return node.querySelector('annotation')?.textContent ?? '';
+  return Array.from(node.childNodes, readCell).join('');
+}
