@@ -45,7 +45,10 @@ function installGlobalNoiseHandlers(): void {
   addEventListener('unhandledrejection', (event) => stopIfNoise(event, messageOf(event.reason)), true);
 }
 
-/** Callbacks run in the next frame, where a change of size that they cause can no longer start a loop. */
+/**
+ * Callbacks run in the next frame, where a change of size that they cause can no longer start a loop. Not so inside
+ * an element marked `data-measure-before-paint`: a virtual list that learns its sizes a frame late jitters.
+ */
 function installSafeResizeObserver(): void {
   if (!globalThis.ResizeObserver) return;
   globalThis.ResizeObserver = class SafeResizeObserver extends ResizeObserver {
@@ -55,6 +58,8 @@ function installSafeResizeObserver(): void {
 
     constructor(callback: ResizeObserverCallback) {
       super((entries) => {
+        if (entries.every(({ target }) => target.closest('[data-measure-before-paint]')))
+          return callback(entries, this);
         for (const entry of entries) this.#pending.set(entry.target, entry);
         cancelAnimationFrame(this.#frame);
         this.#frame = requestAnimationFrame(() => {

@@ -4,6 +4,7 @@ import { TRAY_EVENTS, type TrayEventDetails } from '../../common/host-interface.
 export interface PageEventDetails extends TrayEventDetails {
   'kestui-update-badge-state-changed': { status: string; version: string };
   'kestui-open-update-modal': { source?: string };
+  'kestui-chat-message-jump': { conversation_id: string; messageId: string; msgId?: string };
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
   'kestui:workspace-expansion-changed': { expandedWorkspaces?: string[] } | null;
