@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import type { Confirmation } from '../../src/common/records/confirmation.ts';
 import type { ApiConversation, SendMessageResult } from '../../src/common/records/conversation.ts';
 import type { MessagePage } from '../../src/common/records/message.ts';
 import type { ResponseStreamEvent, StreamFrameType } from '../../src/common/records/stream.ts';
 import type { TurnCompletedEvent } from '../../src/common/records/turn.ts';
 import type { BackendClient, TestSocket } from './backend-client.ts';
+import { listProcesses } from './processes.ts';
 import { waitFor } from './wait-for.ts';
 
 export type Chat = ReturnType<typeof createChat>;
@@ -62,6 +62,6 @@ export function createChat(backend: Pick<BackendClient, 'call'>, socket: TestSoc
 /** A command that runs for long, and that `isRunning` tells from every other one on the machine. */
 export function createLongCommand() {
   const line = `sleep 600.${process.pid}${Math.floor(Math.random() * 1e9)}`;
-  const isRunning = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n').includes(line);
+  const isRunning = () => listProcesses().some(({ command }) => command === line);
   return { line, isRunning };
 }

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { ManagedAgent } from '../../src/common/records/agent.ts';
 import type { Assistant } from '../../src/common/records/assistant.ts';
-import type { ApiConversation, ConversationOverrides } from '../../src/common/records/conversation.ts';
 import type { BackendClient } from './backend-client.ts';
 
 export const SCRIPTED_AGENT = { command: process.execPath, args: [join(import.meta.dirname, 'scripted-agent.ts')] };
@@ -20,13 +19,4 @@ export async function findAssistantOf({ call }: Caller, agentId: string): Promis
   const assistant = assistants.find(({ source, agent_id }) => source === 'generated' && agent_id === agentId);
   if (!assistant) throw new Error(`The agent ${agentId} has no assistant`);
   return assistant;
-}
-
-export function createConversation(
-  { call }: Caller,
-  assistantId: string,
-  { overrides, ...fields }: { overrides?: ConversationOverrides } & Partial<ApiConversation> = {},
-) {
-  const assistant = { id: assistantId, locale: 'en-US', conversation_overrides: overrides };
-  return call<ApiConversation>('POST', '/api/conversations', { name: 'A test', assistant, ...fields });
 }

@@ -9,7 +9,9 @@ import { allowTime, untilAborted, withinTime } from './waiting.ts';
 
 // Generous, because a first start may download the agent, and a session waits for its MCP servers.
 const START_LIMIT_MS = 90_000;
-const DRAIN_LIMIT_MS = 500;
+const EXIT_LIMIT_MS = 500;
+// Longer than the reader ever pauses, so that an agent's last words are not lost.
+const DRAIN_LIMIT_MS = 3_000;
 const ERROR_TAIL_LENGTH = 2_000;
 const SHORTEST_SECRET_LENGTH = 8;
 
@@ -19,6 +21,8 @@ export interface AgentConnection {
   /** Fires when the agent is gone. Its reason, and that of every open request, is an `AgentFailure`. */
   lost: AbortSignal;
   attach(sessionId: string, client: SessionClient): () => void;
+  /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
+  markChildren(): Promise<() => Promise<void>>;
   stop(): Promise<void>;
 }
 
@@ -39,7 +43,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
 
   async function explainEnd(): Promise<AgentFailure> {
     // An agent closes its output a moment before it exits, and we want to tell its own exit code.
-    await allowTime(group.exited, DRAIN_LIMIT_MS);
+    await allowTime(group.exited, EXIT_LIMIT_MS);
     await group.stop();
     const { code, signal } = await group.exited;
     return agentFailure(
@@ -62,6 +66,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   void connection.closed.then(group.stop);
   // What the agent started may hold its output open after it is gone.
   void group.exited.then(async () => {
+    await group.stop();
     await allowTime(connection.closed, DRAIN_LIMIT_MS);
     connection.close(await explainEnd());
   });
@@ -82,7 +87,14 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       throw agentFailure('USER_AGENT_PROTOCOL_MISMATCH', `The agent speaks version ${handshake.protocolVersion}`);
     }
     hasShakenHands = true;
-    return { agent: connection.agent, handshake, lost: connection.signal, attach, stop };
+    return {
+      agent: connection.agent,
+      handshake,
+      lost: connection.signal,
+      attach,
+      markChildren: group.markChildren,
+      stop,
+    };
   } catch (error) {
     await stop();
     throw error;

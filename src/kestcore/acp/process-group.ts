@@ -1,10 +1,12 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { hasErrorCode } from '../../common/values.ts';
 
 // Short enough that the backend's own stop is through before its host loses patience.
 const GRACE_MS = 2_000;
+const STRAGGLER_GRACE_MS = 300;
 const IS_WINDOWS = process.platform === 'win32';
 const run = promisify(execFile);
 
@@ -52,14 +54,24 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     const timer = setTimeout(() => signalGroups(groups, 'SIGKILL'), GRACE_MS);
     await exited;
     clearTimeout(timer);
-    // The leader may have obeyed while one of its commands did not.
-    signalGroups(groups, 'SIGKILL');
+    await killStragglers(groups.map((groupId) => -groupId));
+  }
+
+  async function markChildren(): Promise<() => Promise<void>> {
+    const known = new Set(descendantsOf(pid, await listProcesses()).map((descendant) => descendant.pid));
+    return async () => {
+      const targets = descendantsOf(pid, await listProcesses())
+        .filter((each) => !known.has(each.pid))
+        .map((each) => (each.groupId === each.pid ? -each.pid : each.pid));
+      for (const target of targets) sendSignal(target, 'SIGTERM');
+      await killStragglers(targets);
+    };
   }
 
   let stopped: Promise<void> | undefined;
   /** Ends the process and all that it started, also in groups of their own. */
   const stop = () => (stopped ??= end());
-  return { pid, stdin: child.stdin, stdout: child.stdout, stderr: child.stderr, exited, stop };
+  return { pid, stdin: child.stdin, stdout: child.stdout, stderr: child.stderr, exited, markChildren, stop };
 }
 
 export interface RunningProcess {
@@ -85,26 +97,36 @@ export async function listProcesses(): Promise<RunningProcess[]> {
 
 /** The group that `leader` leads, and the groups that its descendants have founded. */
 export function groupsBelow(leader: number, processes: readonly RunningProcess[]): number[] {
+  const founders = descendantsOf(leader, processes).filter(({ pid, groupId }) => pid === groupId);
+  return [leader, ...founders.map(({ pid }) => pid)];
+}
+
+function descendantsOf(ancestor: number, processes: readonly RunningProcess[]): RunningProcess[] {
   const children = Map.groupBy(processes, ({ parentPid }) => parentPid);
-  const family = new Set([leader]);
-  const groups = [leader];
-  for (const member of family) {
-    for (const { pid, groupId } of children.get(member) ?? []) {
-      family.add(pid);
-      if (groupId === pid) groups.push(pid);
-    }
-  }
-  return groups;
+  const found = new Set(children.get(ancestor));
+  for (const { pid } of found) for (const child of children.get(pid) ?? []) found.add(child);
+  return [...found];
 }
 
 export function signalGroups(groupIds: readonly number[], signal: NodeJS.Signals): void {
-  for (const groupId of groupIds) {
-    try {
-      process.kill(-groupId, signal);
-    } catch (error) {
-      // macOS answers EPERM for a group of which only zombies are left.
-      if (!hasErrorCode(error, 'ESRCH', 'EPERM')) throw error;
-    }
+  for (const groupId of groupIds) sendSignal(-groupId, signal);
+}
+
+/** For processes, or groups as negative ids, that were asked to end: they get a moment to remove their lock files. */
+async function killStragglers(targets: readonly number[]): Promise<void> {
+  const deadlineMs = Date.now() + STRAGGLER_GRACE_MS;
+  while (Date.now() < deadlineMs && targets.some((target) => sendSignal(target, 0))) await delay(20);
+  for (const target of targets) sendSignal(target, 'SIGKILL');
+}
+
+/** Says whether anyone was there. The signal 0 only asks that. */
+function sendSignal(target: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(target, signal);
+  } catch (error) {
+    // macOS answers EPERM for a group of which only zombies are left.
+    if (!hasErrorCode(error, 'ESRCH', 'EPERM')) throw error;
+    return false;
   }
 }
 

@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { AnyMessage } from '@agentclientprotocol/sdk/unstable';
 import { isRecord, parseJson } from '../../common/values.ts';
 import { agentFailure } from './failure.ts';
+import { createPacer } from './pacer.ts';
 
 const MAX_LINE_LENGTH = 32 * 1024 * 1024;
 
@@ -10,8 +11,10 @@ const MAX_LINE_LENGTH = 32 * 1024 * 1024;
  * limit; with this one an agent that floods fills its pipe and has to wait.
  */
 export async function* readMessages(output: Readable): AsyncGenerator<AnyMessage> {
+  const pace = createPacer();
   let unfinished = '';
   for await (const chunk of output.setEncoding('utf8')) {
+    const startMs = performance.now();
     const lines = String(chunk).split('\n');
     lines[0] = unfinished + lines[0];
     unfinished = lines.pop() ?? '';
@@ -23,6 +26,7 @@ export async function* readMessages(output: Readable): AsyncGenerator<AnyMessage
       // Some agents print banners and warnings between their messages.
       if (isMessage(message)) yield message;
     }
+    await pace(performance.now() - startMs);
   }
 }
 

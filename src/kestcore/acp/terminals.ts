@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
-import { finished } from 'node:stream/promises';
+import type { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { CreateTerminalRequest, TerminalExitStatus } from '@agentclientprotocol/sdk/unstable';
 import type { AcpTerminalOutputContent } from '../../common/records/tool-call.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
@@ -10,7 +11,8 @@ const MAX_OUTPUT_BYTES = 256 * 1024;
 // Every report carries all output so far, so they must be rare.
 const REPORT_INTERVAL_MS = 150;
 // A command's background children can hold its pipes open for ever.
-const DRAIN_LIMIT_MS = 250;
+const DRAIN_LIMIT_MS = 500;
+const FLOOD_CHARACTERS_PER_MS = 8_000;
 
 export type TerminalWatcher = (state: AcpTerminalOutputContent) => void;
 
@@ -60,6 +62,14 @@ function watchTerminal(id: string, request: CreateTerminalRequest, group: Proces
   let exitStatus: TerminalExitStatus | undefined;
   let timer: NodeJS.Timeout | undefined;
 
+  async function drain(output: Readable): Promise<void> {
+    for await (const text of output.setEncoding('utf8')) {
+      take(text);
+      // A command that prints without end must not keep the thread to itself.
+      if (truncated) await delay(text.length / FLOOD_CHARACTERS_PER_MS);
+    }
+  }
+
   function take(text: string): void {
     if (exitStatus) return;
     const all = Buffer.concat([bytes, Buffer.from(text)]);
@@ -83,10 +93,9 @@ function watchTerminal(id: string, request: CreateTerminalRequest, group: Proces
   }
 
   group.stdin.end();
-  const streams = [group.stdout, group.stderr];
-  for (const stream of streams) stream.setEncoding('utf8').on('data', take);
+  const drained = Promise.allSettled([drain(group.stdout), drain(group.stderr)]);
   const ended = group.exited.then(async ({ code, signal }) => {
-    await allowTime(Promise.all(streams.map((stream) => finished(stream))), DRAIN_LIMIT_MS);
+    await allowTime(drained, DRAIN_LIMIT_MS);
     exitStatus = { exitCode: code, signal };
     report();
     return exitStatus;

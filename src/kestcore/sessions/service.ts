@@ -1,6 +1,6 @@
 import type { ConfigOptionList } from '../../common/records/config-option.ts';
 import type { SideQuestionAnswer } from '../../common/records/conversation.ts';
-import { AgentFailure, describeFailure, isAgentRefusal, needsSignIn } from '../acp/service.ts';
+import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../acp/service.ts';
 import type { LiveSessions } from '../conversations/service.ts';
 import { ApiError } from '../errors.ts';
 import { createConnections } from './agent/connections.ts';
@@ -22,6 +22,7 @@ export function startSessionService(context: SessionContext) {
   const connections = createConnections(context);
   const lives = new Map<string, LiveConversation>();
   const leaving = new Map<string, 'deleted' | 'archived'>();
+  const cleanUps = new Set<Promise<void>>();
   let isStopping = false;
   markInterruptedTurns(context);
 
@@ -97,6 +98,19 @@ export function startSessionService(context: SessionContext) {
     return asGateway(askOnTheSide(session, { question, workspace: launchable.workspace, signal }));
   }
 
+  /** The engine keeps its own copy of what was said. It may have to start first, which the user need not wait for. */
+  function forgetEngineSession(id: string): void {
+    const binding = store.findBinding(id);
+    const launchable = binding && conversations.getLaunchable(id);
+    if (!launchable || !usesKestrix(launchable)) return;
+    const forgetting = connections
+      .lease(launchable, new AbortController().signal)
+      .then(({ connection, release }) => closeSession(connection, binding.sessionId, { forget: true }).finally(release))
+      .catch((error: unknown) => console.warn('[sessions] The engine kept a deleted conversation:', error))
+      .finally(() => cleanUps.delete(forgetting));
+    cleanUps.add(forgetting);
+  }
+
   const runtimeOf = (id: string) => lives.get(id)?.describe() ?? IDLE;
   const listTurns = () => [...lives.values()].flatMap((live) => live.getTurn() ?? []);
 
@@ -110,6 +124,7 @@ export function startSessionService(context: SessionContext) {
     async release(id, reason) {
       leaving.set(id, reason);
       await lives.get(id)?.halt();
+      if (reason === 'deleted') forgetEngineSession(id);
       lives.delete(id);
       leaving.delete(id);
     },
@@ -124,7 +139,7 @@ export function startSessionService(context: SessionContext) {
 
   async function stop(): Promise<void> {
     isStopping = true;
-    await Promise.all(lives.values().map((live) => live.halt(INTERRUPTED)));
+    await Promise.all([...lives.values().map((live) => live.halt(INTERRUPTED)), ...cleanUps]);
   }
 
   return {

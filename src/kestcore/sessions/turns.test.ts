@@ -97,6 +97,18 @@ test('stop ends the turn and its commands, and the next message is taken', async
   assert.equal((await chat.talk('say again')).text, 'again');
 });
 
+test('stop also ends a command that the agent runs by itself and would leave behind', async () => {
+  const chat = await backend.openChat();
+  const { text: pid } = await chat.talk('pid');
+  const sleep = createLongCommand();
+  const sent = await chat.send(`spawn ${sleep.line}`);
+  await waitFor('the command', () => sleep.isRunning() && chat.framesOf('acp_tool_call').length > 0);
+  await chat.call('POST', '/cancel', sent);
+  await chat.outcomeOf(sent);
+  await waitFor('the command to be gone', () => !sleep.isRunning());
+  assert.equal((await chat.talk('pid')).text, pid);
+});
+
 test('an agent that ignores stop and SIGTERM is ended, and its session is resumed afterwards', async () => {
   const chat = await backend.openChat();
   const sent = await chat.send('remember kiwi ; hang');

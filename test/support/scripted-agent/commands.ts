@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import * as acp from '@agentclientprotocol/sdk/unstable';
@@ -128,6 +130,11 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       const { exitCode, signal: killedBy } = await terminal.waitForExit();
       await call.end(exitCode === 0 ? 'completed' : 'failed', [{ type: 'terminal', terminalId: terminal.id }]);
       if (!signal.aborted) await say(`The command ended with ${killedBy ?? exitCode}.`);
+    },
+    async spawn(program = '', ...args) {
+      const call = await startCall({ title: program, kind: 'execute' });
+      await once(spawn(program, args, { detached: true, stdio: 'ignore' }), 'exit', { signal });
+      await call.end('completed');
     },
     remember(...words) {
       session.words.push(...words);

@@ -83,7 +83,7 @@ function readQuestions(message: string, schema: unknown): Question[] | undefined
       id: name,
       header: field.title ?? undefined,
       question: field.description ?? message,
-      options: choices.map(toCardOption),
+      options: choices.length > 0 ? choices.map(toCardOption) : undefined,
       multi_select: field.type === 'array',
       is_secret: field._meta?.isSecret,
       is_other: choices.length === 0,

@@ -157,7 +157,7 @@ export function createTranscript(context: SessionContext, conversationId: string
     finish,
     fail,
     hasOutput: () => hasOutput,
-    hasOpenCalls: () => openCalls.size > 0,
+    listOpenCalls: () => [...openCalls.values()],
   };
 }
 

@@ -67,6 +67,6 @@ export function createTurnListener(
   };
 
   /** Silence means nothing while the agent waits for the user or for a tool. */
-  const isWaiting = () => requests.count() > 0 || runningTerminalCount > 0 || transcript.hasOpenCalls();
+  const isWaiting = () => requests.count() > 0 || runningTerminalCount > 0 || transcript.listOpenCalls().length > 0;
   return { listener, transcript, requests, isWaiting };
 }

@@ -4,7 +4,7 @@ import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { agentFailure, allowTime, describeFailure, untilAborted } from '../../acp/service.ts';
 import type { LaunchableConversation } from '../../conversations/service.ts';
-import { preferProviderFailure } from '../agent/kestrix.ts';
+import { preferProviderFailure, usesKestrix } from '../agent/kestrix.ts';
 import type { OptionChanges } from '../agent/option-changes.ts';
 import type { Runtime } from '../agent/runtime.ts';
 import type { AgentSession } from '../agent/session.ts';
@@ -43,6 +43,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
   let silenceTimer: NodeJS.Timeout | undefined;
   let graceTimer: NodeJS.Timeout | undefined;
   let hasStarted = false;
+  let endOwnCommands: (() => Promise<void>) | undefined;
+  let wasStoppedInCommand = false;
 
   /** Resolves after the turn's last frame, with the messages sent in mid-turn that the agent has yet to get. */
   async function run(message: UserMessage) {
@@ -53,6 +55,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     prompted = undefined;
     requests.withdrawAll();
     if (outcome.state !== 'ai_waiting_input') await session?.terminals.killAll();
+    // Codex, for one, ends its turn when asked but leaves the command of that turn running.
+    if (wasStoppedInCommand || (stopping.signal.aborted && isInCommand())) await endOwnCommands?.();
     const unread = await steering.settle();
     try {
       conclude(outcome, session);
@@ -69,6 +73,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     const session = await untilAborted(runtime.ensure(), stopping.signal);
     await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
     const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
+    // The engine ends its commands itself, and its other children belong to other conversations.
+    if (!usesKestrix(launchable)) endOwnCommands = await session.connection.markChildren();
     stopping.signal.throwIfAborted();
 
     context.store.bind(conversationId, binding);
@@ -77,6 +83,10 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     session.setListener(listener);
     silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
     return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
+  }
+
+  function isInCommand(): boolean {
+    return transcript.listOpenCalls().some(({ kind }) => kind === 'execute');
   }
 
   function start(): void {
@@ -129,6 +139,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
   function askToStop({ id: sessionId, connection, terminals }: AgentSession): void {
     void allowTime(connection.agent.notify('session/cancel', { sessionId }), STOP_GRACE_MS);
     void terminals.killAll();
+    wasStoppedInCommand = isInCommand();
     graceTimer = setTimeout(() => {
       transcript.addTip(FORCED_STOP_TIP);
       void connection.stop();

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { createLongCommand } from '../../../test/support/chat.ts';
+import {
+  type ProviderStub,
+  STUB_MODEL,
+  STUB_REASONING_MODEL,
+  startProviderStub,
+} from '../../../test/support/provider-stub.ts';
+import { startScriptedBackend } from '../../../test/support/scripted-backend.ts';
+import { findAssistantOf } from '../../../test/support/scripted-conversation.ts';
+import { waitFor } from '../../../test/support/wait-for.ts';
+import type { ApiConversation } from '../../common/records/conversation.ts';
+import type { ModelProvider } from '../../common/records/provider.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+const assistantId = (await findAssistantOf(backend, 'kestrix')).id;
+
+async function addModel(stub: ProviderStub, model = STUB_MODEL) {
+  return { provider_id: (await backend.call<ModelProvider>('POST', '/api/providers', stub.provider)).id, model };
+}
+
+async function openChat(stub: ProviderStub, permission?: string) {
+  return backend.openChat({ assistantId, model: await addModel(stub), overrides: { permission } });
+}
+
+const lastRequestOf = (stub: ProviderStub) => JSON.stringify(stub.requests.at(-1)?.body.messages);
+
+for (const { mode, asked } of [
+  { mode: 'default', asked: ['a.txt', 'b.txt'] },
+  { mode: 'auto_edit', asked: ['b.txt'] },
+  { mode: 'yolo', asked: [] },
+]) {
+  test(`in mode "${mode}" ${asked.length} of a file write and a command wait for the user`, async () => {
+    using stub = await startProviderStub();
+    const chat = await openChat(stub, mode);
+    stub.reply(
+      { toolCalls: [{ name: 'WriteFile', input: { path: 'a.txt', content: 'pear\n' } }] },
+      { toolCalls: [{ name: 'Shell', input: { command: 'cp a.txt b.txt' } }] },
+      { reasoning: 'Fine.', text: 'Done.' },
+    );
+    const sent = await chat.send('Write it');
+    for (const file of asked) {
+      const request = await chat.waitForRequest();
+      assert.equal(existsSync(join(chat.workspace, file)), false);
+      await chat.confirm(request, { value: 'proceed_once' });
+    }
+
+    assert.equal((await chat.outcomeOf(sent)).text, 'Done.');
+    assert.equal(readFileSync(join(chat.workspace, 'b.txt'), 'utf8'), 'pear\n');
+    assert.equal(chat.framesOf('permission').length, asked.length);
+    assert.partialDeepStrictEqual(chat.frames().at(-1), {
+      type: 'finish',
+      data: { input_tokens: 30, output_tokens: 15 },
+    });
+    const [, write, command] = await chat.rows();
+    assert.match(JSON.stringify(write?.content), /"name":"WriteFile","status":"Success".*\+pear/);
+    assert.partialDeepStrictEqual(command?.content, [{ name: 'Shell', status: 'Success' }]);
+  });
+}
+
+test('another model brings its options, and the next request goes to its provider with the history', async () => {
+  using first = await startProviderStub();
+  using second = await startProviderStub();
+  const chat = await openChat(first);
+  await chat.talk('My word is fig');
+  await chat.call('PATCH', '', { model: await addModel(second, STUB_REASONING_MODEL) });
+  await waitFor('the new options', () => JSON.stringify(chat.framesOf('acp_config_option')).includes('thought_level'));
+  await chat.call('PUT', '/config-options/thought_level', { value: 'high' });
+  await chat.call('POST', '/runtime/restart');
+
+  await chat.talk('And now?');
+  assert.deepEqual([first.requests.length, second.requests[0]?.body.reasoning_effort], [1, 'high']);
+  assert.match(lastRequestOf(second), /My word is fig/);
+  assert.doesNotMatch(lastRequestOf(second), /conversation_so_far/, 'the session was resumed, not retold');
+});
+
+test('stop ends a running command, and leaves the turn of another conversation alone', async () => {
+  using stub = await startProviderStub();
+  const [stopped, other] = [await openChat(stub, 'yolo'), await openChat(stub)];
+  const sleep = createLongCommand();
+  const rest = Promise.withResolvers<void>();
+  stub.reply(
+    { toolCalls: [{ name: 'Shell', input: { command: sleep.line } }] },
+    { text: 'Hm', holdUntil: rest.promise },
+  );
+  const sent = await stopped.send('Sleep');
+  await waitFor('the command', sleep.isRunning);
+  const going = await other.send('Go on');
+  await other.waitForText(going, 'Hm');
+
+  await stopped.call('POST', '/cancel', sent);
+  assert.equal((await stopped.outcomeOf(sent)).state, 'stopped');
+  await waitFor('the command to be gone', () => !sleep.isRunning());
+  assert.partialDeepStrictEqual((await stopped.rows()).at(-1)?.content, [{ name: 'Shell', status: 'Canceled' }]);
+  await stopped.call('POST', '/runtime/restart');
+  rest.resolve();
+  assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');
+});
+
+test('a refusal of the provider, and a missing model, become error cards that point at the provider', async () => {
+  using stub = await startProviderStub();
+  stub.reply({ error: { status: 402, message: 'No credit' } });
+  for (const [chat, code] of [
+    [await openChat(stub), 'USER_LLM_PROVIDER_BILLING_REQUIRED'],
+    [
+      await backend.openChat({ assistantId, model: { provider_id: 'gone', model: 'x' } }),
+      'USER_LLM_PROVIDER_CONFIG_ERROR',
+    ],
+  ] as const) {
+    assert.partialDeepStrictEqual((await chat.talk('Hi')).error, { code, ownership: 'user_llm_provider' });
+  }
+});
+
+test('a fork at an earlier turn knows nothing of the later ones', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const { last_message } = await chat.talk('apple');
+  await chat.talk('pear');
+  await backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id: last_message.id })).talk('plum');
+  assert.match(lastRequestOf(stub), /apple.*plum/);
+  assert.doesNotMatch(lastRequestOf(stub), /\bpear\b/);
+});
+
+test('deleting a conversation also deletes what the engine kept of it', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const countFiles = () => readdirSync(join(backend.dataDir, 'kestrix-sessions'), { recursive: true }).length;
+  await chat.talk('Hi');
+  const before = countFiles();
+  await chat.call('DELETE', '');
+  await waitFor('its file to be gone', () => countFiles() < before);
+});
