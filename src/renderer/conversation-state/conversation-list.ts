@@ -1,5 +1,5 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import type { Conversation } from '../../common/records/conversation.ts';
+import type { Conversation, ConversationExtra } from '../../common/records/conversation.ts';
 import { createStore, type ReadableStore } from '../utils/store.ts';
 
 export interface ConversationListState {
@@ -31,6 +31,16 @@ export function refreshConversationList(): Promise<void> {
     return refreshConversationList();
   });
   return waiting;
+}
+
+/** Shows changes that are on their way to the backend, by conversation id. The next refresh has the last word. */
+export function showListedExtras(extras: ReadonlyMap<string, ConversationExtra>): void {
+  const conversations = list
+    .get()
+    .conversations.map((item) =>
+      extras.has(item.id) ? { ...item, extra: { ...item.extra, ...extras.get(item.id) } } : item,
+    );
+  list.set({ ...list.get(), conversations });
 }
 
 /** Finds also those that the history does not show. */

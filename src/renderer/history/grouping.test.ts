@@ -29,7 +29,7 @@ function listVisible(expandedWorkspaces: string[]): string {
 
 test('pinned chats come first, then folders and loose chats by their latest activity', (t) => {
   pretendPage(t, { localStorage: { getItem: () => 'not JSON' } });
-  assert.equal(listVisible(['/work/app']), 'ordered pinned-late pinned-early loose app-new app-old temporary');
+  assert.equal(listVisible(['/work/app']), 'ordered pinned-late pinned-early app-new app-old loose temporary');
   assert.equal(listVisible([]), 'ordered pinned-late pinned-early loose temporary');
 });
 

@@ -1,4 +1,5 @@
 import type { Conversation } from '../../common/records/conversation.ts';
+import { isTeamConversation } from '../conversation-state/conversation-list.ts';
 import { getPathBaseName } from '../files/file-names.ts';
 import { readWorkspaceUpdateTimes } from './workspace-times.ts';
 
@@ -29,7 +30,7 @@ type Translate = (key: 'conversation.history.recents') => string;
 
 /** The history as the sider shows it. Conversations of team members belong to their teams. */
 export function groupConversationHistory(conversations: readonly Conversation[], translate: Translate): GroupedHistory {
-  const own = conversations.filter(({ extra }) => !extra.team_id && !extra.teamId);
+  const own = conversations.filter((conversation) => !isTeamConversation(conversation));
   return {
     pinnedConversations: own.filter(isConversationPinned).sort(comparePinned),
     timelineSections: groupConversationTimeline(
@@ -81,14 +82,20 @@ export function getVisibleConversationIds({
   expandedWorkspaces,
   siderCollapsed,
 }: GroupedHistory & { expandedWorkspaces: readonly string[]; siderCollapsed: boolean }): string[] {
-  const inTimeline = timelineSections
-    .flatMap(({ items }) => items)
-    .flatMap((item) => {
-      if (item.type === 'conversation') return [item.conversation];
-      const { workspace, conversations } = item.workspaceGroup;
-      return siderCollapsed || expandedWorkspaces.includes(workspace) ? conversations : [];
-    });
-  return [...pinnedConversations, ...inTimeline].map(({ id }) => id);
+  const { groups, singles } = splitTimeline(timelineSections);
+  const inProjects = groups.flatMap(({ workspace, conversations }) =>
+    siderCollapsed || expandedWorkspaces.includes(workspace) ? conversations : [],
+  );
+  return [...pinnedConversations, ...inProjects, ...singles].map(({ id }) => id);
+}
+
+/** The sider shows the folders in one section, and the other conversations in the next. */
+export function splitTimeline(timelineSections: readonly TimelineSection[]) {
+  const items = timelineSections.flatMap((section) => section.items);
+  return {
+    groups: items.flatMap((item) => (item.type === 'workspace' ? item.workspaceGroup : [])),
+    singles: items.flatMap((item) => (item.type === 'conversation' ? item.conversation : [])),
+  };
 }
 
 function toGroupItem(workspace: string, members: Conversation[], updateTime = 0): TimelineItem {

@@ -23,3 +23,23 @@ export function renormalizeSortOrders(items: readonly Sortable[]): Required<Sort
 export function fillMissingSortOrders(items: readonly Sortable[]): Required<Sortable>[] {
   return items.map(({ id, sortOrder }, index) => ({ id, sortOrder: sortOrder ?? (index + 1) * SORT_ORDER_STEP }));
 }
+
+/** The keys to store when an item takes the place of another. Items that had none get theirs, or they would sort last. */
+export function planMove(items: readonly Sortable[], id: string, targetId: string): Required<Sortable>[] {
+  const filled = fillMissingSortOrders(items);
+  const to = filled.findIndex((item) => item.id === targetId);
+  const others = filled.filter((item) => item.id !== id);
+  if (id === targetId || to < 0 || others.length === filled.length) return [];
+
+  const moved = others.toSpliced(to, 0, {
+    id,
+    sortOrder: sortOrderBetween(others[to - 1]?.sortOrder, others[to]?.sortOrder),
+  });
+  // A key that was filled in by position can be lower than the stored keys before it.
+  const isAscending = moved.every(
+    (item, index) => item.sortOrder < (moved[index + 1]?.sortOrder ?? Number.POSITIVE_INFINITY),
+  );
+  const planned = isAscending && !needsSortOrderRenormalize(moved) ? moved : renormalizeSortOrders(moved);
+  const stored = new Map(items.map((item) => [item.id, item.sortOrder]));
+  return planned.filter((item) => item.sortOrder !== stored.get(item.id));
+}

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
+import { useConversationListSync } from '../conversation-state/list-sync.ts';
+import { useTurnNotifications } from '../notifications/turn-notifications.ts';
 import { rememberLastPage } from '../routes/last-page.ts';
 import { setGlobalNavigate } from '../routes/navigation.ts';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
@@ -15,6 +17,8 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   const navigate = useNavigate();
   const path = createPath(useLocation());
 
+  useConversationListSync();
+  useTurnNotifications();
   useGlobalShortcuts(layout);
   useEffect(() => rememberLastPage(path), [path]);
   useEffect(() => {

@@ -1,16 +1,21 @@
-import { Blocks, Bot, CalendarClock, Frame, ListChecks, SquarePen } from 'lucide-react';
+import { Blocks, Bot, CalendarClock, Frame, ListChecks, Search, SquarePen } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type NavigateOptions, useLocation, useNavigate } from 'react-router';
+import { ConversationSearchPopover } from '../history/ConversationSearchPopover.tsx';
 import { useLayoutContext } from '../layout/layout-context.ts';
 import { getLastNonSettingsPath } from '../routes/last-page.ts';
 import { HOME_PATH, isSettingsPath } from '../routes/navigation.ts';
+import { RouteErrorBoundary } from '../routes/RouteErrorBoundary.tsx';
 import { blurActiveElement } from '../utils/focus.ts';
+import { lazyView } from '../utils/lazy-view.ts';
 import { IconButton } from '../widgets/IconButton.tsx';
 import styles from './AppSider.module.css';
 import { useLogoutShortcut } from './parts/logout-shortcut.ts';
 import { SiderFooter } from './parts/SiderFooter.tsx';
 import { SiderNavEntry } from './SiderNavEntry.tsx';
+
+const GroupedHistoryList = lazyView(() => import('../history/GroupedHistoryList.tsx'), 'GroupedHistoryList');
 
 const ENTRIES = [
   { path: '/canvas', label: 'settings.media.canvas', icon: Frame, keepsBatchMode: true },
@@ -66,6 +71,17 @@ export function AppSider() {
                   onClick={() => setBatchMode(!batchMode)}
                 />
               </div>
+              {layout?.isMobile && (
+                <ConversationSearchPopover
+                  renderTrigger={({ onClick }) => (
+                    <SiderNavEntry icon={Search} label={t('conversation.historySearch.shortTitle')} onClick={onClick} />
+                  )}
+                  onSessionClick={() => {
+                    setBatchMode(false);
+                    onSessionClick();
+                  }}
+                />
+              )}
               {ENTRIES.map(({ path, label, icon, isExact, keepsBatchMode }) => (
                 <SiderNavEntry
                   key={path}
@@ -80,6 +96,13 @@ export function AppSider() {
               ))}
             </nav>
             <hr className={`orvel-sider-divider ${styles.divider}`} />
+            <RouteErrorBoundary whileLoading={null}>
+              <GroupedHistoryList
+                batchMode={batchMode}
+                onBatchModeChange={setBatchMode}
+                onSessionClick={onSessionClick}
+              />
+            </RouteErrorBoundary>
           </>
         )}
       </div>

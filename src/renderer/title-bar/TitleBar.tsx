@@ -1,7 +1,8 @@
 import { clsx } from 'clsx';
-import { ArrowLeft, PanelLeft } from 'lucide-react';
+import { ArrowLeft, PanelLeft, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
+import { ConversationSearchPopover } from '../history/ConversationSearchPopover.tsx';
 import type { Layout } from '../layout/layout-context.ts';
 import { getLastNonSettingsPath } from '../routes/last-page.ts';
 import { getRouteConversationId, isSettingsPath } from '../routes/navigation.ts';
@@ -46,6 +47,19 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
           />
         )}
         <HistoryButtons isHidden={isMobile} />
+        {!isMobile && (
+          <ConversationSearchPopover
+            renderTrigger={({ onClick, isActive }) => (
+              <IconButton
+                size="bar"
+                icon={Search}
+                label={t('conversation.historySearch.tooltip')}
+                aria-expanded={isActive}
+                onClick={onClick}
+              />
+            )}
+          />
+        )}
         {isDesktopApp() && !isMobile && <UpdateBadge />}
       </div>
       <div className={styles.title}>

@@ -1,5 +1,5 @@
 import { useLocation, useNavigate } from 'react-router';
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { conversationList } from '../../conversation-state/conversation-list.ts';
 import { dispatchPageEvent } from '../../events/page-events.ts';
 import { readExpandedWorkspaces } from '../../history/expanded-workspaces.ts';
 import { getVisibleConversationIds, groupConversationHistory } from '../../history/grouping.ts';
@@ -9,23 +9,21 @@ import type { Layout } from '../layout-context.ts';
 import { cycleConversation, isCtrlTabShortcut, isNewChatShortcut, matchesShortcut } from '../shortcuts.ts';
 import { useKeyDown } from '../use-key-down.ts';
 
-const WHOLE_HISTORY = 10_000;
-
 /** A browser keeps these keys for itself, so only the desktop application has them. */
 export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout): void {
   const navigate = useNavigate();
   const currentId = getRouteConversationId(useLocation().pathname);
 
-  async function openNeighbour(step: 1 | -1): Promise<void> {
-    const nextId = currentId && cycleConversation(await listVisibleIds(siderCollapsed), currentId, step);
-    if (nextId) await navigate(conversationPath(nextId));
+  function openNeighbour(step: 1 | -1): void {
+    const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
+    if (nextId) void navigate(conversationPath(nextId));
   }
 
   useKeyDown(isDesktopApp(), (event) => {
     if (event.defaultPrevented || event.isComposing) return;
     if (isCtrlTabShortcut(event)) {
       event.preventDefault();
-      openNeighbour(event.shiftKey ? -1 : 1).catch((error) => console.error('Navigation failed:', error));
+      openNeighbour(event.shiftKey ? -1 : 1);
     } else if (isNewChatShortcut(event)) {
       event.preventDefault();
       void navigate(HOME_PATH);
@@ -38,8 +36,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
   });
 }
 
-async function listVisibleIds(siderCollapsed: boolean): Promise<string[]> {
-  const { items } = await ipcBridge.database.getUserConversations.invoke({ limit: WHOLE_HISTORY });
-  const history = groupConversationHistory(items, (title) => title);
+function listVisibleIds(siderCollapsed: boolean): string[] {
+  const history = groupConversationHistory(conversationList.get().conversations, (title) => title);
   return getVisibleConversationIds({ ...history, expandedWorkspaces: readExpandedWorkspaces(), siderCollapsed });
 }
