@@ -11,7 +11,7 @@ export const LoginPage = UnavailablePage;
 export const PAGES: Record<string, ComponentType> = {
   '/guid': UnavailablePage,
   '/canvas': UnavailablePage,
-  '/conversation/:id': UnavailablePage,
+  '/conversation/:id': lazyView(() => import('../conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': UnavailablePage,
   '/assistants': UnavailablePage,
   '/skills': UnavailablePage,

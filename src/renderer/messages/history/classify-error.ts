@@ -1,29 +1,12 @@
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { isRecord } from '../../../common/values.ts';
+import { INTERNAL, judgeDomainCode, LASTING, UPSTREAM, type Verdict } from '../error-verdicts.ts';
 import { asText, firstText, oneOf } from '../store/fields.ts';
 
 type StoredTip = Record<string, unknown>;
-type Verdict = Omit<TipErrorInfo, 'message'>;
 
 const WORKSPACE_UNAVAILABLE = 'WORKSPACE_PATH_RUNTIME_UNAVAILABLE';
 const WORKSPACE_CODES = [WORKSPACE_UNAVAILABLE, 'WORKSPACE_PATH_CONTAINS_WHITESPACE_RUNTIME_UNSUPPORTED'];
-const PASSING_DOMAIN_CODES = [
-  'MCP_HTTP_RESPONSE_READ_FAILED',
-  'MCP_TOOL_REMOTE_ERROR',
-  'MCP_TOOL_RESPONSE_UNEXPECTED',
-  'MCP_TCP_READ_FAILED',
-  'TEAM_SERVICE_UNAVAILABLE',
-];
-const LASTING_DOMAIN_CODES = [
-  'TEAM_ASSISTANT_ID_REQUIRED',
-  'TEAM_ASSISTANT_NOT_FOUND',
-  'TEAM_ASSISTANT_FIELD_UNSUPPORTED',
-];
-
-const PASSING = { retryable: true, feedback_recommended: true };
-const LASTING = { retryable: false, feedback_recommended: false };
-const INTERNAL: Verdict = { code: 'KESTUI_INTERNAL_ERROR', ownership: 'kestui', ...PASSING };
-const UPSTREAM: Verdict = { code: 'UNKNOWN_UPSTREAM_ERROR', ownership: 'unknown_upstream', ...PASSING };
 
 export function classifyWorkspacePathError(tip: StoredTip, message: string): TipErrorInfo | undefined {
   const workspacePath = firstText(fieldOf(tip.details, 'workspace_path'));
@@ -39,12 +22,6 @@ export function classifyTipErrorCode(tip: StoredTip, message: string): TipErrorI
   const domainCode = firstText(fieldOf(tip.structuredContent, 'domainCode'), tip.domainCode, code);
   const verdict = judgeDomainCode(domainCode) ?? judgeCode(code) ?? (source === 'send_failed' ? INTERNAL : undefined);
   return verdict && { message, detail: message, ...verdict };
-}
-
-function judgeDomainCode(code = ''): Verdict | undefined {
-  if (PASSING_DOMAIN_CODES.includes(code)) return { code, ownership: 'kestui', ...PASSING };
-  if (LASTING_DOMAIN_CODES.includes(code)) return { code, ownership: 'kestui', ...LASTING };
-  return undefined;
 }
 
 function judgeCode(code = ''): Verdict | undefined {

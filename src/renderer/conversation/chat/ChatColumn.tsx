@@ -1,0 +1,20 @@
+import { clsx } from 'clsx';
+import type { PropsWithChildren } from 'react';
+import { ConversationArtifactsProvider } from '../../messages/ConversationArtifactsProvider.tsx';
+import { CHAT_SURFACE_CONTAINER_CLASS } from '../../messages/chat-surface.ts';
+import { MessageStoreProvider } from '../../messages/MessageStoreProvider.tsx';
+import { ConversationContext, type ConversationContextValue } from '../conversation-context.ts';
+import styles from './ChatColumn.module.css';
+
+/** The column of any chat, with all that its list and cards need around it. */
+export function ChatColumn({ context, children }: PropsWithChildren<{ context: ConversationContextValue }>) {
+  return (
+    <MessageStoreProvider conversation_id={context.conversation_id}>
+      <ConversationContext value={context}>
+        <ConversationArtifactsProvider conversation_id={context.conversation_id}>
+          <div className={clsx(CHAT_SURFACE_CONTAINER_CLASS, styles.column)}>{children}</div>
+        </ConversationArtifactsProvider>
+      </ConversationContext>
+    </MessageStoreProvider>
+  );
+}

@@ -1,0 +1,13 @@
+import type { Conversation } from '../../../common/records/conversation.ts';
+import type { AgentSession } from '../stream/agent-session.ts';
+
+/** What the parts of a live chat share. */
+export interface OpenChat {
+  id: string;
+  /** "acp" for every agent but the built-in engine. */
+  type: 'acp' | 'kestrix';
+  conversation: Conversation;
+  backend: string;
+  agentName: string | undefined;
+  session: AgentSession;
+}
