@@ -61,6 +61,7 @@ export interface ConversationExtra {
   teamId?: string;
   fork?: { parent_conversation_id: string; message_id?: string };
   remote?: unknown;
+  remoteAgentId?: string;
   is_health_check?: boolean;
   pinned?: boolean;
   pinned_at?: number;

@@ -2,6 +2,8 @@ import type { NavigateFunction, NavigateOptions, To } from 'react-router';
 
 export const HOME_PATH = '/guid';
 export const LOGIN_PATH = '/login';
+export const MODEL_SETTINGS_PATH = '/settings/model';
+export const AGENT_SETTINGS_PATH = '/settings/agent';
 
 let routerNavigate: NavigateFunction | undefined;
 let waitingTarget: To | undefined;

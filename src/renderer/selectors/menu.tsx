@@ -1,0 +1,85 @@
+import { clsx } from 'clsx';
+import { Check, type LucideIcon } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
+import { EllipsisText } from '../widgets/EllipsisText.tsx';
+import { KestInlineSearchInput } from '../widgets/KestSearchInput.tsx';
+import styles from './menu.module.css';
+
+/** What stands inside a `Popup`. */
+
+interface MenuItemProps extends ComponentProps<'button'> {
+  icon?: LucideIcon;
+  /** A second line. */
+  description?: string;
+  /** Given, the item is a choice and has room for a check mark. */
+  isChecked?: boolean;
+  isMultiple?: boolean;
+  /** In place of an icon. */
+  leading?: ReactNode;
+  trailing?: ReactNode;
+}
+
+export function MenuItem(props: MenuItemProps) {
+  const { icon: Icon, description, isChecked, isMultiple, leading, trailing, className, children, ...button } = props;
+  const role = isMultiple ? 'menuitemcheckbox' : 'menuitemradio';
+  return (
+    <button
+      type="button"
+      {...(isChecked === undefined ? { role: 'menuitem' } : { role, 'aria-checked': isChecked })}
+      className={clsx(styles.item, className)}
+      {...button}
+    >
+      {Icon ? <Icon className={styles.icon} aria-hidden /> : leading}
+      <span className={styles.texts}>
+        <EllipsisText>{children}</EllipsisText>
+        {description && <span className={styles.description}>{description}</span>}
+      </span>
+      {trailing}
+      {isChecked !== undefined && <Check className={styles.check} aria-hidden />}
+    </button>
+  );
+}
+
+export function MenuHeading({ children }: { children: ReactNode }) {
+  return <EllipsisText className={styles.heading}>{children}</EllipsisText>;
+}
+
+export function MenuNote({ children }: { children: ReactNode }) {
+  return <p className={styles.note}>{children}</p>;
+}
+
+export function MenuDivider() {
+  return <hr className={styles.divider} />;
+}
+
+interface DropdownSearchSectionProps {
+  showSearch: boolean;
+  query: string;
+  onQueryChange(query: string): void;
+  placeholder: string;
+  searchTestId?: string;
+  emptyText?: string;
+  isEmpty?: boolean;
+  children: ReactNode;
+}
+
+/** A list that scrolls, under a search field. */
+export function DropdownSearchSection(props: DropdownSearchSectionProps) {
+  const { showSearch, query, onQueryChange, placeholder, searchTestId, emptyText, isEmpty, children } = props;
+  return (
+    <>
+      {showSearch && (
+        <KestInlineSearchInput
+          value={query}
+          onChange={onQueryChange}
+          placeholder={placeholder}
+          className={styles.search}
+          data-testid={searchTestId}
+        />
+      )}
+      <div className={styles.list} data-scrolls>
+        {isEmpty ? <MenuNote>{emptyText}</MenuNote> : children}
+      </div>
+    </>
+  );
+}
