@@ -18,6 +18,8 @@ export interface ApplicationOptions {
   /** Reaches the backend and its agents too. `{ KESTUI_E2E_HIDDEN: '0', DISPLAY }` gives a real window. */
   env?: NodeJS.ProcessEnv;
   args?: string[];
+  /** Goes the way a person does, with its look at packages, browser and build. */
+  isThroughNpm?: boolean;
 }
 
 export type TestApplication = Awaited<ReturnType<typeof startApplication>>;
@@ -54,14 +56,15 @@ export async function startApplication(options: ApplicationOptions = {}) {
 }
 
 /** The host's process alone, for tests of starts that do not lead to a window. */
-export function startHost({ userDataDir, env, args = [] }: ApplicationOptions = {}) {
+export function startHost({ userDataDir, env, args = [], isThroughNpm }: ApplicationOptions = {}) {
   const temporary = createTemporaryFolder();
   const folder = userDataDir ?? temporary.path;
   const addressFile = join(folder, 'e2e.json');
   rmSync(addressFile, { force: true });
 
   const testEnv = { KESTUI_E2E_TEST: '1', KESTUI_E2E_HIDDEN: '1', ORVEL_REZU_USER_DATA_DIR: folder };
-  const child = spawn(process.execPath, [ENTRY, ...args], {
+  const [command, ...entry] = isThroughNpm ? ['npm', 'start', '--'] : [process.execPath, ENTRY];
+  const child = spawn(command, [...entry, ...args], {
     env: { ...process.env, ...testEnv, LANGUAGE: 'en_US', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -83,14 +86,19 @@ export function startHost({ userDataDir, env, args = [] }: ApplicationOptions = 
 
   /** As they are now: a backend that crashed comes back under another id. */
   function getPids() {
-    const children = listOwnProcesses().filter(({ parentPid }) => parentPid === child.pid);
+    const own = listOwnProcesses();
+    const host = isThroughNpm ? own.find(({ command }) => command.includes('--parent-pid'))?.parentPid : child.pid;
+    const children = own.filter(({ parentPid }) => parentPid === host);
     const find = (flag: string) => children.find(({ command }) => command.includes(flag))?.pid;
-    return { host: child.pid, backend: find('--parent-pid'), browser: find('--user-data-dir') };
+    return { host, backend: find('--parent-pid'), browser: find('--user-data-dir') };
   }
 
   /** "SIGTERM" is an ordinary quit, "SIGKILL" a crash. Resolves when nothing of the application is left. */
   async function stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
-    child.kill(signal);
+    // npm runs its scripts in a shell, which passes no signal on.
+    const host = isThroughNpm && getPids().host;
+    if (host) process.kill(host, signal);
+    else child.kill(signal);
     await exited;
     await waitFor('the backend and the browser to end', () => listOwnProcesses().length === 0);
     temporary.remove();
