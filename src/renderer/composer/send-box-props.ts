@@ -31,7 +31,7 @@ export interface SendBoxProps {
 
   /** The agent's own commands. */
   slash_commands?: readonly SlashCommandItem[];
-  /** Adds the command "open"; see `useOpenFileSelector`. */
+  /** Adds the command "open"; see `createSendBoxAttachments`. */
   onSlashBuiltinCommand?(name: string): void;
 
   placeholder?: string;

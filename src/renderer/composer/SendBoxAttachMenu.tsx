@@ -1,0 +1,77 @@
+import { FolderOpen, Plug, Plus, Upload } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { McpServerStatus } from '../../common/records/mcp.ts';
+import { Dropdown, type MenuProps } from '../kit/index.ts';
+import type { DroppedFileInfo } from '../uploads/upload-file.ts';
+import { useDeviceUpload } from '../uploads/use-device-upload.tsx';
+import { isDesktopApp } from '../utils/platform.ts';
+import { EllipsisText } from '../widgets/EllipsisText.tsx';
+import { IconButton } from '../widgets/IconButton.tsx';
+import styles from './SendBoxAttachMenu.module.css';
+
+interface FileSources {
+  /** None on the home page. */
+  conversationId?: string;
+  openFileSelector(): void;
+  onLocalFilesAdded(files: DroppedFileInfo[]): void;
+}
+
+/** The ways to attach a file, for a menu or an action sheet. The caller renders `hiddenFileInput`. */
+export function useLocalFileUploadEntries({ conversationId, openFileSelector, onLocalFilesAdded }: FileSources) {
+  const { t } = useTranslation();
+  const { openDevicePicker, ...upload } = useDeviceUpload(conversationId, onLocalFilesAdded);
+  const fromHost = { icon: FolderOpen, label: t('common.fileAttach.addFiles'), onClick: openFileSelector };
+  const fromDevice = { icon: Upload, label: t('common.fileAttach.myDevice'), onClick: openDevicePicker };
+  const entries = isDesktopApp()
+    ? [{ key: 'attach', ...fromHost }]
+    : [
+        { key: 'attach-host-files', ...fromHost },
+        { key: 'attach-my-device', ...fromDevice },
+      ];
+  return { entries, ...upload };
+}
+
+export function SendBoxAttachMenu({
+  loadedMcpStatuses = [],
+  ...sources
+}: FileSources & { loadedMcpStatuses?: readonly McpServerStatus[] }) {
+  const { t } = useTranslation();
+  const { entries, isUploading, hiddenFileInput } = useLocalFileUploadEntries(sources);
+  const button = { icon: Plus, label: t('common.fileAttach.addFiles'), className: styles.button };
+  if (entries.length === 1 && loadedMcpStatuses.length === 0) {
+    return <IconButton {...button} onClick={() => sources.openFileSelector()} />;
+  }
+
+  const items: MenuProps['items'] = entries
+    .toReversed()
+    .map(({ icon: Icon, ...entry }) => ({ ...entry, icon: <Icon size={16} /> }));
+  if (loadedMcpStatuses.length > 0) {
+    const label = `${t('conversation.mcp.selected')} · ${loadedMcpStatuses.length}`;
+    const children = loadedMcpStatuses.map((server) => ({ key: server.id, label: <McpServerLine {...server} /> }));
+    items.unshift({ key: 'mcp', icon: <Plug size={16} />, label, children }, { type: 'divider' });
+  }
+
+  return (
+    <>
+      <Dropdown
+        trigger={['click']}
+        placement="topLeft"
+        disabled={isUploading}
+        menu={{ items, subMenuOpenDelay: 0.1, subMenuCloseDelay: 0.15 }}
+      >
+        <IconButton {...button} isBusy={isUploading} aria-haspopup="menu" />
+      </Dropdown>
+      {hiddenFileInput}
+    </>
+  );
+}
+
+function McpServerLine({ name, status, reason }: McpServerStatus) {
+  const { t } = useTranslation();
+  return (
+    <span className={styles.server} title={reason}>
+      <EllipsisText>{name}</EllipsisText>
+      {status !== 'loaded' && <span className={styles[status]}>{t(`conversation.mcp.status.${status}`)}</span>}
+    </span>
+  );
+}
