@@ -1,12 +1,14 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { useConversationContext } from '../conversation/conversation-context.ts';
+import { joinWorkspacePath } from '../messages/workspace-path.ts';
 import { AddressedImage, ImageFailure, type ImageProps } from './view/images.tsx';
 
 /** An image given by its path on the backend's machine: absolute, or within the open conversation's workspace. */
 export function LocalImageView({ src, ...props }: ImageProps) {
-  const workspace = undefined;
-  const path = src;
+  const workspace = useConversationContext()?.workspace || undefined;
+  const path = workspace && !/^(https?|data|file|[a-z]):/i.test(src) ? joinWorkspacePath(workspace, src) : src;
   const [attempt, setAttempt] = useState(0);
   return (
     <ImageRequest

@@ -1,11 +1,10 @@
 import { memo, type Ref, useCallback, useMemo, useState } from 'react';
 import { MarkdownStreamingContext, WideContentContext } from './contexts.ts';
-import { convertMathDelimiters } from './math-delimiters.ts';
-import { createBlockSplitter } from './parsing/blocks.ts';
 import { createModuleHook } from './view/lazy-module.ts';
 import { MarkdownBlock } from './view/MarkdownBlock.tsx';
 import { type ElementOptions, ElementOptionsContext } from './view/options.ts';
 import { ShadowView } from './view/ShadowView.tsx';
+import { useBlocks } from './view/use-blocks.ts';
 
 /** While a text grows, keep `codeStyle` and `onLocalFileLink` the same: a new one draws all code and links again. */
 export interface MarkdownViewProps extends ElementOptions {
@@ -49,7 +48,7 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
         <MarkdownStreamingContext value={streaming}>
           <ElementOptionsContext value={options}>
             <ShadowView>
-              <div ref={props.onRef} className="markdown-shadow-body">
+              <div ref={props.onRef} className="markdown-shadow-body" dir="auto">
                 {blocks.map((text, index) => (
                   <MarkdownBlock key={index} text={text} isStreaming={streaming} htmlPlugins={htmlPlugins} />
                 ))}
@@ -61,14 +60,3 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     </div>
   );
 });
-
-/** A text that has streamed stays in its blocks, so that its end changes nothing on the screen. */
-function useBlocks(source: string, isStreaming: boolean, allowHtml: boolean): string[] {
-  const [hasStreamed, setHasStreamed] = useState(isStreaming);
-  if (isStreaming && !hasStreamed) setHasStreamed(true);
-  const split = useMemo(() => createBlockSplitter(allowHtml), [allowHtml]);
-  return useMemo(() => {
-    const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
-    return hasStreamed ? split(text, !isStreaming) : [text];
-  }, [source, isStreaming, hasStreamed, split]);
-}

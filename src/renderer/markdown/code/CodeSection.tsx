@@ -6,13 +6,19 @@ const useHighlighter = createModuleHook(() => import('./highlight.ts'));
 
 export const CodeSection = memo(function CodeSection({ code, language }: { code: string; language: string }) {
   const highlighter = useHighlighter(language !== 'text' && language !== 'diff');
-
-  if (language === 'diff') {
-    return code
-      .split('\n')
-      .map((line, index) => <span key={index} style={{ background: diffLineBackground(line) }}>{`${line}\n`}</span>);
-  }
-  const html = highlighter?.highlightCode(`${code}\n`, language);
+  const lines = code.split('\n');
   // The highlighter escapes the code.
-  return html === undefined ? <span>{`${code}\n`}</span> : <span dangerouslySetInnerHTML={{ __html: html }} />;
+  const html = highlighter?.highlightCode(`${code}\n`, language);
+  const box = { className: 'markdown-code-section', style: { containIntrinsicBlockSize: `auto ${lines.length}lh` } };
+
+  if (html !== undefined) return <span {...box} dangerouslySetInnerHTML={{ __html: html }} />;
+  return <span {...box}>{language === 'diff' ? lines.map(drawDiffLine) : `${code}\n`}</span>;
 });
+
+function drawDiffLine(line: string, index: number) {
+  return (
+    <span key={index} className="markdown-diff-line" style={{ background: diffLineBackground(line) }}>
+      {`${line}\n`}
+    </span>
+  );
+}

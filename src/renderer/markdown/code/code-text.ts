@@ -10,7 +10,7 @@ const CODE_DOWNLOAD_EXTENSIONS = new Map([
 ]);
 
 /** A section is highlighted on its own, so it ends between two definitions where it can. */
-const SECTION_LINES = { least: 60, most: 200 };
+const SECTION_LINES = { least: 30, most: 100 };
 
 const JSON_TOKEN = /"[^"\\]*(?:\\.[^"\\]*)*"|\{\s*\}|\[\s*\]|[{}[\],:]|[^\s{}[\],:]+/g;
 

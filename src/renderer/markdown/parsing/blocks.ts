@@ -1,6 +1,6 @@
-import type { RootContent } from 'mdast';
+import type { List, Node, RootContent } from 'mdast';
 import { readFence } from './fence.ts';
-import { readPipedTable } from './piped-table.ts';
+import { groupTableRows, readPipedTable } from './piped-table.ts';
 import { parseMarkdown, walk } from './syntax.ts';
 
 /** Gives the top-level blocks of a text. Drawn one after another, they look as the whole text does. */
@@ -10,6 +10,8 @@ export type BlockSplitter = (text: string, isComplete: boolean) => string[];
 type Cuts = number[] | 'whole';
 
 const ENDED_BY_BLANK_LINE = new Set(['paragraph', 'heading', 'table', 'blockquote', 'thematicBreak']);
+const LONG_LIST_CHARS = 600;
+const COSTLY_BLOCK_CHARS = 3_000;
 const VOID_TAGS = /^(area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
 
 /** For a text that grows: what was cut off before is not parsed again. */
@@ -47,6 +49,11 @@ export function createBlockSplitter(allowHtml: boolean): BlockSplitter {
   };
 }
 
+/** Long, and of no kind that is read without the parser. */
+export function isCostlyToGrow(block: string): boolean {
+  return block.length > COSTLY_BLOCK_CHARS && !readFence(block) && !groupTableRows(block);
+}
+
 function findCuts(lines: string, allowHtml: boolean): Cuts {
   const blankLines = /^[ \t\n]*\n/.exec(lines);
   if (blankLines) return [blankLines[0].length];
@@ -79,8 +86,23 @@ function findCutsByParsing(lines: string, allowHtml: boolean): Cuts {
 }
 
 function findEnd(node: RootContent, next: RootContent | undefined, lines: string): number | undefined {
-  if (next) return lines.lastIndexOf('\n', next.position?.start.offset) + 1;
+  if (next) return findLineStart(next, lines);
+  if (node.type === 'list') return findCutInList(node, lines);
   return ENDED_BY_BLANK_LINE.has(node.type) && /\n[ \t]*\n$/.test(lines) ? lines.length : undefined;
+}
+
+/** A long list goes on as a new one at its last item, if that changes no number. The styles close the gap. */
+function findCutInList(list: List, lines: string): number | undefined {
+  const lastItem = list.children.at(-1);
+  if (!lastItem) return undefined;
+  const cut = findLineStart(lastItem, lines);
+  const number = (list.start ?? 1) + list.children.length - 1;
+  const keepsNumber = !list.ordered || Number.parseInt(lines.slice(cut), 10) === number;
+  return keepsNumber && cut - findLineStart(list, lines) > LONG_LIST_CHARS ? cut : undefined;
+}
+
+function findLineStart(node: Node, lines: string): number {
+  return lines.lastIndexOf('\n', node.position?.start.offset) + 1;
 }
 
 /** An element such as `<details>` holds the blocks up to its closing tag. */

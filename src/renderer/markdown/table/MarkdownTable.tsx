@@ -6,7 +6,13 @@ import { ActionButton } from '../view/ActionButton.tsx';
 import { copyAndTell, downloadAndTell } from '../view/export-text.ts';
 import { toCsvText, toTabSeparatedText } from './table-text.ts';
 
-export function MarkdownTable({ children }: { children: ReactNode }) {
+interface MarkdownTableProps {
+  children: ReactNode;
+  /** Without them the columns fit their contents. */
+  columnShares?: readonly number[];
+}
+
+export function MarkdownTable({ children, columnShares }: MarkdownTableProps) {
   useRegisterWideContent();
   const { t } = useTranslation();
   const isStreaming = use(MarkdownStreamingContext);
@@ -37,10 +43,16 @@ export function MarkdownTable({ children }: { children: ReactNode }) {
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll a wide table */}
       <div className="markdown-table-scroller" tabIndex={0}>
-        <table ref={table}>{children}</table>
+        <table ref={table} data-long={columnShares && true} style={columnShares && describeColumns(columnShares)}>
+          {children}
+        </table>
       </div>
     </div>
   );
+}
+
+function describeColumns(shares: readonly number[]): Record<string, string | number> {
+  return { '--column-count': shares.length, '--columns': shares.map((share) => `minmax(100px, ${share}fr)`).join(' ') };
 }
 
 /** A typeset formula holds its text three times over; its source is taken. */

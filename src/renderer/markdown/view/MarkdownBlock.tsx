@@ -4,6 +4,7 @@ import type { PluggableList } from 'unified';
 import { filterAddress } from '../parsing/addresses.ts';
 import { groupTableRows } from '../parsing/piped-table.ts';
 import { FINISHED_TEXT_PLUGINS, STREAMING_TEXT_PLUGINS } from '../parsing/syntax.ts';
+import { getColumnShares } from '../table/long-table.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
 import { ELEMENTS } from './elements.tsx';
 
@@ -20,7 +21,7 @@ export const MarkdownBlock = memo(function MarkdownBlock({ text, ...settings }: 
   const rowGroups = useMemo(() => groupTableRows(text), [text]);
   if (!rowGroups) return <ParsedText text={text} elements={ELEMENTS} {...settings} />;
   return (
-    <MarkdownTable>
+    <MarkdownTable columnShares={getColumnShares(text)}>
       {rowGroups.map((rows, index) => (
         <ParsedText key={index} text={rows} elements={index === 0 ? FIRST_ROWS : LATER_ROWS} {...settings} />
       ))}

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { formatLocationBadge, parseLocalFileLink } from './file-links.ts';
+
+for (const [address, filePath, badge, rawReference] of [
+  ['/Users/me/a.ts', '/Users/me/a.ts', '', '/Users/me/a.ts'],
+  ['/home/me/a.ts:12', '/home/me/a.ts', 'L12', '/home/me/a.ts:12'],
+  ['/home/me/a.ts:12:5', '/home/me/a.ts', 'L12:5', '/home/me/a.ts:12:5'],
+  ['/home/me/a.ts#L10-L20', '/home/me/a.ts', 'L10-L20', '/home/me/a.ts#L10-L20'],
+  ['/home/me/a.ts:12:5#L3', '/home/me/a.ts', 'L3', '/home/me/a.ts#L3'],
+  ['C:%5Cwork%5Ca.ts:7', 'C:\\work\\a.ts', 'L7', 'C:\\work\\a.ts:7'],
+  ['/C:/work/a.ts', 'C:/work/a.ts', '', 'C:/work/a.ts'],
+  ['file:///C:/work/a.ts#L3', 'C:/work/a.ts', 'L3', 'C:/work/a.ts#L3'],
+  ['/opt/app/config.yaml', '/opt/app/config.yaml', '', '/opt/app/config.yaml'],
+  ['/Users/me/My%20Notes.md', '/Users/me/My Notes.md', '', '/Users/me/My Notes.md'],
+  ['/tmp/100%', '/tmp/100%', '', '/tmp/100%'],
+]) {
+  test(`${address} is a local file`, () => {
+    const reference = parseLocalFileLink(address);
+    assert.ok(reference);
+    assert.deepEqual(
+      [reference.filePath, formatLocationBadge(reference), reference.rawReference],
+      [filePath, badge, rawReference],
+    );
+  });
+}
+
+test('web addresses, relative paths, routes and unknown fragments are no local files', () => {
+  const addresses = ['', 'https://a.example/b/c.ts', '//a.example/b/c.ts', 'src/app.ts', './a.ts', '/opt/app/bin'];
+  for (const address of [...addresses, '/a.txt', '/home/me/a.ts#L', '/home/me/a.ts#intro', 'file:///opt/tool']) {
+    assert.equal(parseLocalFileLink(address), null, address);
+  }
+});

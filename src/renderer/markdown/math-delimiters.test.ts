@@ -1,0 +1,15 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { convertMathDelimiters } from './math-delimiters.ts';
+
+for (const [name, text, expected = text] of [
+  ['brackets and parentheses become dollars', '\\[a\\] and \\(b\\), \\(c\\)', '$$a$$ and $b$, $c$'],
+  ['a formula on lines of its own keeps them', '\\[\na\nb\n\\]', '$$\na\nb\n$$'],
+  ['a formula that starts on the line of its bracket does not swallow what follows', '\\[a\nb\\]\nc', '$$a b$$\nc'],
+  ['code stays as written', '`\\(a\\)`\n```\n\\[b\\]\n```\n~~~\n\\(c\\)\n~~~'],
+  ['so does a fence that is still open', '```sh\nsed "s/\\(a\\)/b/"'],
+  ['so does a fence inside a longer one', '````md\n```\n\\(a\\)\n```\n````'],
+  ['a formula does not reach into a fence', '\\( a\n```\nb \\)\n```'],
+] as const) {
+  test(name, () => assert.equal(convertMathDelimiters(text), expected));
+}

@@ -1,0 +1,37 @@
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { convertMathDelimiters } from '../math-delimiters.ts';
+import { createBlockSplitter, isCostlyToGrow } from '../parsing/blocks.ts';
+
+const FRAME_MS = 16;
+const REST_PER_WORK = 5;
+const LONGEST_REST_MS = 3_000;
+
+/** The blocks to draw. A text that has streamed stays in its blocks, so that its end changes nothing on the screen. */
+export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boolean): string[] {
+  const startedAt = performance.now();
+  const [hasStreamed, setHasStreamed] = useState(isStreaming);
+  if (isStreaming && !hasStreamed) setHasStreamed(true);
+  const [held, setHeld] = useState<{ source: string; restMs: number }>();
+  const source = isStreaming && held ? held.source : latest;
+
+  const split = useMemo(() => createBlockSplitter(allowHtml), [allowHtml]);
+  const blocks = useMemo(() => {
+    const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
+    return hasStreamed ? split(text, !isStreaming) : [text];
+  }, [source, isStreaming, hasStreamed, split]);
+
+  // Some texts can't be cut small: one with footnotes, a very long quotation. They grow in fewer, larger steps.
+  useLayoutEffect(() => {
+    const workMs = performance.now() - startedAt;
+    if (!isStreaming || held || workMs <= FRAME_MS || !isCostlyToGrow(blocks.at(-1) ?? '')) return;
+    setHeld({ source, restMs: Math.min(workMs * REST_PER_WORK, LONGEST_REST_MS) });
+  });
+
+  useEffect(() => {
+    if (!held) return;
+    const timer = setTimeout(() => setHeld(undefined), held.restMs);
+    return () => clearTimeout(timer);
+  }, [held]);
+
+  return blocks;
+}
