@@ -25,11 +25,11 @@ export function isSettledStatus(status: TextMessageStatus | undefined): boolean 
   return status === 'finish' || status === 'error';
 }
 
-/** Finds the row that stands for the same message: by its id, else by its kind and message id. */
+/** Finds the row that stands for the same message: by its id, or for a streamed row by its kind and message id. */
 function indexMessages(rows: Rows): (row: ChatMessage) => ChatMessage | undefined {
   const byId = new Map(rows.map((row) => [row.id, row]));
   const byKey = new Map(rows.map((row) => [messageIdentityKey(row), row]));
-  return (row) => byId.get(row.id) ?? byKey.get(messageIdentityKey(row));
+  return (row) => byId.get(row.id) ?? (row.backend_turn_id ? undefined : byKey.get(messageIdentityKey(row)));
 }
 
 function messageIdentityKey(row: ChatMessage): string {

@@ -23,6 +23,7 @@ export function createFollower() {
     isAway.set(!isFollowing && distanceToBottom() > FOLLOW_BOTTOM_THRESHOLD_PX);
   }
 
+  /** To be called whenever the content or the scroller has changed its size. */
   function followTail(): void {
     if (!scroller) return;
     if (scroller.scrollHeight <= scroller.clientHeight) isFollowing = true;
@@ -54,7 +55,8 @@ export function createFollower() {
   function onWheel({ ctrlKey, shiftKey, defaultPrevented, deltaY }: WheelEvent): void {
     if (ctrlKey || shiftKey || defaultPrevented) return;
     if (deltaY < 0 && last.top > 0) stopFollowing();
-    if (deltaY > 0 && distanceToBottom() <= FOLLOW_BOTTOM_THRESHOLD_PX) isFollowing = true;
+    // A fast stream moves the bottom away before the glide gets there, so what counts is where it is heading.
+    if (deltaY > 0 && distanceToBottom() <= Math.max(deltaY, FOLLOW_BOTTOM_THRESHOLD_PX)) isFollowing = true;
   }
 
   function onKeyDown({ key, shiftKey, defaultPrevented, target }: KeyboardEvent): void {
@@ -63,23 +65,20 @@ export function createFollower() {
     if (key === 'End') scrollToBottom('instant');
   }
 
-  /** Gives the function that lets go of the elements. */
-  function attach(element: HTMLElement, contents: Iterable<Element>): () => void {
+  /** Gives the function that lets go of the element. */
+  function attach(element: HTMLElement): () => void {
     scroller = element;
     const listening = new AbortController();
     const options = { signal: listening.signal, passive: true };
     element.addEventListener('scroll', onScroll, options);
     element.addEventListener('wheel', onWheel, options);
     element.addEventListener('keydown', onKeyDown, options);
-    const observer = new ResizeObserver(followTail);
-    for (const target of [element, ...contents]) observer.observe(target, { box: 'border-box' });
 
     return () => {
       listening.abort();
-      observer.disconnect();
       scroller = undefined;
     };
   }
 
-  return { isAway, attach, stopFollowing, scrollToBottom };
+  return { isAway, isFollowing: () => isFollowing, attach, followTail, stopFollowing, scrollToBottom };
 }

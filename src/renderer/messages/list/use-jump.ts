@@ -14,10 +14,10 @@ interface Target {
 }
 
 /**
- * Answers the jump event and the route's `targetMessageId`: loads the message if need be and has `reveal` scroll to
- * its row. Gives the id of the row to highlight.
+ * Answers the jump event and the route's `targetMessageId`, and loads the message if need be. Gives the row to show
+ * and highlight, as a new value for each jump.
  */
-export function useJump(reveal: (rowId: string, signal: AbortSignal) => Promise<void>): string | undefined {
+export function useJump(): { rowId: string } | undefined {
   const { conversationId, store, loader } = useOpenMessages();
   const { key: locationKey, state } = useLocation();
   const routeTarget = isRecord(state) ? firstText(state.targetMessageId) : undefined;
@@ -42,7 +42,6 @@ export function useJump(reveal: (rowId: string, signal: AbortSignal) => Promise<
       store.snapshot().find(({ id }) => id === messageId) ??
       store.snapshot().find(({ msg_id }) => msg_id && msg_id === messageKey);
     const row = find(msgId) ?? find((await loader.loadAround(messageId))?.msg_id);
-    if (row && !signal.aborted) await reveal(row.id, signal);
     if (row && !signal.aborted) setHighlight({ rowId: row.id });
   });
 
@@ -57,5 +56,5 @@ export function useJump(reveal: (rowId: string, signal: AbortSignal) => Promise<
     return () => clearTimeout(timer);
   }, [highlight]);
 
-  return highlight?.rowId;
+  return highlight;
 }

@@ -1,0 +1,97 @@
+import { createStore } from '../../utils/store.ts';
+import type { Follower } from './follower.ts';
+import {
+  type Anchor,
+  anchorsInView,
+  type Layout,
+  layOut,
+  type Slice,
+  shiftOf,
+  sliceAround,
+  topCentring,
+  totalHeight,
+} from './layout.ts';
+
+/**
+ * Decides which items of a long list are drawn, and keeps those on screen in place while others come, go or turn out
+ * higher than assumed. Every correction is made before the browser paints: the list libraries that we tried make
+ * theirs a frame later, and with items as uneven as messages that shows as jumps when scrolling up.
+ */
+export function createViewport(follower: Follower) {
+  const heights = new Map<string, number>();
+  /** Rises when other items should be drawn than are. */
+  const revision = createStore(0);
+  let elements: { scroller: HTMLElement; items: HTMLElement } | undefined;
+  let drawn: { keys: readonly string[]; start: number; end: number } = { keys: [], start: 0, end: 0 };
+  let view = { top: 0, height: innerHeight };
+  let anchors: Anchor[] = [];
+  let jumpKey: string | undefined;
+
+  function wantedTop(layout: Layout): number {
+    const jumpIndex = jumpKey === undefined ? -1 : layout.keys.indexOf(jumpKey);
+    if (jumpIndex >= 0) return topCentring(layout, jumpIndex, view.height);
+    return follower.isFollowing() ? totalHeight(layout) - view.height : view.top + shiftOf(layout, anchors);
+  }
+
+  function sliceOf(keys: readonly string[]): Slice {
+    const layout = layOut(keys, heights);
+    return sliceAround(layout, wantedTop(layout), view.height);
+  }
+
+  function noteView(): void {
+    if (!elements) return;
+    view = { top: elements.scroller.scrollTop, height: elements.scroller.clientHeight };
+    anchors = anchorsInView(layOut(drawn.keys, heights), view.top, view.height);
+    const { start, end } = sliceOf(drawn.keys);
+    if (start !== drawn.start || end !== drawn.end) revision.update((count) => count + 1);
+    else jumpKey = undefined;
+  }
+
+  function settle(): void {
+    // A list that is not displayed measures nothing but zeros.
+    if (!elements?.scroller.clientHeight) return;
+    const { scroller, items } = elements;
+    for (const [at, key] of drawn.keys.slice(drawn.start, drawn.end).entries()) {
+      heights.set(key, items.children[at]?.getBoundingClientRect().height ?? 0);
+    }
+    const top = wantedTop(layOut(drawn.keys, heights));
+    // Mostly the browser's scroll anchoring has done this already, and unlike us it does not cut a glide short.
+    const isOff = Math.abs(top - view.top) >= 1 && Math.abs(top - scroller.scrollTop) >= 1;
+    if (isOff && !follower.isFollowing()) scroller.scrollTop = top;
+    follower.followTail();
+    noteView();
+  }
+
+  /** `items` holds one element for each drawn item; `content` is all that scrolls. Gives the function that lets go. */
+  function attach(scroller: HTMLElement, content: HTMLElement, items: HTMLElement): () => void {
+    elements = { scroller, items };
+    const detachFollower = follower.attach(scroller);
+    scroller.addEventListener('scroll', noteView, { passive: true });
+    const observer = new ResizeObserver(settle);
+    observer.observe(scroller);
+    observer.observe(content);
+
+    return () => {
+      observer.disconnect();
+      scroller.removeEventListener('scroll', noteView);
+      detachFollower();
+      elements = undefined;
+    };
+  }
+
+  return {
+    revision,
+    sliceOf,
+    attach,
+    /** To be called after each drawing, before it is painted. */
+    onDrawn(keys: readonly string[], { start, end }: Slice): void {
+      drawn = { keys, start, end };
+      settle();
+    },
+    centre(key: string): void {
+      follower.stopFollowing();
+      jumpKey = key;
+      revision.update((count) => count + 1);
+    },
+  };
+}

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { startApplication, type TestApplication } from '../support/application.ts';
+import { createConversation } from '../support/conversations.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { seedConversations, textRow } from '../support/seed.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const ROW_COUNT = 200;
+/** Questions and answers of very uneven heights. */
+const ROWS = Array.from({ length: ROW_COUNT }, (_, index) =>
+  index % 2 === 0
+    ? textRow(`Question ${index / 2}`, { position: 'right' })
+    : textRow(`Answer${'\n\nMore.'.repeat(index % 7)}`),
+);
+
+const folder = createTemporaryFolder();
+let app: TestApplication;
+let queries: string[] = [];
+
+before(async () => {
+  const dataDir = join(folder.path, 'kestui');
+  mkdirSync(dataDir);
+  seedConversations(
+    dataDir,
+    ['paged', 'jumped'].map((id) => ({ id, rows: ROWS })),
+  );
+  app = await startApplication({ userDataDir: folder.path });
+  await app.page.setViewportSize({ width: 1280, height: 800 });
+  app.page.on('request', (request) => queries.push(request.url().split('/messages?')[1] ?? ''));
+});
+
+after(async () => {
+  await app?.stop();
+  folder.remove();
+});
+
+const scroller = () => app.page.getByTestId('message-list-scroller');
+const rowAt = (index: number) => app.page.locator(`#message-row-${index}`);
+const distanceToBottom = () => scroller().evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
+const waitForBottom = () => waitFor('the list to be at its bottom', async () => (await distanceToBottom()) < 2);
+
+async function open(id: string): Promise<void> {
+  queries = [];
+  await app.page.evaluate((path) => location.assign(path), `#/conversation/${id}`);
+}
+
+test('the list opens at its newest page, and older rows come in without moving those on screen', async () => {
+  await open('paged');
+  await rowAt(ROW_COUNT - 1)
+    .getByText('Answer')
+    .waitFor();
+  await waitForBottom();
+  assert.ok(queries.includes('limit=50&content_mode=compact'));
+  assert.ok(!queries.some((query) => query.startsWith('limit=50&before=')));
+
+  const release = Promise.withResolvers<void>();
+  await app.page.route(/limit=50&before=/, (route) => release.promise.then(() => route.continue()), { times: 1 });
+  await scroller().evaluate((list) => list.scrollTo({ top: 0 }));
+  await waitFor('the request for older rows', () => queries.some((query) => query.startsWith('limit=50&before=')));
+  const placeBefore = await rowAt(150).boundingBox();
+  release.resolve();
+  await rowAt(149).waitFor({ state: 'attached' });
+  const placeAfter = await rowAt(150).boundingBox();
+  assert.ok(placeBefore && placeAfter && Math.abs(placeAfter.y - placeBefore.y) < 2, 'the row has moved');
+
+  await app.page.getByRole('button', { name: 'Scroll to bottom' }).click();
+  await waitForBottom();
+});
+
+test('the rail jumps to a question that is not loaded, and every row lies between it and the end', async () => {
+  await open('jumped');
+  const zone = app.page.getByTestId('message-anchor-rail-zone');
+  await waitFor('the rail to ask for all rows', () => queries.some((query) => query.startsWith('limit=200')));
+  await zone.locator('[data-anchor-index="100"]').waitFor();
+  await zone.evaluate((ticks) => ticks.scrollTo({ top: 0 }));
+  await zone.locator('[data-anchor-index="11"]').hover();
+  await app.page.getByTestId('message-anchor-preview').getByText('Question 10').waitFor();
+  await zone.locator('[data-anchor-index="11"]').click();
+
+  const highlighted = app.page.locator('#message-row-20[data-highlighted]');
+  const [row, list] = [await highlighted.boundingBox(), await scroller().boundingBox()];
+  assert.ok(row && list && Math.abs(row.y + row.height / 2 - (list.y + list.height / 2)) < 20, 'it is not centred');
+  assert.ok(queries.some((query) => query.includes('anchor_message_id=row-20')));
+  await highlighted.waitFor({ state: 'detached' });
+
+  const seen = await scroller().evaluate(async (element) => {
+    const ids = new Set<string>();
+    for (let top = -1; element.scrollTop > top; element.scrollBy({ top: element.clientHeight })) {
+      await new Promise(requestAnimationFrame);
+      top = element.scrollTop;
+      for (const { id } of element.querySelectorAll('.message-item')) ids.add(id);
+    }
+    return [...ids];
+  });
+  const expected = ROWS.map((_, index) => `message-row-${index}`).slice(20);
+  assert.deepEqual(seen.slice(-expected.length), expected);
+});
+
+test('a reply joined in its middle is one whole bubble, which the list follows until the user scrolls up', async () => {
+  const { assistant } = await registerScriptedAgent(app.backend);
+  const { id } = await createConversation(app.backend, { assistant: { id: assistant.id } });
+  const messages = `/api/conversations/${id}/messages`;
+  await app.backend.call('POST', messages, { content: 'slow 100000 4' });
+  await waitFor('the reply to begin', async () =>
+    JSON.stringify(await app.backend.call('GET', messages)).includes('word500 '),
+  );
+  await open(id);
+
+  const reply = app.page.getByTestId('message-text-left');
+  const readWords = async () => (await reply.getByText('word0 word1 ').textContent())?.trim().split(' ') ?? [];
+  async function waitForMoreWords(): Promise<void> {
+    const count = (await readWords()).length;
+    await waitFor('the reply to grow', async () => (await readWords()).length > count + 150);
+  }
+  await waitForMoreWords();
+  await waitForBottom();
+
+  await scroller().hover();
+  await app.page.mouse.wheel(0, -200);
+  const toBottom = app.page.getByRole('button', { name: 'Scroll to bottom' });
+  await toBottom.waitFor();
+  await waitForMoreWords();
+  const top = await scroller().evaluate((list) => list.scrollTop);
+  await waitForMoreWords();
+  assert.equal(await scroller().evaluate((list) => list.scrollTop), top);
+
+  await toBottom.click();
+  await waitForMoreWords();
+  await waitForBottom();
+  const words = await readWords();
+  assert.deepEqual(
+    words,
+    words.map((_, index) => `word${index}`),
+  );
+});
