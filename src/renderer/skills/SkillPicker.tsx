@@ -69,7 +69,7 @@ function SkillMenu({ value, onChange, skills = [], loadedSkills = [], onEscape }
     if (event.key === 'Escape') onEscape();
     else if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [role="menuitemcheckbox"]')];
-      const index = stops.findIndex((stop) => stop === event.target);
+      const index = stops.findIndex((stop) => stop.matches(':focus'));
       stops.at((index + (event.key === 'ArrowDown' ? 1 : -1)) % stops.length)?.focus();
     } else return;
     event.preventDefault();

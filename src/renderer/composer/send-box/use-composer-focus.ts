@@ -12,7 +12,6 @@ export function useComposerFocus(conversationId: string, isMobile: boolean, isDi
   /** Takes effect with the next render, when a text that was just set is there. */
   const focusAtEnd = () => setRequestCount((count) => count + 1);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each request runs it again
   useLayoutEffect(() => {
     if (!textRef.current || isMobile || isDisabled) return;
     textRef.current.focus({ preventScroll: true });

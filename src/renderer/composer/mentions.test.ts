@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { rankFileMentions, toFileMentionItem } from './file-mention-ranking.ts';
+import * as mentions from './mention-tokens.ts';
+
+test('a mention starts at a boundary and ends at the next one that is not escaped', () => {
+  for (const [text, files, sessions] of [
+    ['see @@My\\ chat now', [], ['My chat']],
+    ['a@@b a@b \\@c', [], []],
+    ['(@src/app.ts), @a\\ b @@x', ['src/app.ts', 'a b'], ['x']],
+    ['@a\\\\ b @end\\', ['a\\', 'end\\'], []],
+  ] as const) {
+    assert.deepEqual(
+      mentions.findFileMentions(text).map(({ query }) => query),
+      files,
+      text,
+    );
+    assert.deepEqual(
+      mentions.findSessionMentions(text).map(({ query }) => query),
+      sessions,
+      text,
+    );
+  }
+  assert.equal(mentions.parseFileMentionAt('@@foo', 5), undefined);
+  assert.equal(mentions.parseSessionMentionAt('@@foo bar', 5)?.token, '@@foo');
+  assert.equal(mentions.parseSessionMentionAt('@@foo bar', 6), undefined);
+});
+
+test('any name comes back whole from the text it was inserted into', () => {
+  const name = 'Plan (v2), a\\b?';
+  const { text, caret } = mentions.insertTokenAtCaret('askthem', 3, mentions.formatSessionMention(name));
+  assert.equal(mentions.findSessionMentions(text)[0]?.query, name);
+  assert.equal(text.slice(caret), 'them');
+});
+
+test('each mention keeps one conversation of that name', () => {
+  const names = new Map([
+    ['a', 'Plan'],
+    ['b', 'Plan'],
+    ['c', 'Gone'],
+  ]);
+  const selected = ['a', 'b', 'c', 'unnamed'].map((id) => ({ id }));
+  assert.deepEqual(mentions.pruneSessionMentions('@@Plan', selected, names), [{ id: 'a' }, { id: 'unnamed' }]);
+});
+
+test('files rank by their name before their path', () => {
+  const best = ['x/app', 'x/App.ts', 'apple.txt', 'myapp.ts', 'app/index.ts', 'src/myapp/a.ts'];
+  const items = ['other.ts', ...best.toReversed()].map((relativePath) =>
+    toFileMentionItem({ fullPath: `/w/${relativePath}`, relativePath, name: relativePath.replace(/.*\//, '') }),
+  );
+  assert.deepEqual(
+    rankFileMentions(items, ' app ').map(({ relativePath }) => relativePath),
+    best,
+  );
+  assert.deepEqual(rankFileMentions(items, '  '), []);
+});
