@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -77,6 +77,27 @@ test('a damaged database is reported, and the rebuild keeps it as a backup', asy
   await using backend = await startTestBackend({ dataDir, args: ['--recover-corrupted-database'] });
   assert.deepEqual(await backend.call('GET', '/api/settings/client'), {});
   assert.equal(readdirSync(dataDir).filter((name) => name.endsWith('.bak')).length, 1);
+});
+
+test('the backend starts although the key to its secrets is lost', async () => {
+  using folder = createTemporaryFolder();
+  await using first = await startTestBackend({ dataDir: folder.path });
+  const draft = { name: 'Own', command: process.execPath, env: { PATH: folder.path } };
+  const { id } = await first.call<{ id: string }>('POST', '/api/agents/custom', draft);
+  await first.stop();
+  rmSync(join(folder.path, 'secret.key'));
+
+  await using second = await startTestBackend({ dataDir: folder.path });
+  await assert.rejects(second.call('POST', `/api/agents/${id}/health-check`), /Enter it again/);
+});
+
+test('the socket outlives rubbish, and a call meant for a host is refused at once', async () => {
+  await using backend = await startTestBackend();
+  using client = await backend.openSocket();
+  for (const frame of ['{', 'null', '{"name":"unknown"}', '{"name":"subscribe-media.preview","data":{"id":"7"}}']) {
+    client.socket.send(frame);
+  }
+  assert.partialDeepStrictEqual(await client.waitForEvent('subscribe.callback-media.preview7'), { ok: false });
 });
 
 test('the backend ends by itself when its host is gone', async () => {

@@ -1,20 +1,9 @@
 import { httpDelete, httpGet, httpPost, httpPut, noBody } from '../backend-client/descriptors.ts';
 import { path } from '../backend-client/path.ts';
-import type { McpServer, McpServerPayload, McpServerRef, McpToolInfo } from '../records/mcp.ts';
+import type { McpConnectionTest, McpServer, McpServerPayload, McpServerRef } from '../records/mcp.ts';
 
 type ById = { id: string };
 type OfAddress = { server_url: string };
-
-export interface McpConnectionTest {
-  success: boolean;
-  tools?: McpToolInfo[];
-  /** The server wants an OAuth sign-in; it is spelled either way. */
-  needsAuth?: boolean;
-  needs_auth?: boolean;
-  error?: string;
-  code?: string;
-  details?: Record<string, unknown>;
-}
 
 const byId = ({ id }: ById) => path`/api/mcp/servers/${id}`;
 const importServers = httpPost<McpServer[], { servers: McpServerPayload[] }>('/api/mcp/servers/import');

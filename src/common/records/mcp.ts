@@ -39,3 +39,14 @@ export interface McpServerStatus {
   status: 'loaded' | 'failed' | 'unsupported';
   reason?: string;
 }
+
+export interface McpConnectionTest {
+  success: boolean;
+  tools?: McpToolInfo[];
+  /** The server wants an OAuth sign-in; it is spelled either way. */
+  needsAuth?: boolean;
+  needs_auth?: boolean;
+  error?: string;
+  code?: string;
+  details?: Record<string, unknown>;
+}

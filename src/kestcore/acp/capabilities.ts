@@ -1,8 +1,8 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../common/records/agent.ts';
 import { isRecord } from '../../common/values.ts';
+import { allowTime } from '../waiting.ts';
 import type { AgentConnection } from './connection.ts';
-import { allowTime } from './waiting.ts';
 
 const CLOSE_LIMIT_MS = 1_000;
 

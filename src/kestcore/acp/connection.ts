@@ -1,11 +1,11 @@
 import type { AnyMessage, ClientContext, InitializeResponse } from '@agentclientprotocol/sdk/unstable';
 import { errorMessage, hasErrorCode } from '../../common/values.ts';
 import type { AgentLaunch } from '../agents/service.ts';
+import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import { CLIENT_CAPABILITIES, createClientSide, type SessionClient } from './client.ts';
 import { type AgentFailure, agentFailure } from './failure.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 import { readMessages } from './read-messages.ts';
-import { allowTime, untilAborted, withinTime } from './waiting.ts';
 
 // Generous, because a first start may download the agent, and a session waits for its MCP servers.
 const START_LIMIT_MS = 90_000;

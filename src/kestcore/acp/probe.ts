@@ -2,11 +2,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { AgentLaunch, AgentReport } from '../agents/service.ts';
+import { allowTime } from '../waiting.ts';
 import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 import { connectAgent, duringStart } from './connection.ts';
 import { describeFailure, needsSignIn } from './failure.ts';
 import { createSessionOptions } from './options.ts';
-import { allowTime } from './waiting.ts';
 
 // Agents announce their commands a moment after the session has opened, or never.
 const COMMANDS_LIMIT_MS = 300;

@@ -9,4 +9,3 @@ export { type ProbeResult, probeAgent } from './probe.ts';
 export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './process-group.ts';
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';
-export { allowTime, untilAborted, withinTime } from './waiting.ts';

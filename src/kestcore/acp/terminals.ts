@@ -4,8 +4,8 @@ import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { CreateTerminalRequest, TerminalExitStatus } from '@agentclientprotocol/sdk/unstable';
 import type { AcpTerminalOutputContent } from '../../common/records/tool-call.ts';
+import { allowTime } from '../waiting.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
-import { allowTime } from './waiting.ts';
 
 const MAX_OUTPUT_BYTES = 256 * 1024;
 // Every report carries all output so far, so they must be rare.

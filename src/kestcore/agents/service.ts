@@ -61,11 +61,20 @@ export function createAgentService(store: AgentStore, secrets: Secrets, kestrix:
 
   function locate(state: AgentState): string | undefined {
     if (state.id === KESTRIX_AGENT_ID) return kestrix.command;
-    const ownPath = state.envOverride?.PATH ?? state.custom?.env.PATH;
-    const searchPath = ownPath && secrets.open(ownPath.sealed);
+    const searchPath = searchPathOf(state);
     return commandsOf(state)
       .map((command) => findCommand(command, searchPath) ?? findCommand(command))
       .find(Boolean);
+  }
+
+  function searchPathOf(state: AgentState): string | undefined {
+    const ownPath = state.envOverride?.PATH ?? state.custom?.env.PATH;
+    try {
+      return ownPath && secrets.open(ownPath.sealed);
+    } catch {
+      // A lost key file must not keep the backend from starting. Starting the agent tells the user of it.
+      return undefined;
+    }
   }
 
   function detect(wanted: readonly AgentState[]): void {

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../../common/values.ts';
@@ -8,6 +8,9 @@ import { StartupError } from '../process/startup-error.ts';
 import { identifyCaller } from './caller.ts';
 import { type Caller, RawAnswer, type Route, sendJson } from './route.ts';
 import { createRouter } from './router.ts';
+
+// An import would read every export of the module, and with `WebSocket` load a whole HTTP client at each start.
+const { createServer } = process.getBuiltinModule('node:http');
 
 const ORIGIN = 'http://127.0.0.1';
 // After a crash the host asks for the old port, which the system may hold a little longer.

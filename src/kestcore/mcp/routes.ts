@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../http/route.ts';
-import { serverDraftSchema } from './schemas.ts';
+import { mcpServerRefSchema, serverDraftSchema } from './schemas.ts';
 import type { McpServers } from './service.ts';
 
 const importBody = z.object({ servers: z.array(serverDraftSchema) });
@@ -15,5 +15,8 @@ export function mcpRoutes(mcp: McpServers): Route[] {
     ),
     route('DELETE', '/api/mcp/servers/:id', {}, ({ params }) => mcp.remove(params.id)),
     route('POST', '/api/mcp/servers/:id/toggle', {}, ({ params }) => mcp.toggle(params.id)),
+    route('POST', '/api/mcp/test-connection', { body: mcpServerRefSchema }, ({ body, signal }) =>
+      mcp.test(body, signal),
+    ),
   ];
 }

@@ -2,10 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { McpServer, McpServerRef } from '../../common/records/mcp.ts';
 import { ApiError } from '../errors.ts';
 import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../secrets/service.ts';
+import { testConnection } from './connection-test.ts';
 import type { McpServerDraft } from './schemas.ts';
 import { maskConfiguration, secretsOf, unmaskConfiguration, withSecrets } from './secret-fields.ts';
 import type { McpStore, StoredServer } from './store.ts';
 
+export { connectMcpServer } from './client.ts';
 export { mcpServerRefSchema } from './schemas.ts';
 
 export interface McpChoice {
@@ -91,7 +93,14 @@ export function createMcpService(store: McpStore, secrets: Secrets) {
     return [...stored, ...usable].map(({ id, name, transport }) => ({ id, name, transport }));
   }
 
+  /** A stored server is tested as it is stored, so that its secrets go to no other address than its own. */
+  function test({ id, transport }: McpServerRef, signal: AbortSignal) {
+    const stored = store.find(id);
+    return testConnection(stored ? describeInClear(stored).transport : transport, signal);
+  }
+
   return {
+    test,
     list: () => store.list().map(describe),
     listInClear: () => store.list().map(describeInClear),
     create,

@@ -2,6 +2,14 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { SOCKET_UNAUTHORIZED_CODE } from '../../common/backend-protocol.ts';
+import {
+  answerEventName,
+  isBridgeEvent,
+  isProviderRequest,
+  REMOTE_FAILURE_ANSWER,
+  requestedProvider,
+} from '../../common/bridge/protocol.ts';
+import { parseJson } from '../../common/values.ts';
 import type { Caller } from '../http/route.ts';
 import type { Broadcast } from './events.ts';
 
@@ -19,6 +27,7 @@ export function createRealtimeHub() {
       // A page cannot read the status of a refused handshake, only a close code.
       if (caller === 'anonymous') return client.close(SOCKET_UNAUTHORIZED_CODE, 'Authentication is required');
       clients.add(client);
+      client.on('message', (frame) => refuseHostCall(client, parseJson(String(frame))));
       client.once('close', () => clients.delete(client));
     });
   }
@@ -37,4 +46,13 @@ export function createRealtimeHub() {
   }
 
   return { acceptSocket, broadcast, stop };
+}
+
+/** A page in a browser sends us its calls to the host, which it has none of. Unanswered, they would wait for ever. */
+function refuseHostCall(client: WebSocket, frame: unknown): void {
+  if (!isBridgeEvent(frame) || !isProviderRequest(frame.data)) return;
+  const provider = requestedProvider(frame.name);
+  if (provider === undefined) return;
+  const data = provider === 'app.get-path' ? '' : { ...REMOTE_FAILURE_ANSWER, code: 'unavailable' };
+  client.send(JSON.stringify({ name: answerEventName(provider, frame.data.id), data }));
 }

@@ -39,7 +39,11 @@ export function createSecrets(dataDir: string): Secrets {
       const bytes = Buffer.from(sealed, 'base64');
       const decipher = createDecipheriv(CIPHER, getKey(), bytes.subarray(0, NONCE_BYTES), { authTagLength: TAG_BYTES });
       decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
-      return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString();
+      try {
+        return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString();
+      } catch (cause) {
+        throw new ApiError('BAD_REQUEST', 'A saved key or variable can no longer be read. Enter it again.', { cause });
+      }
     },
   };
 }

@@ -1,8 +1,9 @@
 import type { ConversationRuntimeState, SendMessageResult } from '../../common/records/conversation.ts';
 import type { TipErrorInfo } from '../../common/records/tip.ts';
 import type { TurnCompletedEvent } from '../../common/records/turn.ts';
-import { allowTime, capabilitiesOf } from '../acp/service.ts';
+import { capabilitiesOf } from '../acp/service.ts';
 import { ApiError } from '../errors.ts';
+import { allowTime } from '../waiting.ts';
 import type { Connections } from './agent/connections.ts';
 import { createOptionChanges } from './agent/option-changes.ts';
 import { createRuntime } from './agent/runtime.ts';

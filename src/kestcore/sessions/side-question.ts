@@ -1,6 +1,7 @@
 import type { ForkSessionRequest } from '@agentclientprotocol/sdk/unstable';
 import type { SideQuestionAnswer } from '../../common/records/conversation.ts';
-import { allowTime, capabilitiesOf, closeSession, duringStart, untilAborted } from '../acp/service.ts';
+import { capabilitiesOf, closeSession, duringStart } from '../acp/service.ts';
+import { allowTime, untilAborted } from '../waiting.ts';
 import type { AgentSession } from './agent/session.ts';
 
 const ANSWER_LIMIT_MS = 120_000;

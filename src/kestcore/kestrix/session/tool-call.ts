@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ToolResultPart } from 'ai';
 import { errorMessage } from '../../../common/values.ts';
-import { untilAborted } from '../../acp/service.ts';
+import { untilAborted } from '../../waiting.ts';
 import type { ToolCallMeta } from '../contract.ts';
 import type { RequestedCall } from '../model/ask.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';

@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { Writable } from 'node:stream';
-import { allowTime, groupsBelow, killWindowsTree, listProcesses, signalGroups } from '../../acp/service.ts';
+import { groupsBelow, killWindowsTree, listProcesses, signalGroups } from '../../acp/service.ts';
+import { allowTime } from '../../waiting.ts';
 import { createExcerpt } from './tool.ts';
 
 const GRACE_MS = 1_000;

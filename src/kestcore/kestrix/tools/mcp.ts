@@ -2,10 +2,10 @@ import { hash } from 'node:crypto';
 import { addAbortListener } from 'node:events';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool as McpTool } from '@modelcontextprotocol/sdk/types.js';
+import type { McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage, isRecord } from '../../../common/values.ts';
-import { untilAborted } from '../../acp/service.ts';
+import { connectMcpServer } from '../../mcp/service.ts';
 import type { McpStatus } from '../contract.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
@@ -31,49 +31,21 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
 
 async function startServer(server: McpServer, workspace: string): Promise<StartedServer> {
   const { name } = server;
-  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
-  const client = new Client({ name: 'kestrix', version: '1' });
+  const transport = transportOf(server);
+  if (!transport) return { status: { name, status: 'unsupported' }, tools: [] };
   try {
-    const transport = await createTransport(server, workspace);
-    if (!transport) return { status: { name, status: 'unsupported' }, tools: [] };
-    const listed = await untilAborted(listTools(client, transport), AbortSignal.timeout(START_TIMEOUT_MS));
-    return { status: { name, status: 'loaded' }, tools: listed.map((tool) => toTool(client, name, tool)), client };
+    const { client, tools } = await connectMcpServer(transport, AbortSignal.timeout(START_TIMEOUT_MS), workspace);
+    return { status: { name, status: 'loaded' }, tools: tools.map((tool) => toTool(client, name, tool)), client };
   } catch (error) {
-    await client.close();
     return { status: { name, status: 'failed', reason: errorMessage(error) }, tools: [] };
   }
 }
 
-async function createTransport(server: McpServer, cwd: string): Promise<Transport | undefined> {
+function transportOf(server: McpServer): McpTransport | undefined {
   const toRecord = (pairs: { name: string; value: string }[]) =>
     Object.fromEntries(pairs.map(({ name, value }) => [name, value]));
-  if ('command' in server) {
-    const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js');
-    const inherited = Object.entries(process.env).map(([name, value = '']) => ({ name, value }));
-    const env = toRecord([...inherited, ...server.env]);
-    return new StdioClientTransport({ command: server.command, args: server.args, env, cwd, stderr: 'ignore' });
-  }
-  if (!('url' in server)) return undefined;
-  const options = { requestInit: { headers: toRecord(server.headers) } };
-  if (server.type === 'sse') {
-    const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
-    return new SSEClientTransport(new URL(server.url), options);
-  }
-  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js');
-  return new StreamableHTTPClientTransport(new URL(server.url), options);
-}
-
-async function listTools(client: Client, transport: Transport): Promise<McpTool[]> {
-  await client.connect(transport);
-  if (!client.getServerCapabilities()?.tools) return [];
-  const tools: McpTool[] = [];
-  let cursor: string | undefined;
-  do {
-    const page = await client.listTools({ cursor });
-    tools.push(...page.tools);
-    cursor = page.nextCursor;
-  } while (cursor);
-  return tools;
+  if ('command' in server) return { ...server, type: 'stdio', env: toRecord(server.env) };
+  return 'url' in server ? { ...server, headers: toRecord(server.headers) } : undefined;
 }
 
 function toTool(client: Client, server: string, { name, description = '', inputSchema }: McpTool): Tool {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { startTestEngine } from '../../../../test/support/kestrix-engine.ts';
+import { MCP_SERVER_PATH } from '../../../../test/support/mcp-server.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
@@ -151,21 +152,12 @@ test('what a finished turn started in the background lives on', async () => {
   await waitFor('the background command', () => existsSync(join(session.cwd, 'done')));
 });
 
-const MCP_SERVER = `
-  import { McpServer } from '${import.meta.resolve('@modelcontextprotocol/sdk/server/mcp.js')}';
-  import { StdioServerTransport } from '${import.meta.resolve('@modelcontextprotocol/sdk/server/stdio.js')}';
-  const server = new McpServer({ name: 'words', version: '1' });
-  server.registerTool('word', {}, () => ({ content: [{ type: 'text', text: process.env.WORD }] }));
-  server.registerTool('fail', {}, () => { throw new Error('No luck'); });
-  await server.connect(new StdioServerTransport());
-`;
-
 test('MCP tools are offered, ask first, and their server ends with the session', async () => {
-  const script = join(folder.path, 'words.mjs');
-  writeFileSync(script, MCP_SERVER);
+  // The second argument tells this server from those of other tests.
+  const args = [MCP_SERVER_PATH, folder.path];
   const session = await engine.open({
     mcpServers: [
-      { name: 'words', command: process.execPath, args: [script], env: [{ name: 'WORD', value: 'plum' }] },
+      { name: 'words', command: process.execPath, args, env: [{ name: 'WORD', value: 'plum' }] },
       { name: 'gone', command: '/no/such/server', args: [], env: [] },
     ],
   });
@@ -186,5 +178,5 @@ test('MCP tools are offered, ask first, and their server ends with the session',
   );
 
   await engine.agent.request('session/close', { sessionId: session.sessionId });
-  await waitFor('the server to end', () => !listProcesses().some(({ command }) => command.includes(script)));
+  await waitFor('the server to end', () => !listProcesses().some(({ command }) => command.includes(args.join(' '))));
 });

@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
-import { type AgentConnection, agentFailure, connectAgent, untilAborted } from '../../acp/service.ts';
+import { type AgentConnection, agentFailure, connectAgent } from '../../acp/service.ts';
 import { type AgentLaunch, KESTRIX_AGENT_ID } from '../../agents/service.ts';
 import type { LaunchableConversation } from '../../conversations/service.ts';
+import { untilAborted } from '../../waiting.ts';
 import type { SessionContext } from '../context.ts';
 
 export interface ConnectionLease {

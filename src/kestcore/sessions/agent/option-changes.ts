@@ -1,8 +1,8 @@
 import type { ConfigOption, ConfigOptionAnswer } from '../../../common/records/config-option.ts';
-import { withinTime } from '../../acp/service.ts';
 import type { Choices } from '../../conversations/service.ts';
 import { ApiError } from '../../errors.ts';
 import { SELECT_MODEL_METHOD } from '../../kestrix/contract.ts';
+import { withinTime } from '../../waiting.ts';
 import type { SessionContext } from '../context.ts';
 import { engineSessionMeta } from './kestrix.ts';
 import { type AgentSession, setIfAccepted } from './session.ts';

@@ -1,5 +1,5 @@
 import type { ToolCallContent, ToolCallStatus, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
-import { createPatch } from 'diff';
+import { createPatch } from 'diff/lib/patch/create.js';
 import type {
   AcpToolCallItem,
   AcpToolCallUpdate,

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/values.ts';
-import { allowTime } from '../../acp/service.ts';
+import { allowTime } from '../../waiting.ts';
 import type { AgentSession } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { toBlocks } from './prompt.ts';

@@ -1,0 +1,14 @@
+// A real MCP server on standard input and output: "word" answers the variable WORD, "fail" fails.
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+
+export const MCP_SERVER_PATH = import.meta.filename;
+
+if (import.meta.main) {
+  const server = new McpServer({ name: 'words', version: '1' });
+  server.registerTool('word', {}, () => ({ content: [{ type: 'text', text: process.env.WORD ?? '' }] }));
+  server.registerTool('fail', {}, () => {
+    throw new Error('No luck');
+  });
+  await server.connect(new StdioServerTransport());
+}
