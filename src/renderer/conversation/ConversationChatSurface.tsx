@@ -1,8 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import type { Conversation } from '../../common/records/conversation.ts';
 import { AgentLogo } from '../agents/AgentLogo.tsx';
-import { type AssistantDisplayInfo, toConversationAssistantDisplayInfo } from '../agents/assistant-identity.ts';
+import type { AssistantDisplayInfo } from '../agents/assistant-identity.ts';
 import { getConversationBackend } from '../agents/conversation-agent.ts';
+import { useConversationAssistantInfo } from '../assistants/use-conversation-assistant-info.ts';
 import { useLayoutContext } from '../layout/layout-context.ts';
 import { MessageList } from '../messages/MessageList.tsx';
 import { getCronJobIdFromExtra } from '../schedules/jobs.ts';
@@ -21,11 +22,7 @@ const DEFAULT_ACP_BACKEND = 'claude';
 /** One conversation with its header. Give it the conversation's id as its key: none of its state fits another. */
 export function ConversationChatSurface({ conversation }: { conversation: Conversation }) {
   const { id, name, extra } = conversation;
-  const info = useMemo(
-    () => (conversation.assistant ? toConversationAssistantDisplayInfo(conversation.assistant) : null),
-    [conversation],
-  );
-  const isLoading = false;
+  const { info, isLoading } = useConversationAssistantInfo(conversation);
   const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
   const agentName = info?.name || extra.agent_name;
   const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
@@ -57,10 +54,7 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
         {context.hideSendBox ? (
           <MessageList isProcessing={false} emptySlot={emptySlot} />
         ) : (
-          <LiveChat
-            chat={{ id, type: context.type, conversation, backend, agentName, session }}
-            emptySlot={emptySlot}
-          />
+          <LiveChat {...{ id, type: context.type, conversation, backend, agentName, session }} emptySlot={emptySlot} />
         )}
       </ChatColumn>
     </ChatLayout>

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate, useParams } from 'react-router';
 import useSWR from 'swr';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { checkAndUpdateTitle } from '../composer/auto-title.ts';
 import { conversationCacheKey, getConversationOrNull } from '../conversation-state/conversation-cache.ts';
 import { setCurrentConversationId } from '../conversation-state/current-conversation.ts';
 import { toast } from '../kit/index.ts';
@@ -10,6 +11,7 @@ import { FailedState, LoadingState } from '../widgets/states.tsx';
 import { ConversationChatSurface } from './ConversationChatSurface.tsx';
 
 export function ConversationPage() {
+  const { t } = useTranslation();
   const { id = '' } = useParams();
   const { data: conversation, error, mutate } = useSWR(conversationCacheKey(id), () => getConversationOrNull(id));
 
@@ -29,6 +31,11 @@ export function ConversationPage() {
     setCurrentConversationId(conversation?.id);
     return () => setCurrentConversationId(null);
   }, [conversation?.id]);
+
+  const isUnnamed = conversation?.name === t('conversation.welcome.newConversation');
+  useEffect(() => {
+    if (isUnnamed) void checkAndUpdateTitle(id);
+  }, [id, isUnnamed]);
 
   if (conversation) return <ConversationChatSurface key={conversation.id} conversation={conversation} />;
   if (conversation === null) return <MissingConversation />;

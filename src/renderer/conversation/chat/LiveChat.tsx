@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getAgentErrorMessage } from '../../conversation-state/agent-error.ts';
 import { useConversationRuntimeView } from '../../conversation-state/runtime-gate.ts';
 import { toast } from '../../kit/index.ts';
@@ -9,15 +8,17 @@ import { useMessageStore } from '../../messages/use-messages.ts';
 import { ConversationPlanBar } from '../plan/ConversationPlanBar.tsx';
 import { followLatestPlan } from '../plan/recover-plan.ts';
 import { followOpenRequests } from '../requests/follow-requests.ts';
+import { AcpSendBox } from '../send-box/AcpSendBox.tsx';
+import { KestrixSendBox } from '../send-box/KestrixSendBox.tsx';
 import { followStream } from '../stream/follow-stream.ts';
 import type { OpenChat } from './open-chat.ts';
 
 /** A conversation whose agent can be spoken to: its rows as they come, the running plan and the composer. */
-export function LiveChat({ chat, emptySlot }: { chat: OpenChat; emptySlot: ReactNode }) {
+export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { emptySlot: ReactNode }) {
   const { t } = useTranslation();
   const { id, type, session } = chat;
   const store = useMessageStore();
-  const runtime = useConversationRuntimeView(id);
+  const runtime = useConversationRuntimeView(id).view;
   const { isProcessing, activeTurnId } = runtime;
 
   const reportFailedStart = useEffectEvent((error: unknown) => {
@@ -26,14 +27,16 @@ export function LiveChat({ chat, emptySlot }: { chat: OpenChat; emptySlot: React
   });
 
   useEffect(() => followStream(id, type, store), [id, type, store]);
-  useEffect(() => followOpenRequests(id, store, ipcBridge), [id, store]);
+  useEffect(() => followOpenRequests(id, store), [id, store]);
   useEffect(() => (activeTurnId ? followLatestPlan(id, store) : undefined), [id, store, activeTurnId]);
   useEffect(() => session.follow((error) => reportFailedStart(error)), [session]);
 
+  const SendBox = type === 'kestrix' ? KestrixSendBox : AcpSendBox;
   return (
     <>
       <MessageList isProcessing={isProcessing} emptySlot={emptySlot} />
       <ConversationPlanBar isProcessing={isProcessing} activeTurnId={activeTurnId} />
+      <SendBox chat={{ ...chat, runtime }} />
     </>
   );
 }

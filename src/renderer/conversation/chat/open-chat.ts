@@ -1,4 +1,5 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
+import type { ConversationRuntimeView } from '../../conversation-state/runtime-view.ts';
 import type { AgentSession } from '../stream/agent-session.ts';
 
 /** What the parts of a live chat share. */
@@ -10,4 +11,5 @@ export interface OpenChat {
   backend: string;
   agentName: string | undefined;
   session: AgentSession;
+  runtime: ConversationRuntimeView;
 }

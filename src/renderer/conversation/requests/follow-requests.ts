@@ -1,5 +1,5 @@
-import type { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import type { Confirmation } from '../../../common/records/confirmation.ts';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { Confirmation, ConfirmationRemoved } from '../../../common/records/confirmation.ts';
 import type { MessageStore, Rows } from '../../messages/message-store.ts';
 import { getErrorMessage } from '../../utils/error-message.ts';
 import {
@@ -9,14 +9,20 @@ import {
   removeConfirmationRows,
 } from './request-rows.ts';
 
-export interface RequestSource {
-  conversation: { confirmation: Pick<typeof ipcBridge.conversation.confirmation, 'list' | 'remove'> };
-  realtime: typeof ipcBridge.realtime;
+interface RequestSource {
+  list(query: { conversation_id: string }): Promise<Confirmation[]>;
+  onRemoved(listener: (event: ConfirmationRemoved) => void): () => void;
+  onReconnected(listener: () => void): () => void;
 }
 
+const BACKEND: RequestSource = {
+  list: ipcBridge.conversation.confirmation.list.invoke,
+  onRemoved: ipcBridge.conversation.confirmation.remove.on,
+  onReconnected: ipcBridge.realtime.reconnected.on,
+};
+
 /** Keeps one card for each permission or question that the agent waits on, also when its frame or its end was missed. */
-export function followOpenRequests(conversation_id: string, store: MessageStore, source: RequestSource): () => void {
-  const { list, remove } = source.conversation.confirmation;
+export function followOpenRequests(conversation_id: string, store: MessageStore, source = BACKEND): () => void {
   /** Closed since the list was asked for, so the list may still name them. */
   const closedIds = new Set<string>();
   let latestLoad: AbortController | undefined;
@@ -29,7 +35,7 @@ export function followOpenRequests(conversation_id: string, store: MessageStore,
     // A card that comes while the list is on its way is newer than the list, and stays.
     const shownIds = store.snapshot().flatMap((row) => getRequestIds(row).slice(0, 1));
     try {
-      const open = (await list.invoke({ conversation_id })).filter(({ call_id }) => !closedIds.has(call_id));
+      const open = (await source.list({ conversation_id })).filter(({ call_id }) => !closedIds.has(call_id));
       if (signal.aborted) return;
       const endedIds = shownIds.filter((id) => !open.some(({ call_id }) => call_id === id));
       store.update((rows) => open.reduce(addCard, endedIds.reduce(removeConfirmationRows, rows)));
@@ -44,12 +50,12 @@ export function followOpenRequests(conversation_id: string, store: MessageStore,
     return [...rows, confirmationToChatMessage(conversation_id, request)];
   }
 
-  const stopRemoving = remove.on((event) => {
+  const stopRemoving = source.onRemoved((event) => {
     if (event.conversation_id !== conversation_id) return;
     closedIds.add(event.id);
     store.update((rows) => removeConfirmationRows(rows, event.id));
   });
-  const stopRestoring = source.realtime.reconnected.on(() => void restore());
+  const stopRestoring = source.onReconnected(() => void restore());
   void restore();
 
   return () => {

@@ -10,7 +10,7 @@ import { restartRuntime } from './restart-runtime.ts';
 
 export function RuntimeRestartButton({ conversationId, session }: { conversationId: string; session: AgentSession }) {
   const { t } = useTranslation();
-  const isInitializing = useStore(session, ({ isStarting }) => isStarting);
+  const isInitializing = useStore(session, ({ status }) => status === 'starting');
   const [isRestarting, setRestarting] = useState(false);
   // The confirmation can be clicked twice before it has faded.
   const isUnderWay = useRef(false);

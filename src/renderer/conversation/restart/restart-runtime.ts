@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getConversationOrNull } from '../../conversation-state/conversation-cache.ts';
 import { createRuntimeGate } from '../../conversation-state/runtime-gate.ts';
+import { revalidateAcpConfigOptions } from '../../selectors/use-acp-config-options.ts';
 import { getErrorMessage } from '../../utils/error-message.ts';
 import { redactSecrets } from '../../utils/redact-error.ts';
 
@@ -18,4 +19,5 @@ export async function restartRuntime(conversation_id: string): Promise<void> {
     gate.markRestartFailed(conversation?.runtime ?? null, reason);
     throw error;
   }
+  await revalidateAcpConfigOptions(conversation_id);
 }

@@ -1,16 +1,19 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { mapAcpSlashCommands, type SlashCommandItem } from '../../composer/slash-commands.ts';
 import { refreshRuntimeView } from '../../conversation-state/runtime-gate.ts';
+import { ensureConversationRuntime } from '../../selectors/ensure-runtime.ts';
+import type { SelectChoice } from '../../selectors/select-option.ts';
 import { createStore } from '../../utils/store.ts';
 import { mergeUsage, type SessionUsage, toSessionUsage, unlessUnused } from '../usage/token-usage.ts';
 import { onConversationFrame } from './follow-stream.ts';
 
 interface AgentSessionState {
-  /** False once the first attempt to start the agent has ended, whichever way. */
-  isStarting: boolean;
-  slashCommands: readonly SlashCommandItem[];
+  /** How the last attempt to start the agent ended. */
+  status: 'starting' | 'ready' | 'failed';
+  /** The commands that the agent has announced since the chat was opened. */
+  announcedCommands?: readonly SlashCommandItem[];
   /** The permission modes that the engine has announced. */
-  modes: readonly string[];
+  modes: SelectChoice[];
   /** What the backend knew when the agent had started. */
   loadedUsage: SessionUsage;
   /** What the agent has reported since. */
@@ -22,18 +25,12 @@ export type AgentSession = ReturnType<typeof createAgentSession>;
 /** What an open chat knows of its agent besides the turns. */
 export function createAgentSession(conversation_id: string) {
   const state = createStore<AgentSessionState>({
-    isStarting: true,
-    slashCommands: [],
+    status: 'starting',
     modes: [],
     loadedUsage: {},
     reportedUsage: {},
   });
   const change = (fields: Partial<AgentSessionState>) => state.update((current) => ({ ...current, ...fields }));
-
-  async function loadCommands(): Promise<void> {
-    const commands = await ipcBridge.conversation.getSlashCommands.invoke({ conversation_id });
-    if (commands.length > 0) change({ slashCommands: mapAcpSlashCommands(commands) });
-  }
 
   async function loadUsage(): Promise<void> {
     const usage = await ipcBridge.conversation.getUsage.invoke({ conversation_id });
@@ -42,12 +39,14 @@ export function createAgentSession(conversation_id: string) {
 
   async function warmUp(): Promise<void> {
     try {
-      await ipcBridge.conversation.ensureRuntime.invoke({ conversation_id });
-    } finally {
-      change({ isStarting: false });
+      await ensureConversationRuntime(conversation_id);
+    } catch (error) {
+      change({ status: 'failed' });
+      throw error;
     }
-    // Only a running agent can say whether it takes messages in mid-turn. The chat works without the other two.
-    await Promise.allSettled([refreshRuntimeView(conversation_id), loadCommands(), loadUsage()]);
+    change({ status: 'ready' });
+    // Only a running agent can say whether it takes messages in mid-turn. The chat works without its usage.
+    await Promise.allSettled([refreshRuntimeView(conversation_id), loadUsage()]);
   }
 
   /** Starts the agent, again after a lost connection, and follows its reports until the result is called. */
@@ -55,8 +54,10 @@ export function createAgentSession(conversation_id: string) {
     let isFollowing = true;
     const start = () => void warmUp().catch((error: unknown) => isFollowing && onStartFailed(error));
     const stopReading = onConversationFrame(conversation_id, (frame) => {
-      if (frame.type === 'available_commands') change({ slashCommands: mapAcpSlashCommands(frame.data.commands) });
-      if (frame.type === 'config_changed' && frame.data.modes.length > 0) change({ modes: frame.data.modes });
+      if (frame.type === 'available_commands') change({ announcedCommands: mapAcpSlashCommands(frame.data.commands) });
+      if (frame.type === 'config_changed' && frame.data.modes.length > 0) {
+        change({ modes: frame.data.modes.map((value) => ({ value, label: humanizeModeValue(value) })) });
+      }
       if (frame.type === 'acp_context_usage') {
         change({ reportedUsage: mergeUsage(state.get().reportedUsage, toSessionUsage(frame.data)) });
       }
@@ -74,4 +75,11 @@ export function createAgentSession(conversation_id: string) {
   }
 
   return { get: state.get, subscribe: state.subscribe, follow };
+}
+
+function humanizeModeValue(value: string): string {
+  return value
+    .split('_')
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');
 }

@@ -1,0 +1,71 @@
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { isManagedProviderId, type ModelChoice } from '../../../common/records/model.ts';
+import { getAgentErrorMessage } from '../../conversation-state/agent-error.ts';
+import { toast } from '../../kit/index.ts';
+import { isRuntimeConfigSetting } from '../../selectors/config-options.ts';
+import { KestrixModelSelector } from '../../selectors/KestrixModelSelector.tsx';
+import { buildProviderGroups, findProviderModel, toModelEntryId } from '../../selectors/model-menu.ts';
+import { useAcpModelInfo } from '../../selectors/use-acp-model-info.ts';
+import { useKestrixModelSelection } from '../../selectors/use-kestrix-model-selection.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+import { stopActiveTurn } from '../send/turn-requests.ts';
+import { ChatSendBox } from './ChatSendBox.tsx';
+import { buildModelEntries } from './model-entries.tsx';
+
+const ENGINE_NAME = 'KestCLI';
+
+/** The composer for the built-in engine, which works with any model of the person's providers. */
+export function KestrixSendBox({ chat }: { chat: OpenChat }) {
+  const { t } = useTranslation();
+  const { thoughtLevel, selectThoughtLevel, setStatus } = useAcpModelInfo({ conversation_id: chat.id });
+  const selection = useKestrixModelSelection({
+    initialModel: chat.conversation.model,
+    onSelectModel: ({ id }, use_model) =>
+      switchModel(chat.id, { id, use_model }).catch((error: unknown) => {
+        toast.error(getAgentErrorMessage(error, t));
+        return false;
+      }),
+  });
+  const { current_model: model, providers } = selection;
+  const disabled = chat.runtime.isProcessing || isRuntimeConfigSetting(setStatus);
+
+  const tools = {
+    models: buildProviderGroups(providers).flatMap(({ title, models }) =>
+      models.map((entry) => ({ ...entry, description: title })),
+    ),
+    currentModelId: model && toModelEntryId(model),
+    currentLabel: model?.use_model || t('conversation.welcome.selectModel'),
+    selectModel(entryId: string): void {
+      const found = findProviderModel(providers, entryId);
+      if (found) void selection.handleSelectModel(found.provider, found.model);
+    },
+    thoughtLevel,
+    selectThoughtLevel,
+    disabled,
+  };
+
+  return (
+    <ChatSendBox
+      chat={chat}
+      recipient={chat.agentName || ENGINE_NAME}
+      hasModel={Boolean(model?.use_model)}
+      billedModel={isManagedProviderId(model?.id) ? model?.use_model : undefined}
+      modelSelector={
+        <KestrixModelSelector
+          selection={selection}
+          disabled={disabled}
+          thoughtLevel={thoughtLevel}
+          onSetThoughtLevel={(_optionId, value) => selectThoughtLevel(value)}
+        />
+      }
+      modelEntries={buildModelEntries(tools, t)}
+    />
+  );
+}
+
+/** A turn that has begun while the menu was open is stopped first. */
+async function switchModel(conversationId: string, model: ModelChoice): Promise<boolean> {
+  await stopActiveTurn(conversationId);
+  return Boolean(await ipcBridge.conversation.update.invoke({ id: conversationId, updates: { model } }));
+}
