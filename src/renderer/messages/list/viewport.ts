@@ -14,8 +14,8 @@ import {
 
 /**
  * Decides which items of a long list are drawn, and keeps those on screen in place while others come, go or turn out
- * higher than assumed. Every correction is made before the browser paints: the list libraries that we tried make
- * theirs a frame later, and with items as uneven as messages that shows as jumps when scrolling up.
+ * higher than assumed. Every correction is made before the browser paints: react-virtuoso, which serves lists of even
+ * rows well, jumped by hundreds of pixels when scrolling up through items as uneven as messages.
  */
 export function createViewport(follower: Follower) {
   const heights = new Map<string, number>();
@@ -33,6 +33,10 @@ export function createViewport(follower: Follower) {
     return follower.isFollowing() ? totalHeight(layout) - view.height : view.top + shiftOf(layout, anchors);
   }
 
+  function endJump(): void {
+    jumpKey = undefined;
+  }
+
   function sliceOf(keys: readonly string[]): Slice {
     const layout = layOut(keys, heights);
     return sliceAround(layout, wantedTop(layout), view.height);
@@ -44,7 +48,6 @@ export function createViewport(follower: Follower) {
     anchors = anchorsInView(layOut(drawn.keys, heights), view.top, view.height);
     const { start, end } = sliceOf(drawn.keys);
     if (start !== drawn.start || end !== drawn.end) revision.update((count) => count + 1);
-    else jumpKey = undefined;
   }
 
   function settle(): void {
@@ -91,6 +94,8 @@ export function createViewport(follower: Follower) {
     centre(key: string): void {
       follower.stopFollowing();
       jumpKey = key;
+      // Cards fill in their content after they are first drawn, so the item is held in the middle until a paint.
+      requestAnimationFrame(() => requestAnimationFrame(endJump));
       revision.update((count) => count + 1);
     },
   };
