@@ -9,7 +9,7 @@ export const LoginPage = UnavailablePage;
 
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
 export const PAGES: Record<string, ComponentType> = {
-  '/guid': UnavailablePage,
+  '/guid': lazyView(() => import('../home/GuidPage.tsx'), 'GuidPage'),
   '/canvas': UnavailablePage,
   '/conversation/:id': lazyView(() => import('../conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': UnavailablePage,

@@ -52,7 +52,7 @@ export function AgentModeSelector({ agent_name, compactLeadingIcon, ...source }:
           isDisabled={isBusy}
           renderTrigger={(trigger) => <RuntimeSelectorPill {...trigger} {...pill} />}
         >
-          {(close) => (
+          {(closing) => (
             <>
               <MenuHeading>{t('agentMode.switchMode')}</MenuHeading>
               {modes.map((mode) => (
@@ -65,10 +65,7 @@ export function AgentModeSelector({ agent_name, compactLeadingIcon, ...source }:
                   data-testid={`kestrix-mode-option-${mode.value}`}
                   data-mode={mode.value}
                   data-level={mode.level}
-                  onClick={() => {
-                    close();
-                    void selectMode(mode.value);
-                  }}
+                  onClick={closing(() => selectMode(mode.value))}
                 >
                   {mode.label}
                 </MenuItem>

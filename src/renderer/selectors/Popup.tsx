@@ -16,26 +16,41 @@ import { focusFirstControl, moveFocus } from './parts/popup-focus.ts';
 
 export type PopupTriggerProps = Pick<ComponentProps<'button'>, 'ref' | 'aria-haspopup' | 'aria-expanded'>;
 
+/** Makes a handler that closes the popup, gives the focus back to its trigger and then runs `action`. */
+export type Closing = <Args extends unknown[]>(action: (...args: Args) => unknown) => (...args: Args) => void;
+
 interface PopupProps {
   /** The accessible name of what opens. */
   label: string;
   kind?: 'menu' | 'dialog';
+  /** It takes the other side when there is no room. */
+  side?: 'top' | 'bottom';
   /** Which edge of the trigger it is aligned with. */
-  align?: 'start' | 'center' | 'end';
+  align?: 'start' | 'end';
   className?: string;
   testId?: string;
   isDisabled?: boolean;
   renderTrigger(props: PopupTriggerProps): ReactElement;
-  /** Mounted anew at each opening. `close` also gives the focus back to the trigger. */
-  children(close: () => void): ReactNode;
+  /** Mounted anew at each opening. */
+  children(closing: Closing): ReactNode;
 }
 
 const POPOVER_STYLES = { container: { padding: 0, background: 'none', boxShadow: 'none' } };
 const FIT_WINDOW = { overflow: { adjustX: true, adjustY: true, shiftX: true, shiftY: true } };
 
-/** A menu or small panel above a button of a composer. It takes the focus, and arrow keys move through it. */
+/** A menu or small panel that a button opens. It takes the focus, and arrow keys move through it. */
 export function Popup(props: PopupProps) {
-  const { label, kind = 'menu', align = 'start', className, testId, isDisabled, renderTrigger, children } = props;
+  const {
+    label,
+    kind = 'menu',
+    side = 'top',
+    align = 'start',
+    className,
+    testId,
+    isDisabled,
+    renderTrigger,
+    children,
+  } = props;
   const isRightToLeft = getTextDirection(useTranslation().i18n.language) === 'rtl';
   const [isOpen, setOpen] = useState(false);
   const [openings, setOpenings] = useState(0);
@@ -52,6 +67,13 @@ export function Popup(props: PopupProps) {
     trigger.current?.focus();
   }
 
+  const closing: Closing =
+    (action) =>
+    (...args) => {
+      close();
+      action(...args);
+    };
+
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     // Keys bubble through portals: to a popup around this one, and to the composer.
     event.stopPropagation();
@@ -61,13 +83,13 @@ export function Popup(props: PopupProps) {
     event.preventDefault();
   }
 
-  const sidePlacement = (align === 'start') !== isRightToLeft ? 'topLeft' : 'topRight';
+  const edge = (align === 'start') !== isRightToLeft ? 'Left' : 'Right';
   return (
     <Popover
       open={isOpen}
       onOpenChange={changeOpen}
       trigger="click"
-      placement={align === 'center' ? 'top' : sidePlacement}
+      placement={`${side}${edge}`}
       align={FIT_WINDOW}
       arrow={false}
       destroyOnHidden
@@ -82,7 +104,7 @@ export function Popup(props: PopupProps) {
           onKeyDown={handleKey}
           onClick={(event) => event.stopPropagation()}
         >
-          {children(close)}
+          {children(closing)}
         </Surface>
       }
     >

@@ -45,6 +45,13 @@ export function buildProviderGroups(providers: readonly ModelProvider[]): ModelG
   }));
 }
 
+/** The same models as one list, each described by its provider. */
+export function listProviderModels(providers: readonly ModelProvider[]): ModelEntry[] {
+  return buildProviderGroups(providers).flatMap(({ title, models }) =>
+    models.map((entry) => ({ ...entry, description: title })),
+  );
+}
+
 /** Looked up rather than split, since ids and model names may hold the separator. */
 export function findProviderModel(providers: readonly ModelProvider[], entryId: string) {
   for (const provider of providers) {

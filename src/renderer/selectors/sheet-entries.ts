@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { i18n } from '../language/i18n.ts';
 import { findChoice, type SelectChoice } from './select-option.ts';
 
 export interface MobileActionSheetOption {
@@ -34,18 +35,32 @@ export interface MobileActionSheetEntry {
 
 interface ChoiceEntry extends Pick<MobileActionSheetEntry, 'key' | 'label' | 'icon' | 'disabled'> {
   choices: readonly SelectChoice[];
-  current: string | null | undefined;
   onSelect(value: string): void;
 }
 
 /** An entry that shows the current choice and opens the others. A list, which is empty when there is no choice. */
-export function buildChoiceEntry({ choices, current, onSelect, ...entry }: ChoiceEntry): MobileActionSheetEntry[] {
+export function buildChoiceEntry({ current, ...entry }: ChoiceEntry & { current: string | null | undefined }) {
+  return buildEntry(entry, [current], findChoice(entry.choices, current)?.label, false);
+}
+
+/** The same for choices that are switched on and off. */
+export function buildMultiChoiceEntry({ selected, ...entry }: ChoiceEntry & { selected: readonly string[] }) {
+  const meta = selected.length > 0 ? i18n.t('common.selectedCount', { count: selected.length }) : undefined;
+  return buildEntry(entry, selected, meta, true);
+}
+
+function buildEntry(
+  { choices, onSelect, ...entry }: ChoiceEntry,
+  active: readonly unknown[],
+  meta: string | undefined,
+  multiSelect: boolean,
+): MobileActionSheetEntry[] {
   if (choices.length === 0) return [];
   const options = choices.map(({ value, label, description }) => ({
     key: value,
     label,
     description,
-    active: value === current,
+    active: active.includes(value),
   }));
-  return [{ ...entry, meta: findChoice(choices, current)?.label, submenu: { title: entry.label, options, onSelect } }];
+  return [{ ...entry, meta, submenu: { title: entry.label, options, onSelect, multiSelect } }];
 }

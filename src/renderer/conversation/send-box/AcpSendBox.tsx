@@ -1,13 +1,13 @@
 import { useTranslation } from 'react-i18next';
 import { AcpModelSelector } from '../../selectors/AcpModelSelector.tsx';
 import { isRuntimeConfigSetting } from '../../selectors/config-options.ts';
+import { buildModelEntries } from '../../selectors/model-entries.tsx';
 import { useAcpModelInfo } from '../../selectors/use-acp-model-info.ts';
 import { useStore } from '../../utils/store.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import { ContextUsageIndicator } from '../usage/ContextUsageIndicator.tsx';
 import { mergeUsage, unlessUnused } from '../usage/token-usage.ts';
 import { ChatSendBox } from './ChatSendBox.tsx';
-import { buildModelEntries } from './model-entries.tsx';
 
 /** The composer for an agent that brings its own models. */
 export function AcpSendBox({ chat }: { chat: OpenChat }) {

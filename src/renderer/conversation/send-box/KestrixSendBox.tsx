@@ -5,13 +5,13 @@ import { getAgentErrorMessage } from '../../conversation-state/agent-error.ts';
 import { toast } from '../../kit/index.ts';
 import { isRuntimeConfigSetting } from '../../selectors/config-options.ts';
 import { KestrixModelSelector } from '../../selectors/KestrixModelSelector.tsx';
-import { buildProviderGroups, findProviderModel, toModelEntryId } from '../../selectors/model-menu.ts';
+import { buildModelEntries } from '../../selectors/model-entries.tsx';
+import { findProviderModel, listProviderModels, toModelEntryId } from '../../selectors/model-menu.ts';
 import { useAcpModelInfo } from '../../selectors/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../selectors/use-kestrix-model-selection.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import { stopActiveTurn } from '../send/turn-requests.ts';
 import { ChatSendBox } from './ChatSendBox.tsx';
-import { buildModelEntries } from './model-entries.tsx';
 
 const ENGINE_NAME = 'KestCLI';
 
@@ -31,9 +31,7 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
   const disabled = chat.runtime.isProcessing || isRuntimeConfigSetting(setStatus);
 
   const tools = {
-    models: buildProviderGroups(providers).flatMap(({ title, models }) =>
-      models.map((entry) => ({ ...entry, description: title })),
-    ),
+    models: listProviderModels(providers),
     currentModelId: model && toModelEntryId(model),
     currentLabel: model?.use_model || t('conversation.welcome.selectModel'),
     selectModel(entryId: string): void {

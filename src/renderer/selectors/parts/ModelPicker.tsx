@@ -33,15 +33,9 @@ export function ModelPicker({ label, testId, loading, offersAddModel, onSelect, 
         />
       )}
     >
-      {(close) => (
+      {(closing) => (
         <>
-          <RuntimeModelMenu
-            {...menu}
-            onSelect={(id) => {
-              close();
-              if (id !== menu.currentModelId) onSelect(id);
-            }}
-          />
+          <RuntimeModelMenu {...menu} onSelect={closing((id) => id === menu.currentModelId || onSelect(id))} />
           {offersAddModel && (
             <>
               <MenuDivider />

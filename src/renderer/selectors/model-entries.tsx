@@ -1,18 +1,18 @@
 import type { TFunction } from 'i18next';
 import { Brain, Cpu } from 'lucide-react';
-import type { ModelEntry } from '../../selectors/model-menu.ts';
-import type { RuntimeSelectOption } from '../../selectors/select-option.ts';
-import { buildChoiceEntry, type MobileActionSheetEntry } from '../../selectors/sheet-entries.ts';
+import type { ModelEntry } from './model-menu.ts';
+import type { RuntimeSelectOption } from './select-option.ts';
+import { buildChoiceEntry, type MobileActionSheetEntry } from './sheet-entries.ts';
 
 interface ModelTools {
   models: readonly ModelEntry[];
   currentModelId: string | null | undefined;
   /** Shown when the current model is not among `models`. */
-  currentLabel: string;
+  currentLabel?: string;
   selectModel(id: string): void;
   thoughtLevel: RuntimeSelectOption | null;
   selectThoughtLevel(value: string): void;
-  disabled: boolean;
+  disabled?: boolean;
 }
 
 /** The model and the thought level as rows of a phone's action sheet. */

@@ -1,0 +1,43 @@
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { parseJson } from '../../common/values.ts';
+import { getLastSegment } from '../files/file-names.ts';
+import { toast } from '../kit/feedback.ts';
+import { i18n } from '../language/i18n.ts';
+import { readStored, writeStored } from '../utils/local-storage.ts';
+
+const RECENT_WORKSPACES_KEY = 'kestui:recent-workspaces';
+const RECENT_WORKSPACES_LIMIT = 5;
+
+/** The newest first. */
+export function getRecentWorkspaces(key = RECENT_WORKSPACES_KEY): string[] {
+  const stored = parseJson(readStored(key) ?? '');
+  return Array.isArray(stored) ? stored.filter((path): path is string => typeof path === 'string') : [];
+}
+
+export function addRecentWorkspace(path: string, key = RECENT_WORKSPACES_KEY): void {
+  writeStored(key, JSON.stringify([...new Set([path, ...getRecentWorkspaces(key)])].slice(0, RECENT_WORKSPACES_LIMIT)));
+}
+
+export function getWorkspaceName(path: string): string {
+  return getLastSegment(path) || path;
+}
+
+/** The two ways to choose a folder. Both remember it. */
+export function createWorkspaceChooser(onChosen: (path: string) => void, key?: string) {
+  function choose(path: string): void {
+    addRecentWorkspace(path, key);
+    onChosen(path);
+  }
+
+  async function browse(): Promise<void> {
+    try {
+      const paths = await ipcBridge.dialog.showOpen.invoke({ properties: ['openDirectory', 'createDirectory'] });
+      if (paths?.[0]) choose(paths[0]);
+    } catch (error) {
+      console.error('Failed to open folder dialog:', error);
+      toast.error(i18n.t('common.error'));
+    }
+  }
+
+  return { choose, browse };
+}
