@@ -120,7 +120,7 @@ for (const [keyword, id] of Object.entries({
 }
 
 test('search pages do not overlap, and the last one says so', async () => {
-  const pages = await Promise.all([1, 2].map((number) => search('Question', `page=${number}&page_size=20`)));
+  const pages = await Promise.all([0, 1].map((number) => search('Question', `page=${number}&page_size=20`)));
   assert.deepEqual(
     pages.map(({ has_more }) => has_more),
     [true, false],

@@ -23,7 +23,7 @@ const pageQuery = z
 
 const searchQuery = z.object({
   keyword: z.string(),
-  page: z.coerce.number().int().positive().max(1_000_000).default(1),
+  page: z.coerce.number().int().nonnegative().max(1_000_000).default(0),
   page_size: z.coerce.number().int().positive().max(MAX_PAGE_ROWS).default(50),
 });
 
@@ -33,7 +33,7 @@ export function messageRoutes(
 ): Route[] {
   return [
     route('GET', '/api/messages/search', { query: searchQuery }, ({ query: { keyword, page, page_size } }) => {
-      const hits = messages.search(keyword, (page - 1) * page_size, page_size + 1);
+      const hits = messages.search(keyword, page * page_size, page_size + 1);
       const items = hits.slice(0, page_size).map(({ row, preview }) => ({
         conversation: findConversation(row.conversation_id),
         message_id: row.id,

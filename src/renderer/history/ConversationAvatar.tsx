@@ -1,12 +1,14 @@
 import { Bot, MessageSquare } from 'lucide-react';
 import type { Conversation } from '../../common/records/conversation.ts';
 import { useAgentLogos } from '../agents/logos.ts';
+import { useConversationAssistantInfo } from '../assistants/use-conversation-assistant-info.ts';
 import { CurrentColorImage } from '../widgets/CurrentColorImage.tsx';
 import styles from './ConversationAvatar.module.css';
 import { resolveConversationAvatar } from './conversation-avatar.ts';
 
 export function ConversationAvatar({ conversation, size = 18 }: { conversation: Conversation; size?: number }) {
-  const avatar = resolveConversationAvatar(conversation, undefined, useAgentLogos());
+  const { info } = useConversationAssistantInfo(conversation);
+  const avatar = resolveConversationAvatar(conversation, info, useAgentLogos());
   return (
     <span className={styles.avatar} style={{ fontSize: size }} title={avatar.label}>
       {avatar.kind === 'emoji' && avatar.value}

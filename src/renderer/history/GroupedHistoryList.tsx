@@ -69,7 +69,9 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   return (
     <HistoryContext value={controls}>
       {rows.length === 0 ? (
-        <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
+        <div className={styles.frame}>
+          <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
+        </div>
       ) : (
         <PinnedReorder pinned={history.pinnedConversations}>
           {selection && <BatchBar selection={selection} onDone={() => onBatchModeChange(false)} />}

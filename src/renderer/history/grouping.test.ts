@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { pretendPage } from '../../../test/support/page-globals.ts';
 import type { Conversation, ConversationExtra } from '../../common/records/conversation.ts';
 import { getVisibleConversationIds, groupConversationHistory } from './grouping.ts';
-import { needsSortOrderRenormalize, renormalizeSortOrders, sortOrderBetween } from './sort-order.ts';
+import { needsSortOrderRenormalize, planMove, renormalizeSortOrders, sortOrderBetween } from './sort-order.ts';
 import { touchWorkspaceUpdateTime } from './workspace-times.ts';
 
 function chat(id: string, modified_at: number, extra: ConversationExtra = {}): Conversation {
@@ -45,4 +45,22 @@ test('keys of pinned chats are handed out anew once a gap is used up', () => {
   assert.ok(needsSortOrderRenormalize(items));
   assert.ok(!needsSortOrderRenormalize(renormalizeSortOrders(items)));
   assert.deepEqual([sortOrderBetween(undefined, 0), sortOrderBetween(0, undefined)], [-1000, 1000]);
+});
+
+test('a pinned chat stays where it was dropped, whichever keys were stored before', () => {
+  for (const [keys, id, targetId, expected] of [
+    [[], 'a', 'b', 'b:2000 a:2500 c:3000'],
+    [[1000, 2000, 3000], 'c', 'a', 'c:0'],
+    [[500, 1000, 1000.5], 'a', 'b', 'a:2000 c:3000'],
+    [[9000], 'c', 'b', 'a:1000 c:2000 b:3000'],
+    [[], 'a', 'a', ''],
+  ] as const) {
+    const items = ['a', 'b', 'c'].map((name, index) => ({ id: name, sortOrder: keys.at(index) }));
+    assert.equal(
+      planMove(items, id, targetId)
+        .map((item) => `${item.id}:${item.sortOrder}`)
+        .join(' '),
+      expected,
+    );
+  }
 });

@@ -1,5 +1,5 @@
 import { Blocks, Bot, CalendarClock, Frame, ListChecks, Search, SquarePen } from 'lucide-react';
-import { useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type NavigateOptions, useLocation, useNavigate } from 'react-router';
 import { ConversationSearchPopover } from '../history/ConversationSearchPopover.tsx';
@@ -32,6 +32,8 @@ export function AppSider() {
   const layout = useLayoutContext();
   const [batchMode, setBatchMode] = useState(false);
   const isOnSettings = isSettingsPath(pathname);
+  // Loaded in a deferred render, the history is spared the 300 ms for which React keeps a fallback on screen.
+  const isFramePainted = useDeferredValue(true, false);
   useLogoutShortcut();
 
   /** After every navigation that starts here. */
@@ -97,11 +99,13 @@ export function AppSider() {
             </nav>
             <hr className={`orvel-sider-divider ${styles.divider}`} />
             <RouteErrorBoundary whileLoading={null}>
-              <GroupedHistoryList
-                batchMode={batchMode}
-                onBatchModeChange={setBatchMode}
-                onSessionClick={onSessionClick}
-              />
+              {isFramePainted && (
+                <GroupedHistoryList
+                  batchMode={batchMode}
+                  onBatchModeChange={setBatchMode}
+                  onSessionClick={onSessionClick}
+                />
+              )}
             </RouteErrorBoundary>
           </>
         )}
