@@ -1,4 +1,5 @@
 const LIST_OVERSCAN_PX = 300;
+const TOP_MARGIN_PX = 12;
 /** Assumed for an item that has not been drawn yet. */
 const TYPICAL_ITEM_HEIGHT_PX = 80;
 
@@ -23,7 +24,7 @@ export interface Slice {
 }
 
 export function layOut(keys: readonly string[], heights: ReadonlyMap<string, number>): Layout {
-  let edge = 0;
+  let edge = TOP_MARGIN_PX;
   const edges = [edge];
   for (const key of keys) {
     edge += heights.get(key) ?? TYPICAL_ITEM_HEIGHT_PX;

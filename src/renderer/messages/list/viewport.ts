@@ -42,10 +42,13 @@ export function createViewport(follower: Follower) {
     return sliceAround(layout, wantedTop(layout), view.height);
   }
 
-  function noteView(): void {
+  function noteView(preferredKey?: string): void {
     if (!elements) return;
     view = { top: elements.scroller.scrollTop, height: elements.scroller.clientHeight };
     anchors = anchorsInView(layOut(drawn.keys, heights), view.top, view.height);
+    // An item that has just come in above may not have its full height yet, and must not push away those seen so far.
+    const rank = ({ key }: Anchor) => (key === preferredKey ? 0 : 1);
+    anchors.sort((a, b) => rank(a) - rank(b));
     const { start, end } = sliceOf(drawn.keys);
     if (start !== drawn.start || end !== drawn.end) revision.update((count) => count + 1);
   }
@@ -62,21 +65,22 @@ export function createViewport(follower: Follower) {
     const isOff = Math.abs(top - view.top) >= 1 && Math.abs(top - scroller.scrollTop) >= 1;
     if (isOff && !follower.isFollowing()) scroller.scrollTop = top;
     follower.followTail();
-    noteView();
+    noteView(anchors.find(({ key }) => drawn.keys.includes(key))?.key);
   }
 
   /** `items` holds one element for each drawn item; `content` is all that scrolls. Gives the function that lets go. */
   function attach(scroller: HTMLElement, content: HTMLElement, items: HTMLElement): () => void {
     elements = { scroller, items };
     const detachFollower = follower.attach(scroller);
-    scroller.addEventListener('scroll', noteView, { passive: true });
+    const onScroll = () => noteView();
+    scroller.addEventListener('scroll', onScroll, { passive: true });
     const observer = new ResizeObserver(settle);
     observer.observe(scroller);
     observer.observe(content);
 
     return () => {
       observer.disconnect();
-      scroller.removeEventListener('scroll', noteView);
+      scroller.removeEventListener('scroll', onScroll);
       detachFollower();
       elements = undefined;
     };
