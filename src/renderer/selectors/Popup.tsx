@@ -35,7 +35,7 @@ interface PopupProps {
   children(closing: Closing): ReactNode;
 }
 
-const POPOVER_STYLES = { container: { padding: 0, background: 'none', boxShadow: 'none' } };
+const POPOVER_STYLES = { root: { filter: 'none' }, container: { padding: 0, background: 'none', boxShadow: 'none' } };
 const FIT_WINDOW = { overflow: { adjustX: true, adjustY: true, shiftX: true, shiftY: true } };
 
 /** A menu or small panel that a button opens. It takes the focus, and arrow keys move through it. */

@@ -28,8 +28,12 @@ const NO_AGENTS: ManagedAgent[] = [];
 
 /** Empty until loaded, and when the agents cannot be listed. */
 export function useManagedAgents(): ManagedAgent[] {
-  const { data } = useSWR(MANAGED_AGENTS_KEY, () => ipcBridge.acpConversation.getManagedAgents.invoke());
+  const { data } = useManagedAgentsQuery();
   return Array.isArray(data) ? data : NO_AGENTS;
+}
+
+export function useManagedAgentsQuery() {
+  return useSWR<ManagedAgent[], unknown>(MANAGED_AGENTS_KEY, () => ipcBridge.acpConversation.getManagedAgents.invoke());
 }
 
 export function buildManagedAgentSearchText(agent: Partial<ManagedAgent>, locale: string): string {

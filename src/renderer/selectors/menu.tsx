@@ -1,5 +1,5 @@
 import { clsx } from 'clsx';
-import { Check, type LucideIcon } from 'lucide-react';
+import { Check, type LucideIcon, Square, SquareCheck } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { EllipsisText } from '../widgets/EllipsisText.tsx';
 import { KestInlineSearchInput } from '../widgets/KestSearchInput.tsx';
@@ -22,6 +22,7 @@ interface MenuItemProps extends ComponentProps<'button'> {
 export function MenuItem(props: MenuItemProps) {
   const { icon: Icon, description, isChecked, isMultiple, leading, trailing, className, children, ...button } = props;
   const role = isMultiple ? 'menuitemcheckbox' : 'menuitemradio';
+  const Mark = isMultiple ? (isChecked ? SquareCheck : Square) : Check;
   return (
     <button
       type="button"
@@ -35,7 +36,9 @@ export function MenuItem(props: MenuItemProps) {
         {description && <span className={styles.description}>{description}</span>}
       </span>
       {trailing}
-      {isChecked !== undefined && <Check className={styles.check} aria-hidden />}
+      {isChecked !== undefined && (
+        <Mark className={clsx(!isChecked && (isMultiple ? styles.icon : styles.unseen))} aria-hidden />
+      )}
     </button>
   );
 }

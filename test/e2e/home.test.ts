@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
+import { after, beforeEach, test } from 'node:test';
+import type { ApiConversation, ConversationPage } from '../../src/common/records/conversation.ts';
+import { startApplication } from '../support/application.ts';
+import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+const { page } = app;
+after(() => app.stop());
+
+const input = page.getByTestId('guid-input');
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const choice = (name: string) => page.getByRole('menuitemradio', { name });
+const currentRoute = () => new URL(page.url()).hash.slice(1);
+const visit = (route: string) => page.evaluate((hash) => location.assign(`#${hash}`), route);
+
+async function listConversations(): Promise<ApiConversation[]> {
+  return (await app.backend.call<ConversationPage<ApiConversation>>('GET', '/api/conversations')).items;
+}
+
+async function readOpenedConversation(): Promise<ApiConversation> {
+  const id = await waitFor('a conversation to open', () => /^\/conversation\/(.+)/.exec(currentRoute())?.[1]);
+  return app.backend.call('GET', `/api/conversations/${id}`);
+}
+
+async function chooseFolder(path: string): Promise<void> {
+  await page.evaluate((recent) => localStorage.setItem('kestui:recent-workspaces', recent), JSON.stringify([path]));
+  await page.getByTestId('guid-workspace-picker').click();
+  await page.getByRole('menu').getByTitle(path).click();
+}
+
+async function openWithScriptedAgent(name: string): Promise<void> {
+  const { agent, assistant } = await registerScriptedAgent(app.backend, [], name);
+  await app.backend.call('POST', `/api/agents/${agent.id}/health-check`);
+  await app.backend.call('PUT', '/api/settings/client', { 'assistants.enabledOrder': [assistant.id] });
+  await page.reload();
+  await button(name).click();
+}
+
+beforeEach(async () => {
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await app.backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': null });
+  await visit('/guid');
+  await page.reload();
+});
+
+test('a first start leads to the model settings, and the text waits until there is a model', async () => {
+  await input.fill('What can you do?');
+  await input.press('Enter');
+  await page.getByRole('alert').filter({ hasText: 'No model configured' }).waitFor();
+  assert.deepEqual(await listConversations(), []);
+
+  await page.getByTestId('guid-model-selector').click();
+  await page.getByRole('menuitem', { name: 'Add Model' }).waitFor();
+  await page.keyboard.press('Escape');
+  await button('Add Model').click();
+  await waitFor('the model settings', () => currentRoute() === '/settings/commerce');
+  await input.waitFor({ state: 'detached' });
+
+  await visit('/guid');
+  assert.equal(await input.inputValue(), 'What can you do?');
+});
+
+test('the engine answers with the model and effort that were chosen', async () => {
+  await using stub = await startProviderStub();
+  await app.backend.call('POST', '/api/providers', stub.provider);
+  await page.reload();
+  await page.getByTestId('guid-model-selector').click();
+  await choice(STUB_REASONING_MODEL).click();
+  await page.getByTestId('runtime-model-trigger').click();
+  await page.getByRole('slider').press('End');
+  await page.getByRole('slider').press('ArrowLeft');
+  await page.keyboard.press('Escape');
+  assert.equal(await page.locator(':focus').textContent(), `${STUB_REASONING_MODEL} · High`);
+
+  await input.fill('Hello');
+  await button('Send').click();
+  const { body } = await waitFor('the first message to reach the provider', () => stub.requests[0]);
+  assert.deepEqual([body.model, body.reasoning_effort], [STUB_REASONING_MODEL, 'high']);
+  await page.getByText('Hello from the stub.').waitFor();
+});
+
+test("an agent's conversation starts with every choice, and is created once", async () => {
+  using folder = createTemporaryFolder();
+  const transport = { type: 'stdio', command: 'true', args: [], env: { TOKEN: 'very-secret' } };
+  await app.backend.call('POST', '/api/mcp/servers', { name: 'Notes', transport });
+  await openWithScriptedAgent('Chooser');
+
+  await page.getByTestId('guid-add-menu').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Notes' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByTestId('mode-selector').click();
+  await choice('Plan').click();
+  await page.getByTestId('runtime-model-trigger').click();
+  await button('High').click();
+  await page.getByTestId('guid-model-selector').click();
+  await choice('Large').click();
+  await page.keyboard.press('Escape');
+  await chooseFolder(folder.path);
+
+  await input.fill('options');
+  await input.evaluate((area) => {
+    const enter = () => area.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    enter();
+    enter();
+  });
+  const { extra, assistant } = await readOpenedConversation();
+  await page.getByText('mode=plan model=large thought_level=high').waitFor();
+  assert.deepEqual([extra.workspace, extra.mcp_servers], [folder.path, ['Notes']]);
+  assert.doesNotMatch(JSON.stringify(extra), /TOKEN|very-secret/);
+  assert.equal((await listConversations()).filter((one) => one.assistant?.id === assistant?.id).length, 1);
+
+  await button('New Chat').click();
+  await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Large · High' }).waitFor();
+  assert.equal(await input.inputValue(), '');
+});
+
+test('a conversation that cannot be created says why and keeps the text', async () => {
+  using folder = createTemporaryFolder();
+  await openWithScriptedAgent('Keeper');
+  await chooseFolder(folder.path);
+  rmSync(folder.path, { recursive: true });
+
+  await input.fill('Do not lose this');
+  await input.press('Enter');
+  await page.getByRole('alert').filter({ hasText: folder.path }).waitFor();
+  assert.equal(await input.inputValue(), 'Do not lose this');
+
+  await button('Clear').click();
+  await input.press('Enter');
+  assert.equal((await readOpenedConversation()).name, 'Do not lose this');
+});
