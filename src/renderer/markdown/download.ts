@@ -2,7 +2,11 @@
 const ADDRESS_LIFETIME_MS = 60_000;
 
 export function downloadTextFile(text: string, fileName: string, type = 'text/plain;charset=utf-8'): void {
-  const href = URL.createObjectURL(new Blob([text], { type }));
+  downloadBlob(new Blob([text], { type }), fileName);
+}
+
+export function downloadBlob(blob: Blob, fileName: string): void {
+  const href = URL.createObjectURL(blob);
   const link = Object.assign(document.createElement('a'), { href, download: fileName });
   document.body.append(link);
   try {

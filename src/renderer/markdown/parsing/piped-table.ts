@@ -1,5 +1,3 @@
-import { parseMarkdown } from './syntax.ts';
-
 const ROWS_PER_GROUP = 8;
 
 interface PipedTable {
@@ -9,10 +7,12 @@ interface PipedTable {
   end: number;
 }
 
-/** The table at the very start of a text, as far as its lines begin with a pipe. Only its head is parsed. */
+/** The table at the very start of a text, as far as its lines begin with a pipe, read without the parser. */
 export function readPipedTable(text: string): PipedTable | undefined {
-  const head = /^\|[^\n]*\n\|[-:| \t]*\n/.exec(text)?.[0];
-  if (!head || parseMarkdown(head).children[0]?.type !== 'table') return undefined;
+  const [head, titles = '', dashes = ''] = /^(\|[^\n]*)\n(\|[-:| \t]*)\n/.exec(text) ?? [];
+  const columns = splitCells(dashes);
+  const isTable = columns.length === splitCells(titles).length && columns.every((cell) => /^\s*:?-+:?\s*$/.test(cell));
+  if (!head || !isTable || titles.trim() === '|') return undefined;
   const lastBreak = text.search(/\n(?!\|)/);
   return { head, end: lastBreak < 0 ? text.length : lastBreak + 1 };
 }
@@ -25,4 +25,8 @@ export function groupTableRows(text: string): string[] | undefined {
     .slice(table.head.length, table.end)
     .match(new RegExp(`(?:[^\\n]+\\n?){1,${ROWS_PER_GROUP}}`, 'g'));
   return (groups ?? ['']).map((rows) => table.head + rows);
+}
+
+export function splitCells(row: string): string[] {
+  return row.replace(/^\||\|\s*$/g, '').split(/(?<!\\)\|/);
 }

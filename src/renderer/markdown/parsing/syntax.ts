@@ -7,17 +7,11 @@ import { type PluggableList, type Processor, unified } from 'unified';
 import { readFence } from './fence.ts';
 import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
 
-const SYNTAX_PLUGINS: PluggableList = [remarkGfm, remarkMath, remarkBreaks];
-const parser = unified().use(remarkParse).use(SYNTAX_PLUGINS).freeze();
+/** Set up once, not for every block: the cache plugin puts it in the place of the renderer's own. */
+const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).freeze();
 
-export const FINISHED_TEXT_PLUGINS: PluggableList = [
-  ...SYNTAX_PLUGINS,
-  [markdownParseCachePlugin, { streaming: false }],
-];
-export const STREAMING_TEXT_PLUGINS: PluggableList = [
-  ...SYNTAX_PLUGINS,
-  [markdownParseCachePlugin, { streaming: true }],
-];
+export const FINISHED_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: false }]];
+export const STREAMING_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: true }]];
 
 export function parseMarkdown(text: string): Root {
   const fence = readFence(text);

@@ -1,3 +1,5 @@
+import { splitCells } from '../parsing/piped-table.ts';
+
 /** Beyond this the browser needs more than a frame to fit the columns to every row. */
 const LONG_TABLE_ROWS = 100;
 const SHARE_LIMITS = { least: 8, most: 60 };
@@ -11,8 +13,4 @@ export function getColumnShares(source: string): number[] | undefined {
     const longest = Math.max(...sample.map((cells) => cells[column]?.length ?? 0));
     return Math.min(Math.max(longest, SHARE_LIMITS.least), SHARE_LIMITS.most);
   });
-}
-
-function splitCells(row: string): string[] {
-  return row.replace(/^\||\|\s*$/g, '').split(/(?<!\\)\|/);
 }
