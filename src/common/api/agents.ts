@@ -7,6 +7,7 @@ import type {
   ManagedAgent,
   RemoteAgent,
   RemoteAgentDraft,
+  UnsavedAgent,
 } from '../records/agent.ts';
 import type { ConfigOptionAnswer } from '../records/config-option.ts';
 import type { ModelHealth } from '../records/provider.ts';
@@ -27,9 +28,7 @@ export const acpConversation = {
   getAgentOverrides: httpGet<AgentOverrides, ById>(overridesPath),
   setAgentOverrides: httpPut<unknown, ById<AgentOverrides>>(overridesPath, withoutId),
   refreshCustomAgents: httpPost<unknown>('/api/agents/refresh'),
-  testCustomAgent: httpPost<AgentConnectionTest, Pick<CustomAgentDraft, 'command' | 'args' | 'env'>>(
-    '/api/agents/custom/try-connect',
-  ),
+  testCustomAgent: httpPost<AgentConnectionTest, UnsavedAgent>('/api/agents/custom/try-connect'),
   createCustomAgent: httpPost<ManagedAgent, CustomAgentDraft>('/api/agents/custom'),
   updateCustomAgent: httpPut<ManagedAgent, ById<CustomAgentDraft>>(customPath, withoutId),
   deleteCustomAgent: httpDelete<void, ById>(customPath),

@@ -65,6 +65,9 @@ export interface CustomAgentDraft {
   description?: string;
 }
 
+/** A launch to try out. With `id`, masks in `env` stand for that agent's saved values. */
+export type UnsavedAgent = Pick<CustomAgentDraft, 'command' | 'args' | 'env'> & { id?: string };
+
 export interface AgentOverrides {
   command_override?: string | null;
   env_override?: Record<string, string> | null;

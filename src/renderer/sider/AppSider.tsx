@@ -16,6 +16,7 @@ import { SiderFooter } from './parts/SiderFooter.tsx';
 import { SiderNavEntry } from './SiderNavEntry.tsx';
 
 const GroupedHistoryList = lazyView(() => import('../history/GroupedHistoryList.tsx'), 'GroupedHistoryList');
+const SettingsSider = lazyView(() => import('../settings/SettingsSider.tsx'), 'SettingsSider');
 
 const ENTRIES = [
   { path: '/canvas', label: 'settings.media.canvas', icon: Frame, keepsBatchMode: true },
@@ -55,6 +56,11 @@ export function AppSider() {
   return (
     <>
       <div className={styles.body}>
+        {isOnSettings && (
+          <RouteErrorBoundary whileLoading={null}>
+            <SettingsSider onOpen={open} />
+          </RouteErrorBoundary>
+        )}
         {!isOnSettings && (
           <>
             <nav className={`orvel-sider-nav ${styles.nav}`}>
