@@ -51,7 +51,6 @@ export function VirtualList({ display: { items, flagsOf }, follower }: { display
             <MessageItem
               key={displayItemKey(item)}
               item={item}
-              conversationId={conversationId}
               highlightedMessageId={displayItemContains(item, jump?.rowId) ? jump?.rowId : undefined}
               onInspect={follower.stopFollowing}
               {...flagsOf(item)}

@@ -1,0 +1,27 @@
+import { useMemo } from 'react';
+import styles from './changes.module.css';
+import type { DiffLine } from './unified-diff.ts';
+
+export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
+  const runs = useMemo(() => joinRuns(lines), [lines]);
+  return (
+    <pre className={styles.diff} data-testid="diff-view">
+      {[...runs.entries()].map(([place, { kind, text }]) => (
+        <span key={place} data-kind={kind}>
+          {text}
+        </span>
+      ))}
+    </pre>
+  );
+}
+
+/** One element for neighbouring lines of a kind: a new file may have many thousands. */
+function joinRuns(lines: readonly DiffLine[]): DiffLine[] {
+  const runs: DiffLine[] = [];
+  for (const { kind, text } of lines) {
+    const last = runs.at(-1);
+    if (last?.kind === kind) last.text += `\n${text}`;
+    else runs.push({ kind, text });
+  }
+  return runs;
+}

@@ -1,0 +1,76 @@
+import { clsx } from 'clsx';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { classifyConversationBusyError } from '../../composer/busy-error.ts';
+import { useConversationRuntimeView } from '../../conversation-state/runtime-gate.ts';
+import { eventBus } from '../../events/event-bus.ts';
+import { Button, Input } from '../../kit/index.ts';
+import card from '../parts/card.module.css';
+import { Note } from '../parts/marks.tsx';
+import styles from './deliverable.module.css';
+import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
+import { ArtifactVersionPreview } from './VersionPreview.tsx';
+
+const FAILURE_REASON = 'artifact_revision_send_failed';
+
+/** Asks the agent to change one version. */
+export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & { onSent(): void }) {
+  const { t } = useTranslation();
+  const { conversation_id, ...reference } = toVersionRef(target);
+  const gate = useConversationRuntimeView(conversation_id);
+  const [text, setText] = useState('');
+  const [phase, setPhase] = useState<'editing' | 'sending' | 'failed'>('editing');
+  const isHeld = gate.state === 'waiting_confirmation' || gate.state === 'cancelling';
+  const takesChanges = gate.canSendMessage && !isHeld && (!gate.isProcessing || gate.supportsMidturnDelivery);
+  const { title, versions } = target.artifact.payload;
+
+  async function send(): Promise<void> {
+    setPhase('sending');
+    gate.markSendStarted();
+    try {
+      const request = { conversation_id, input: text.trim(), artifact_references: [reference] };
+      const { turn_id, runtime, msg_id } = await ipcBridge.conversation.sendMessage.invoke(request);
+      gate.markSendAccepted(turn_id, runtime, msg_id);
+      eventBus.emit('chat.history.refresh');
+      onSent();
+    } catch (error) {
+      // An agent that refuses because it is at work must not be shown as idle.
+      const busyKind = classifyConversationBusyError(error)?.kind;
+      gate.markSendFailed({
+        reason: FAILURE_REASON,
+        ...(busyKind ? { kind: 'busy_conflict', busyKind } : { kind: 'ordinary' }),
+      });
+      setPhase('failed');
+    }
+  }
+
+  return (
+    <div className={clsx(card.stack, styles.form)}>
+      <p className={card.secondary}>
+        <bdi>{title}</bdi> · {t('conversation.taskSurface.version', { number: versions.indexOf(target.version) + 1 })}
+      </p>
+      <ArtifactVersionPreview {...target} />
+      <Input.TextArea
+        autoFocus
+        autoSize={{ minRows: 3, maxRows: 8 }}
+        aria-label={t('conversation.taskSurface.modifyPrompt')}
+        placeholder={t('conversation.taskSurface.modifyPrompt')}
+        disabled={phase === 'sending'}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      {!takesChanges && phase !== 'sending' && <Note tone="info">{t('conversation.taskSurface.modifyWaiting')}</Note>}
+      {phase === 'failed' && <Note tone="error">{t('conversation.taskSurface.modifyFailed')}</Note>}
+      <Button
+        type="primary"
+        className={styles.send}
+        disabled={!gate.hydrated || !takesChanges || !text.trim()}
+        loading={phase === 'sending'}
+        onClick={send}
+      >
+        {t('conversation.taskSurface.sendModification')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,11 @@
+import card from './card.module.css';
+
+/** A tool's or an error's own words, as they are. */
+export function CodeText({ label, children }: { label?: string; children: string }) {
+  return (
+    <div>
+      {label && <p className={card.caption}>{label}</p>}
+      <pre className={card.code}>{children}</pre>
+    </div>
+  );
+}

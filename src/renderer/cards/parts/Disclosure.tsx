@@ -1,0 +1,50 @@
+import { ChevronRight } from 'lucide-react';
+import { type ComponentProps, type PropsWithChildren, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import card from './card.module.css';
+import styles from './Disclosure.module.css';
+
+interface DisclosureProps extends Omit<ComponentProps<'button'>, 'onToggle'> {
+  isOpen: boolean;
+  onToggle(isOpen: boolean): void;
+  /** Called before it opens. */
+  onInspect?(): void;
+  icon?: ReactNode;
+  /** Stays in sight when the text is cut. */
+  suffix?: ReactNode;
+}
+
+/** The quiet line that folds and unfolds what stands below it. */
+export function Disclosure({ isOpen, onToggle, onInspect, icon, suffix, children, ...buttonProps }: DisclosureProps) {
+  function toggle(): void {
+    if (!isOpen) onInspect?.();
+    onToggle(!isOpen);
+  }
+
+  return (
+    <button type="button" className={styles.button} aria-expanded={isOpen} onClick={toggle} {...buttonProps}>
+      {icon && <span className={styles.slot}>{icon}</span>}
+      <span className={styles.text}>{children}</span>
+      {suffix && <span className={styles.slot}>{suffix}</span>}
+      {!buttonProps.disabled && (
+        <span className={styles.slot}>
+          <ChevronRight size={14} className={styles.arrow} aria-hidden />
+        </span>
+      )}
+    </button>
+  );
+}
+
+/** A section under a label, "Technical Details" unless another is given. */
+export function Details(props: PropsWithChildren<{ label?: string; isOpenAtFirst?: boolean }>) {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(props.isOpenAtFirst ?? false);
+  return (
+    <div>
+      <Disclosure isOpen={isOpen} onToggle={setOpen}>
+        {props.label ?? t('common.technical_details')}
+      </Disclosure>
+      {isOpen && <div className={card.stack}>{props.children}</div>}
+    </div>
+  );
+}

@@ -1,0 +1,20 @@
+import { useCallback } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { useConversationContext } from '../../conversation/conversation-context.ts';
+import { toast } from '../../kit/feedback.ts';
+import { i18n } from '../../language/i18n.ts';
+import { resolveWorkspaceFilePath } from '../marker-blocks.ts';
+
+/** Opens a file that the agent named, absolutely or within the workspace, with the system's application. */
+export function useOpenFile(): (path: string) => void {
+  const workspace = useConversationContext()?.workspace;
+  return useCallback(
+    (path) => {
+      ipcBridge.shell.openFile.invoke(resolveWorkspaceFilePath(path, workspace)).catch((error: unknown) => {
+        console.error('Failed to open a file:', error);
+        toast.error(i18n.t('preview.openInSystemFailed'));
+      });
+    },
+    [workspace],
+  );
+}
