@@ -1,35 +1,11 @@
-import { FolderOpen, Plug, Plus, Upload } from 'lucide-react';
+import { Plug, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { McpServerStatus } from '../../common/records/mcp.ts';
 import { Dropdown, type MenuProps } from '../kit/index.ts';
-import type { DroppedFileInfo } from '../uploads/upload-file.ts';
-import { useDeviceUpload } from '../uploads/use-device-upload.tsx';
-import { isDesktopApp } from '../utils/platform.ts';
 import { EllipsisText } from '../widgets/EllipsisText.tsx';
 import { IconButton } from '../widgets/IconButton.tsx';
 import styles from './SendBoxAttachMenu.module.css';
-
-interface FileSources {
-  /** None on the home page. */
-  conversationId?: string;
-  openFileSelector(): void;
-  onLocalFilesAdded(files: DroppedFileInfo[]): void;
-}
-
-/** The ways to attach a file, for a menu or an action sheet. The caller renders `hiddenFileInput`. */
-export function useLocalFileUploadEntries({ conversationId, openFileSelector, onLocalFilesAdded }: FileSources) {
-  const { t } = useTranslation();
-  const { openDevicePicker, ...upload } = useDeviceUpload(conversationId, onLocalFilesAdded);
-  const fromHost = { icon: FolderOpen, label: t('common.fileAttach.addFiles'), onClick: openFileSelector };
-  const fromDevice = { icon: Upload, label: t('common.fileAttach.myDevice'), onClick: openDevicePicker };
-  const entries = isDesktopApp()
-    ? [{ key: 'attach', ...fromHost }]
-    : [
-        { key: 'attach-host-files', ...fromHost },
-        { key: 'attach-my-device', ...fromDevice },
-      ];
-  return { entries, ...upload };
-}
+import { type FileSources, useLocalFileUploadEntries } from './use-local-file-upload-entries.ts';
 
 export function SendBoxAttachMenu({
   loadedMcpStatuses = [],

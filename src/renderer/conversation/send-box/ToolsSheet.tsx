@@ -4,7 +4,8 @@ import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { McpServerStatus } from '../../../common/records/mcp.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
-import { type SendBoxAttachMenu, useLocalFileUploadEntries } from '../../composer/SendBoxAttachMenu.tsx';
+import type { SendBoxAttachMenu } from '../../composer/SendBoxAttachMenu.tsx';
+import { useLocalFileUploadEntries } from '../../composer/use-local-file-upload-entries.ts';
 import { MobileActionSheet } from '../../selectors/MobileActionSheet.tsx';
 import {
   buildChoiceEntry,

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useLocalFileUploadEntries } from '../../composer/SendBoxAttachMenu.tsx';
+import { useLocalFileUploadEntries } from '../../composer/use-local-file-upload-entries.ts';
 import { useLayoutContext } from '../../layout/layout-context.ts';
 import { DropdownSearchSection, MenuDivider, MenuHeading, MenuItem } from '../../selectors/menu.tsx';
 import { MODEL_SEARCH_THRESHOLD } from '../../selectors/model-menu.ts';
