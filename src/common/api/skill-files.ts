@@ -17,16 +17,15 @@ export const listSkillFiles = hostOrBackend('skills.files.list', async (request:
   return fromBackendSkillFileNodes(await files.getFilesByDir.invoke({ dir: root, root }));
 });
 
-export const readSkillFile = hostOrBackend(
-  'skills.files.read',
-  async (request: { skill_location: string; relative_path: string }) => {
-    const root = resolveWebSkillRoot(request.skill_location);
-    const path = `${stripTrailingSlash(root)}/${stripLeadingSlash(normalizeSlashes(request.relative_path))}`;
-    const text = await files.readFile.invoke({ path, workspace: root });
-    if (typeof text !== 'string') throw new Error('Skill file could not be read');
-    return text;
-  },
-);
+export const readSkillFile = hostOrBackend('skills.files.read', readSkillFileFromBackend);
+
+export async function readSkillFileFromBackend(request: { skill_location: string; relative_path: string }) {
+  const root = resolveWebSkillRoot(request.skill_location);
+  const path = `${stripTrailingSlash(root)}/${stripLeadingSlash(normalizeSlashes(request.relative_path))}`;
+  const text = await files.readFile.invoke({ path, workspace: root });
+  if (typeof text !== 'string') throw new Error('Skill file could not be read');
+  return text;
+}
 
 export function fromBackendSkillFileNodes(entries: DirectoryEntry[], parentPath = ''): SkillFileNode[] {
   return entries.map((entry) => toNode(entry, parentPath)).sort(compareSkillFileNodes);

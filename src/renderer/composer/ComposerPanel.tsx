@@ -20,7 +20,7 @@ export function ComposerTextArea({
   onKeyDown,
   ...textAreaProps
 }: ComponentProps<'textarea'> & { minRows?: number; maxRows?: number }) {
-  const style: CSSProperties = { minBlockSize: `${minRows}lh`, maxBlockSize: `${maxRows}lh` };
+  const style: CSSProperties = { minBlockSize: `${minRows}lh`, maxBlockSize: `min(${maxRows}lh, 35vh)` };
   return (
     <textarea
       rows={minRows}

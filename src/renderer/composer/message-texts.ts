@@ -1,8 +1,7 @@
 import type { ChatMessage } from '../../common/records/message.ts';
-import { stripSkillSuggest, stripThinkTags } from '../messages/hidden-text.ts';
+import { parseFileListMarker, parseMentionedSessions } from '../cards/marker-blocks.ts';
+import { cleanReplyText, stripThinkTags } from '../cards/reply-markup.ts';
 
-/** The backend appends the mentioned conversations and the attached files to the stored text. */
-const APPENDED_BLOCKS = /\s*^\[\[KEST_(SESSIONS|FILES)\]\]$.*/ms;
 const MAX_TITLE_LENGTH = 50;
 
 /** What the person typed, newest first, each text once. */
@@ -13,7 +12,7 @@ export function listUserPrompts(messages: readonly ChatMessage[]): string[] {
 export function getLastAssistantReplyText(messages: readonly ChatMessage[], isProcessing: boolean): string | undefined {
   if (isProcessing) return undefined;
   return listTexts(messages, 'left')
-    .map((text) => stripSkillSuggest(stripThinkTags(text)))
+    .map(cleanReplyText)
     .findLast((text) => text.trim());
 }
 
@@ -36,7 +35,7 @@ function toTitle(text: string): string {
 
 function listTypedTexts(messages: readonly ChatMessage[]): string[] {
   return listTexts(messages, 'right')
-    .map((text) => text.replace(APPENDED_BLOCKS, ''))
+    .map((text) => parseMentionedSessions(parseFileListMarker(text).text).text)
     .filter((text) => text.trim());
 }
 

@@ -22,7 +22,7 @@ export function ChatLayout({ conversation_id, title, headerLeading, headerExtra,
       {useLayoutContext()?.isMobile ? (
         <TitleBarActions key={conversation_id}>{headerExtra}</TitleBarActions>
       ) : (
-        <div className={styles.header}>
+        <div className={`chat-layout-header ${styles.header}`}>
           <div className={styles.titleArea}>
             {headerLeading}
             <ChatTitleEditor conversationId={conversation_id} title={title} />

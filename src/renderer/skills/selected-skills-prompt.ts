@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { readSkillFileFromBackend } from '../../common/api/skill-files.ts';
 
 const INSTRUCTION =
   'Apply the following selected skills to this request. Resolve referenced files relative to each skill directory.';
@@ -11,7 +12,7 @@ export async function wrapPromptWithSelectedSkills(prompt: string, names: readon
     names.map(async (name) => {
       const location = skills.find((skill) => skill.name === name)?.location;
       if (location === undefined) throw new Error(`Skill unavailable: ${name}`);
-      const text = await ipcBridge.fs.readSkillFile.invoke({ skill_location: location, relative_path: 'SKILL.md' });
+      const text = await readSkillFileFromBackend({ skill_location: location, relative_path: 'SKILL.md' });
       return `Selected skill: ${name}\nSkill directory: ${location}\n${text}`;
     }),
   );

@@ -1,0 +1,207 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, afterEach, test } from 'node:test';
+import { startApplication } from '../support/application.ts';
+import { type Chat, createChat } from '../support/chat.ts';
+import { createConversation } from '../support/conversations.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+const { page, backend } = app;
+const socket = await backend.openSocket();
+const { assistant } = await registerScriptedAgent(backend);
+after(() => app.stop());
+afterEach(() => page.unrouteAll({ behavior: 'ignoreErrors' }));
+
+const composer = page.getByTestId('acp-sendbox');
+const text = composer.locator('textarea');
+const draftBox = page.getByRole('region', { name: 'Draft box' });
+const stopButton = composer.getByRole('button', { name: 'Stop' });
+
+const waitForText = (expected: string) => waitFor(`"${expected}"`, async () => (await text.inputValue()) === expected);
+
+async function open({ id }: Chat): Promise<void> {
+  await leave();
+  await page.evaluate((route) => location.assign(route), `#/conversation/${id}`);
+  await text.waitFor();
+}
+
+async function leave(): Promise<void> {
+  await page.evaluate(() => location.assign('#/guid'));
+  await composer.waitFor({ state: 'detached' });
+}
+
+async function openNewChat(): Promise<Chat> {
+  const conversation = await createConversation(backend, { name: 'A chat', assistant: { id: assistant.id } });
+  const chat = createChat(backend, socket, conversation);
+  await open(chat);
+  return chat;
+}
+
+async function enter(input: string, key = 'Enter'): Promise<void> {
+  await text.fill(input);
+  await text.press(key);
+  await waitForText('');
+}
+
+async function enqueue(...inputs: string[]): Promise<void> {
+  for (const input of inputs) await enter(input, 'ControlOrMeta+Enter');
+}
+
+function waitForQueue(...expected: string[]) {
+  return waitFor(`the queue ${expected}`, async () => {
+    return String(await draftBox.getByRole('listitem').allInnerTexts()) === String(expected);
+  });
+}
+
+function waitForTranscript(chat: Chat, ...expected: string[]) {
+  return waitFor(`the messages ${expected}`, async () => {
+    const texts = (await chat.rows()).flatMap((row) => (row.type === 'text' ? [row.content.content] : []));
+    return String(texts) === String(expected) && !(await chat.read()).runtime?.is_processing;
+  });
+}
+
+async function endTurn(chat: Chat): Promise<void> {
+  await chat.call('POST', '/cancel', { turn_id: (await chat.read()).runtime?.turn_id });
+}
+
+/** Stands between the window and the backend for the message that holds `word`. */
+async function interceptSend(word: string) {
+  const release = Promise.withResolvers<'deliver' | 'fail'>();
+  const arrival = Promise.withResolvers<void>();
+  await page.route('**/messages', async (route) => {
+    if (!route.request().postData()?.includes(word)) return route.continue();
+    arrival.resolve();
+    return (await release.promise) === 'fail' ? route.abort() : route.continue();
+  });
+  return { arrived: arrival.promise, release: release.resolve };
+}
+
+test('the queue sends in order after the page was left, and pauses at a failure', async () => {
+  const chat = await openNewChat();
+  await enter('wait');
+  await stopButton.waitFor();
+  await enqueue('say one', 'say two', 'say three', 'say four');
+  await draftBox.getByRole('button', { name: 'Toggle send mode' }).click();
+  (await interceptSend('three')).release('fail');
+  await leave();
+  await endTurn(chat);
+
+  await page.getByText('The next queued command could not start').waitFor();
+  await waitForTranscript(chat, 'wait', 'say one', 'one', 'say two', 'two');
+  await open(chat);
+  await waitForQueue('say three', 'say four');
+
+  await draftBox.getByRole('button', { name: 'Edit' }).first().click();
+  await waitForText('say three');
+  await waitForTranscript(chat, 'wait', 'say one', 'one', 'say two', 'two', 'say four', 'four');
+});
+
+test('queued messages can be dragged, and one that was on its way at a reload comes back paused', async () => {
+  await openNewChat();
+  await enqueue('say a', 'say b', 'say c');
+  const handles = draftBox.getByRole('button', { name: 'Drag to reorder' });
+  const [from, to] = [await handles.first().boundingBox(), await handles.last().boundingBox()];
+  assert.ok(from && to);
+  await page.mouse.move(from.x + 8, from.y + 8);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 8, to.y + 16, { steps: 10 });
+  await page.getByText(/was moved over/).waitFor({ state: 'attached' });
+  await page.mouse.up();
+  await waitForQueue('say b', 'say c', 'say a');
+
+  const held = await interceptSend('say b');
+  await draftBox.getByRole('button', { name: 'Toggle send mode' }).press('Enter');
+  await held.arrived;
+  await waitForQueue('say c', 'say a');
+  await page.reload();
+  await waitForQueue('say b', 'say c', 'say a');
+  await draftBox.getByText('could not start').waitFor();
+  held.release('fail');
+});
+
+test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {
+  const chat = await openNewChat();
+  (await interceptSend('refused')).release('fail');
+  await text.fill('say refused');
+  await Promise.all([page.waitForEvent('requestfailed'), text.press('Enter')]);
+  await composer.locator('[aria-busy]').waitFor({ state: 'detached' });
+  assert.equal(await text.inputValue(), 'say refused');
+
+  const held = await interceptSend('slowly');
+  await text.fill('say slowly');
+  await text.press('Enter');
+  await held.arrived;
+  await text.press('Enter');
+  await text.pressSequentially(' next');
+  held.release('deliver');
+  await waitForText('next');
+  await waitForTranscript(chat, 'say slowly', 'slowly');
+});
+
+test('the Enter that confirms a composition sends nothing, and the arrow keys recall what was sent', async () => {
+  const chat = await openNewChat();
+  await text.fill('say ');
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 });
+  await session.send('Input.insertText', { text: '你' });
+  await text.press('Enter');
+  await waitForTranscript(chat, 'say 你', '你');
+  await waitForText('');
+
+  await text.fill('half a thought');
+  await text.press('ArrowUp');
+  await waitForText('say 你');
+  await text.press('Escape');
+  await waitForText('half a thought');
+});
+
+test('each conversation keeps its own draft', async () => {
+  const first = await openNewChat();
+  await text.fill('first\ndraft');
+  await openNewChat();
+  await waitForText('');
+  await open(first);
+  await page.keyboard.type(' goes on');
+  await waitForText('first\ndraft goes on');
+});
+
+test('the slash menu inserts a command of the agent and exports without overwriting a file', async () => {
+  const chat = await openNewChat();
+  await enter('say hello');
+  await waitForTranscript(chat, 'say hello', 'hello');
+  await text.fill('/');
+  await composer.getByRole('option', { name: '/recall' }).waitFor();
+  await text.pressSequentially('CALL');
+  await text.press('Tab');
+  await waitForText('/recall ');
+
+  writeFileSync(join(chat.workspace, 'notes.txt'), 'mine');
+  await enter('/exp');
+  await composer.getByRole('option', { name: 'Save to file' }).click();
+  await composer.getByLabel('Enter filename').fill('notes');
+  await page.keyboard.press('Enter');
+  const exported = join(chat.workspace, 'notes (2).txt');
+  await page.getByText(exported).waitFor();
+  assert.match(readFileSync(exported, 'utf8'), /^Conversation: A chat\n.*\n\nUser:\nsay hello\n\nAssistant:\nhello$/s);
+  assert.equal(readFileSync(join(chat.workspace, 'notes.txt'), 'utf8'), 'mine');
+});
+
+test('a selected skill reaches the agent with its text, also from the queue', async () => {
+  const chat = await openNewChat();
+  await composer.getByRole('button', { name: 'Skills' }).click();
+  await page.getByRole('menuitemcheckbox', { name: 'create-skill' }).click();
+  await page.keyboard.press('Escape');
+  await enqueue('Queued');
+  await enter('Direct');
+  await draftBox.getByRole('button', { name: 'Toggle send mode' }).click();
+  for (const word of ['Direct', 'Queued']) {
+    const echo = new RegExp(`^You said: ${word}\n\n<user_selected_skills>.*# Create a skill`, 's');
+    await waitFor(`the skill after "${word}"`, async () =>
+      (await chat.rows()).some((row) => row.type === 'text' && echo.test(row.content.content)),
+    );
+  }
+});
