@@ -32,6 +32,7 @@ async function finishDialog(buttonName: string): Promise<void> {
 }
 
 test('a first provider is added from its own list of models, after a wrong key and a sloppy address', async () => {
+  await page.locator('main').getByRole('textbox').waitFor();
   await openTab('Model');
   await button('Add Model').click();
   await button('Save', dialog).click();
@@ -52,9 +53,15 @@ test('a first provider is added from its own list of models, after a wrong key a
 
   await page.getByRole('switch', { name: STUB_MODEL }).waitFor();
   assert.partialDeepStrictEqual(await listProviders(), [{ base_url: stub.provider.base_url }]);
+
+  // The home page had loaded its empty list before.
+  await button('Back to Chat', page.locator('aside')).click();
+  await page.locator('main').getByRole('textbox').waitFor();
+  await page.getByText(STUB_MODEL).waitFor();
 });
 
 test('a saved key never comes back to the window, and still serves after an edit', async () => {
+  await openTab('Model');
   await page.reload();
   await button('Edit Model Platform').click();
   const shownKey = await dialog.getByLabel('API Key').inputValue();

@@ -56,6 +56,7 @@ test('a new cache folder gets the settings and serves from the next start; one i
   const picked = { cacheDir: join(root, 'cache'), rezuDir: join(root, 'work') };
   await assert.rejects(first.updateSystemDir({ ...picked, cacheDir: join(before.cacheDir, 'inner') }), /subdirectory/);
   await assert.rejects(first.updateSystemDir({ ...picked, rezuDir: '' }), /Not a full path/);
+  await assert.rejects(first.updateSystemDir({ ...picked, rezuDir: join(import.meta.filename, 'work') }), /ENOTDIR/);
 
   await first.updateSystemDir(picked);
   assert.deepEqual(first.getSystemDir(), before);

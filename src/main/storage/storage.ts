@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { access, constants, mkdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { isRecord } from '../../common/values.ts';
 import { copyDirectoryRecursively, ensureDirectory } from '../files/directories.ts';
@@ -57,6 +57,11 @@ function openStorage() {
       rezuDir: resolveCliSafePath(picked.rezuDir, getDataPath()),
       logDir: picked.logDir ? resolveCliSafePath(picked.logDir, logDir) : logDir,
     };
+    // The backend cannot start on a folder it may not write to, and the settings would then be out of reach.
+    for (const folder of [next.rezuDir, next.logDir]) {
+      await mkdir(folder, { recursive: true });
+      await access(folder, constants.W_OK);
+    }
     if (resolveCliSafePath(next.cacheDir, cacheDir) !== cacheDir) {
       await whenStoresWritten();
       await copyDirectoryRecursively(cacheDir, next.cacheDir);

@@ -115,6 +115,7 @@ function readKitTheme(): ThemeConfig {
         buttonSolidCheckedColor: onAccent,
         colorBorder: color('--bg-6'),
       }),
+      Alert: { withDescriptionPadding: '12px 16px', fontSizeLG: fontSize, marginXS: 4 },
       Switch: withoutGaps({ ...accented, handleBg: onAccent }),
       Progress: withoutGaps({ defaultColor: accent }),
       Tooltip: { fontSize: Math.round((fontSize * 12) / 14), controlHeight: 24, paddingSM: 8, borderRadius: 6 },

@@ -11,16 +11,22 @@ interface BackgroundPickerProps {
   /** A data address. */
   picture: string | undefined;
   onChange(picture: string | undefined): void;
+  /** While a chosen file is being read. */
+  isBusy: boolean;
+  onBusyChange(isBusy: boolean): void;
 }
 
-export function BackgroundPicker({ picture, onChange }: BackgroundPickerProps) {
+export function BackgroundPicker({ picture, onChange, isBusy, onBusyChange }: BackgroundPickerProps) {
   const { t } = useTranslation();
   const input = useRef<HTMLInputElement>(null);
   const [hasFailed, setFailed] = useState(false);
 
-  function take(file: File | undefined): void {
+  async function take(file: File | undefined): Promise<void> {
+    if (!file) return;
     setFailed(false);
-    if (file) shrinkPicture(file).then(onChange, () => setFailed(true));
+    onBusyChange(true);
+    await shrinkPicture(file).then(onChange, () => setFailed(true));
+    onBusyChange(false);
   }
 
   return (
@@ -31,7 +37,7 @@ export function BackgroundPicker({ picture, onChange }: BackgroundPickerProps) {
       {({ id }) => (
         <div className={styles.controls}>
           {picture && <img className={styles.thumbnail} src={picture} alt="" />}
-          <Button icon={<ImagePlus size={16} />} onClick={() => input.current?.click()}>
+          <Button icon={<ImagePlus size={16} />} loading={isBusy} onClick={() => input.current?.click()}>
             {t('common.browse')}
           </Button>
           {picture && <Button onClick={() => onChange(undefined)}>{t('common.remove')}</Button>}
@@ -42,7 +48,7 @@ export function BackgroundPicker({ picture, onChange }: BackgroundPickerProps) {
             accept=".png,.jpg,.jpeg,.gif,.webp,.bmp"
             hidden
             onChange={({ target }) => {
-              take(target.files?.[0]);
+              void take(target.files?.[0]);
               // Or choosing the same file again would be no change.
               target.value = '';
             }}

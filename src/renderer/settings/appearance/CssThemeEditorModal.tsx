@@ -14,6 +14,7 @@ import { saveUserTheme } from './user-themes.ts';
 export function CssThemeEditorModal({ theme, onClosed }: { theme?: ThemeRecord; onClosed(): void }) {
   const { t } = useTranslation();
   const [form, setForm] = useState(() => toThemeForm(theme ?? { appearance: getDocumentTheme() }));
+  const [isReadingPicture, setReadingPicture] = useState(false);
   const change = (changes: Partial<ThemeForm>) => setForm((current) => ({ ...current, ...changes }));
 
   async function save(): Promise<boolean> {
@@ -26,7 +27,7 @@ export function CssThemeEditorModal({ theme, onClosed }: { theme?: ThemeRecord; 
     <FormDialog
       title={t(theme ? 'settings.cssTheme.editTheme' : 'settings.cssTheme.addToPreset')}
       failureTitle={t('common.saveFailed')}
-      canSave={form.name.trim() !== ''}
+      canSave={form.name.trim() !== '' && !isReadingPicture}
       onSave={save}
       onClosed={onClosed}
     >
@@ -50,7 +51,12 @@ export function CssThemeEditorModal({ theme, onClosed }: { theme?: ThemeRecord; 
           />
         )}
       </Field>
-      <BackgroundPicker picture={form.background} onChange={(background) => change({ background })} />
+      <BackgroundPicker
+        picture={form.background}
+        onChange={(background) => change({ background })}
+        isBusy={isReadingPicture}
+        onBusyChange={setReadingPicture}
+      />
       <Field label={t('settings.cssTheme.cssCode')}>
         {(control) => (
           <Input.TextArea
