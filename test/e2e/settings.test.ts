@@ -55,7 +55,7 @@ test('a first provider is added from its own list of models, after a wrong key a
   assert.partialDeepStrictEqual(await listProviders(), [{ base_url: stub.provider.base_url }]);
 
   // The home page had loaded its empty list before.
-  await button('Back to Chat', page.locator('aside')).click();
+  await page.getByText('Back to Chat').click();
   await page.locator('main').getByRole('textbox').waitFor();
   await page.getByText(STUB_MODEL).waitFor();
 });
