@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../common/records/message.ts';
 import type { TipsMessageContent } from '../../common/records/tip.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
+import { asText, firstText, oneOf, withoutAbsent } from '../utils/fields.ts';
 import { classifyTipErrorCode, classifyWorkspacePathError } from './history/classify-error.ts';
-import { asText, firstText, oneOf, withoutAbsent } from './store/fields.ts';
 import { parseTextContent } from './text-content.ts';
 import { normalizeTipError } from './tip-error.ts';
 import { stripToolCallImagePayload } from './tool-result.ts';

@@ -1,6 +1,6 @@
 import type { CronTriggerMeta, TextMessageContent } from '../../common/records/message.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
-import { firstText, withoutAbsent } from './store/fields.ts';
+import { firstText, withoutAbsent } from '../utils/fields.ts';
 
 interface TextOptions {
   replace?: boolean;

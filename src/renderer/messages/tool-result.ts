@@ -1,6 +1,6 @@
 import type { AcpToolCallContent, AcpToolCallUpdate, ToolResultRecord } from '../../common/records/tool-call.ts';
 import { getExtensionWithDot, getLastSegment } from '../files/file-names.ts';
-import { firstText } from './store/fields.ts';
+import { firstText } from '../utils/fields.ts';
 
 const MAX_INLINE_IMAGE_LENGTH = 64 * 1024;
 const BASE64_IMAGE_STARTS = ['iVBORw0KGgo', '/9j/', 'UklGR', 'data:image/'];

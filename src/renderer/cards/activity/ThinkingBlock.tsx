@@ -38,17 +38,13 @@ export function ThinkingBlock({ message, isRunning, isStandalone, isHighlighted,
         data-thinking-row
         data-testid={isStandalone ? 'message-activity-toggle' : undefined}
         icon={isActive ? <StatusDot tone="info" isBusy /> : <Brain size={14} aria-hidden />}
+        preview={thinkingPreviewLine(text, isActive)}
         suffix={duration && `· ${duration}`}
         isOpen={isOpen}
         onToggle={setOpen}
         onInspect={onInspect}
       >
         {t(isActive ? 'conversation.thinking.label' : idleKey)}
-        {!isOpen && (
-          <span className={clsx(styles.aside, styles.preview)}>
-            <bdi>{thinkingPreviewLine(text, isActive)}</bdi>
-          </span>
-        )}
       </Disclosure>
       {isOpen && text && (
         <div className={clsx(card.branch, styles.thought)} {...following}>

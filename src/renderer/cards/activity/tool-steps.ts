@@ -7,8 +7,8 @@ import type {
   ToolResultDisplay,
 } from '../../../common/records/tool-call.ts';
 import { isRecord } from '../../../common/values.ts';
-import { asText, firstText, oneOf } from '../../messages/store/fields.ts';
 import { getToolCallImagePath } from '../../messages/tool-result.ts';
+import { asText, firstText, oneOf } from '../../utils/fields.ts';
 import { formatValue, joinLines } from '../parts/format.ts';
 
 const STEP_STATUSES = ['completed', 'error', 'running', 'canceled', 'pending'] as const;

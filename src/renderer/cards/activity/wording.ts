@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next';
 import type { ChatMessage, ThinkingContent } from '../../../common/records/message.ts';
 import { isRecord, parseJson } from '../../../common/values.ts';
-import { asText } from '../../messages/store/fields.ts';
+import { asText } from '../../utils/fields.ts';
 import { type ToolStepItem, toToolStepItems } from './tool-steps.ts';
 
 const MEDIA_GENERATION = ['tools.actions.create', 'conversation.taskSurface.results'];

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { asText } from '../../messages/store/fields.ts';
+import { asText } from '../../utils/fields.ts';
 import { FileChangesPanel, type PanelPlace } from './FileChangesPanel.tsx';
 import { diffTexts } from './unified-diff.ts';
 

@@ -1,3 +1,4 @@
+import { clsx } from 'clsx';
 import { ChevronRight } from 'lucide-react';
 import { type ComponentProps, type PropsWithChildren, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -10,12 +11,16 @@ interface DisclosureProps extends Omit<ComponentProps<'button'>, 'onToggle'> {
   /** Called before it opens. */
   onInspect?(): void;
   icon?: ReactNode;
+  /** A glimpse of what is folded away. */
+  preview?: string;
   /** Stays in sight when the text is cut. */
   suffix?: ReactNode;
 }
 
 /** The quiet line that folds and unfolds what stands below it. */
-export function Disclosure({ isOpen, onToggle, onInspect, icon, suffix, children, ...buttonProps }: DisclosureProps) {
+export function Disclosure(props: DisclosureProps) {
+  const { isOpen, onToggle, onInspect, icon, preview, suffix, children, ...buttonProps } = props;
+
   function toggle(): void {
     if (!isOpen) onInspect?.();
     onToggle(!isOpen);
@@ -25,6 +30,7 @@ export function Disclosure({ isOpen, onToggle, onInspect, icon, suffix, children
     <button type="button" className={styles.button} aria-expanded={isOpen} onClick={toggle} {...buttonProps}>
       {icon && <span className={styles.slot}>{icon}</span>}
       <span className={styles.text}>{children}</span>
+      {preview && !isOpen && <bdi className={clsx(styles.text, styles.preview)}>{preview}</bdi>}
       {suffix && <span className={styles.slot}>{suffix}</span>}
       {!buttonProps.disabled && (
         <span className={styles.slot}>

@@ -1,6 +1,7 @@
 import type { FormEvent, PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit/index.ts';
+import { Spinner } from '../../widgets/Spinner.tsx';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import type { useAnswer } from './use-answer.ts';
@@ -44,7 +45,7 @@ export function AnswerForm({ testId, answer, canSubmit, submit, decline, childre
             type="primary"
             htmlType="submit"
             disabled={!canSubmit}
-            loading={isSending}
+            loading={isSending && { icon: <Spinner /> }}
             data-testid={`${testId}-submit`}
           >
             {submit.label}

@@ -1,6 +1,7 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit/index.ts';
+import { Spinner } from '../../widgets/Spinner.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
@@ -54,7 +55,7 @@ export function PermissionCard(props: PermissionCardProps) {
                 key={id}
                 className={styles.option}
                 disabled={isSending}
-                loading={isSending && answer.choice === id}
+                loading={isSending && answer.choice === id && { icon: <Spinner /> }}
                 data-testid={`${testIdPrefix}-option-${value || `option_${index}`}`}
                 onClick={() => answer.send(id, () => onConfirm(value))}
               >

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/values.ts';
-import { asText, oneOf } from '../../messages/store/fields.ts';
+import { asText, oneOf } from '../../utils/fields.ts';
 
 const FIELD_TYPES = ['string', 'number', 'integer', 'boolean'] as const;
 const FORMATS = ['email', 'uri', 'date', 'date-time'] as const;

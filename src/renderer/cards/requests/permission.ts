@@ -5,7 +5,7 @@ import type {
   ConfirmationAnswer,
   PermissionContent,
 } from '../../../common/records/confirmation.ts';
-import { asText, firstText } from '../../messages/store/fields.ts';
+import { asText, firstText } from '../../utils/fields.ts';
 import { formatValue, joinLines } from '../parts/format.ts';
 
 /** Requests of Codex are answered one by one: they offer no lasting choice. */
@@ -93,11 +93,10 @@ export function describeAcpPermission({ tool_call, options }: AcpPermissionConte
     operationKind: summary?.operationKind ?? OPERATIONS.get(tool_call.kind) ?? 'tool',
     detail: describeInput(input, t),
     options: (Array.isArray(options) ? options : [])
+      // An option without an id is named by its place in the request, whatever is left out before it.
+      .map((option, place) => ({ ...option, value: option.option_id || `option_${place}` }))
       .filter(({ kind }) => !(isOneTime && kind === 'allow_always'))
-      .map((option, index) => ({
-        value: option.option_id || `option_${index}`,
-        label: acpOptionLabel(option, t) || numberedLabel(index, t),
-      })),
+      .map((option, index) => ({ value: option.value, label: acpOptionLabel(option, t) || numberedLabel(index, t) })),
   };
 }
 

@@ -1,5 +1,5 @@
 import { isRecord, parseJson } from '../../../common/values.ts';
-import { asText } from '../../messages/store/fields.ts';
+import { asText } from '../../utils/fields.ts';
 
 /** Reads the first text under one of the given names, from a payload or its JSON text. */
 export function createPayloadReader(payload: unknown): (...names: string[]) => string {

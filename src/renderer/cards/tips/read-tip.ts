@@ -6,7 +6,7 @@ import {
   type TipsMessageContent,
 } from '../../../common/records/tip.ts';
 import { parseJson } from '../../../common/values.ts';
-import { oneOf } from '../../messages/store/fields.ts';
+import { oneOf } from '../../utils/fields.ts';
 import { joinLines } from '../parts/format.ts';
 
 /** Failures of the cloud account. The first code that occurs in a tip wins, and one is part of another. */

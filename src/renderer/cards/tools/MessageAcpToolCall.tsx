@@ -3,8 +3,8 @@ import { FilePen, FileText, SquareTerminal, Wrench } from 'lucide-react';
 import type { ChatMessage } from '../../../common/records/message.ts';
 import type { AcpToolCallItem, AcpToolCallUpdate } from '../../../common/records/tool-call.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
-import { asText } from '../../messages/store/fields.ts';
 import { getImageFileName, getToolCallImagePath } from '../../messages/tool-result.ts';
+import { asText } from '../../utils/fields.ts';
 import type { PanelPlace } from '../changes/FileChangesPanel.tsx';
 import { SingleFileDiff } from '../changes/SingleFileDiff.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
@@ -13,7 +13,7 @@ import { Disclosure } from '../parts/Disclosure.tsx';
 import { formatValue, toCodeFence } from '../parts/format.ts';
 import { Label } from '../parts/marks.tsx';
 import { useUnfolded } from '../parts/use-unfolded.ts';
-import { ToolImage } from './images.tsx';
+import { ToolImage } from './ToolImage.tsx';
 import styles from './tools.module.css';
 
 const KINDS = new Map([
@@ -50,7 +50,7 @@ export function MessageAcpToolCall(props: { message: ChatMessage<'acp_tool_call'
       {isOpen && (
         <>
           <RawInput value={rawInput} />
-          {imagePath && <ToolImage path={imagePath} />}
+          {imagePath && <ToolImage image={imagePath} />}
           {items}
           <p className={card.caption}>Tool Call ID: {tool_call_id}</p>
         </>

@@ -2,9 +2,9 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useLocation } from 'react-router';
 import { isRecord } from '../../../common/values.ts';
 import { onPageEvent } from '../../events/page-events.ts';
+import { firstText } from '../../utils/fields.ts';
 import { CHAT_MESSAGE_JUMP_EVENT } from '../message-jump.ts';
 import { useOpenMessages } from '../store/context.ts';
-import { firstText } from '../store/fields.ts';
 
 const TARGET_HIGHLIGHT_MS = 2400;
 

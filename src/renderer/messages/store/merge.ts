@@ -1,7 +1,7 @@
 import type { ChatMessage, ChatMessageKind } from '../../../common/records/message.ts';
+import { withoutAbsent } from '../../utils/fields.ts';
 import { mergeTextContent } from '../text-content.ts';
 import { mergeAcpToolCallContent, stripToolCallImagePayload } from '../tool-result.ts';
-import { withoutAbsent } from './fields.ts';
 import { placePiece, startRow } from './pieces.ts';
 import { hasCallEnded, isKind, type Rows } from './rows.ts';
 

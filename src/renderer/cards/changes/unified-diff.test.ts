@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { diffTexts, type FileDiffItem, parseUnifiedDiff, uniqueByPath } from './unified-diff.ts';
+
+const summarize = (item: FileDiffItem) => `${item.fullPath} ${item.file_name} +${item.insertions} -${item.deletions}`;
+
+test('a diff names its file and counts its lines', () => {
+  for (const [diff, expected] of [
+    [
+      'diff --git a/src/a.ts b/src/a.ts\nindex 1..2\n--- a/src/a.ts\n+++ b/src/a.ts\n@@ -1 +1 @@\n-a\n+b\n\\ No newline',
+      'src/a.ts a.ts +1 -1',
+    ],
+    ['Index: C:\\w\\a.ts\n====\n--- a.ts\n+++ a.ts\n@@ -0,0 +1,2 @@\n+a\n+b\n', 'C:\\w\\a.ts a.ts +2 -0'],
+    ['--- a/q.sql\t\n+++ b/q.sql\t\n@@ -1,2 +1,2 @@\n--- note\n+++i\n keep', 'q.sql q.sql +1 -1'],
+    ['+a\n-b\n-c', 'dir/given given +1 -2'],
+  ] as const) {
+    assert.equal(summarize(parseUnifiedDiff(diff, 'dir/given')), expected);
+  }
+  assert.equal(parseUnifiedDiff('').file_name, 'Unknown file');
+});
+
+test('two texts are compared under the whole path, also when they are long and share nothing', () => {
+  assert.equal(summarize(diffTexts('/w/a.md', '---\na\n', 'a\nb\n')), '/w/a.md a.md +1 -1');
+  const long = (word: string) => Array.from({ length: 30_000 }, (_, index) => `${word}${index}\n`).join('');
+  assert.equal(summarize(diffTexts('a', long('old'), long('new'))), 'a a +30000 -30000');
+});
+
+test('a file that was changed twice keeps its place and shows the later change', () => {
+  const items = [diffTexts('a', '', '1\n'), diffTexts('b', '', '1\n'), diffTexts('a', '1\n', '')];
+  assert.deepEqual(uniqueByPath(items).map(summarize), ['a a +0 -1', 'b b +1 -0']);
+});

@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Artifact } from '../../src/common/records/artifact.ts';
+import { createChat, createLongCommand } from '../support/chat.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { textRow } from '../support/seed.ts';
+import { startSeededApplication } from '../support/seeded-application.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const REPORT: Artifact<'deliverable'> = {
+  id: 'report',
+  conversation_id: 'delivered',
+  kind: 'deliverable',
+  status: 'active',
+  created_at: Date.now(),
+  updated_at: Date.now(),
+  payload: { title: 'Report', kind: 'file', state: 'waiting', slot_id: 'slot', position: 0, revision: 0, versions: [] },
+};
+
+const app = await startSeededApplication([
+  { id: 'delivered', rows: [textRow('Write a report', { position: 'right' })], artifacts: [REPORT] },
+]);
+after(() => app.stop());
+const { page } = app;
+await page.setViewportSize({ width: 1200, height: 800 });
+const view = driveChatPage(app);
+const { messages } = view;
+const socket = await app.backend.openSocket();
+const { assistant } = await registerScriptedAgent(app.backend, ['--steering']);
+
+const openChat = async () => createChat(app.backend, socket, await view.open(assistant.id));
+const button = (name: string) => messages.getByRole('button', { name, exact: true });
+const waitForText = (text: string | RegExp) => messages.getByText(text).first().waitFor();
+const scrollList = (top: number) =>
+  page.getByTestId('message-list-scroller').evaluate((list, offset) => list.scrollTo({ top: offset }), top);
+
+test('a file is written only after it was allowed, and a request is answered once', async () => {
+  const chat = await openChat();
+  const file = join(chat.workspace, 'a.txt');
+  await view.send('write a.txt no');
+  await button('Reject').waitFor();
+  assert.equal(existsSync(file), false);
+  await button('Reject').click();
+  await waitForText('I left a.txt alone.');
+  assert.equal(existsSync(file), false);
+  await view.waitUntilIdle();
+
+  await view.send('write a.txt yes');
+  const request = await chat.waitForRequest();
+  let answerCount = 0;
+  await page.route('**/confirm', (route) => (++answerCount === 1 ? route.abort() : route.continue()));
+  await button('Allow once').click();
+  await waitForText('Could not send the response.');
+  await button('Allow once').evaluate((option: HTMLElement) => [option.click(), option.click()]);
+  await waitForText('I wrote a.txt.');
+  await page.unrouteAll();
+  assert.equal(answerCount, 2);
+  assert.equal(readFileSync(file, 'utf8'), 'yes');
+  await assert.rejects(chat.confirm(request, 'allow'));
+  assert.equal(await button('Allow once').count(), 0);
+
+  await messages
+    .getByTestId('file-changes')
+    .getByRole('button', { name: /a\.txt/ })
+    .click();
+  assert.match(await messages.getByTestId('diff-view').innerText(), /^\+yes$/m);
+});
+
+test('a restored request has one card, which goes when the request is answered elsewhere', async () => {
+  const chat = await openChat();
+  await view.send('write b.txt hello');
+  const request = await chat.waitForRequest();
+  await page.reload();
+  await messages.getByTestId('message-permission-card').waitFor();
+  assert.equal(await messages.locator('fieldset').count(), 1);
+  await chat.confirm(request, 'allow');
+  await messages.locator('fieldset').waitFor({ state: 'detached' });
+});
+
+test('the answers to a question outlast scrolling away, and reach the agent', async () => {
+  const chat = await openChat();
+  for (let turn = 0; turn < 3; turn += 1) await chat.talk('markdown 2 5000');
+  await view.send('ask');
+  const card = messages.getByTestId('message-question');
+  await card.getByText('Other', { exact: true }).click();
+  await card.getByRole('textbox').fill('  teal ');
+  assert.ok(await button('Submit').isDisabled());
+  await card.getByText('S', { exact: true }).click();
+  await card.getByText('L', { exact: true }).click();
+
+  await page.mouse.wheel(0, -100_000);
+  await card.waitFor({ state: 'detached' });
+  await waitFor('the card to come back', () => scrollList(100_000).then(() => card.isVisible()));
+  await button('Submit').click();
+  await waitForText(/"other_colour": "teal"/);
+  assert.deepEqual((await chat.rows()).at(-1)?.content, {
+    content: JSON.stringify({ action: 'accept', content: { other_colour: 'teal', sizes: ['S', 'L'] } }),
+  });
+});
+
+test('a form is sent only when it is valid, with numbers as numbers', async () => {
+  await openChat();
+  await view.send('form');
+  await messages.getByLabel('Age').fill('41');
+  assert.ok(await button('Submit answers').isDisabled());
+  await messages.getByLabel('Name').fill('Ada');
+  await button('Submit answers').click();
+  await waitForText(/"age": 41/);
+});
+
+test('a secret answer is masked, and is left in no log and no file', async () => {
+  const secret = `zebra-${process.pid}-quartz`;
+  const logged: string[] = [];
+  page.on('console', (line) => logged.push(line.text()));
+  await openChat();
+  await view.send('secret');
+  await messages.locator('input[type="password"]').fill(secret);
+  await page.keyboard.press('Enter');
+  await waitForText(`The token has ${secret.length} characters.`);
+  await view.waitUntilIdle();
+
+  const holders = readdirSync(app.userDataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => existsSync(path) && readFileSync(path).includes(secret));
+  assert.deepEqual(holders, []);
+  assert.ok(![app.getOutput(), ...logged].join().includes(secret));
+});
+
+test('Stop on a terminal ends its command', async () => {
+  const command = createLongCommand();
+  await openChat();
+  await view.send(`run ${command.line}`);
+  await waitFor('the command to run', command.isRunning);
+  await messages.getByTestId('terminal-card-stop').click();
+  await messages.getByTestId('terminal-card-status').getByText('Stopped').waitFor();
+  await waitFor('the command to end', () => !command.isRunning());
+  assert.equal(await messages.getByTestId('terminal-card-stop').count(), 0);
+});
+
+test('the whole output of a step is fetched when it is opened, once', async () => {
+  const chat = await openChat();
+  await chat.talk('tool 1000 ; say Done.');
+  await page.reload();
+  let fetchCount = 0;
+  await page.route(/\/messages\/(?!latest)[^/?]+$/, (route) => (++fetchCount === 1 ? route.abort() : route.continue()));
+  const step = messages.getByRole('button', { name: /Search the project/ });
+  await step.click();
+  await waitForText('Could not load the full output');
+  const output = messages.getByTestId('tool-step').locator('pre').last();
+  assert.ok(((await output.textContent()) ?? '').length < 100_000);
+  await button('Retry').click();
+  await waitFor('the last line', async () => (await output.textContent())?.endsWith('last line'));
+  await step.click();
+  await step.click();
+  assert.ok(((await output.textContent()) ?? '').length > 1_000_000);
+  assert.equal(fetchCount, 2);
+  await page.unrouteAll();
+});
+
+test('a fork knows only what was said before it, and the original stays whole', async () => {
+  const chat = await openChat();
+  await chat.talk('remember apple');
+  await chat.talk('remember pear');
+  await messages.getByTestId('assistant-message-actions').getByTestId('message-fork-button').waitFor();
+  await page.reload();
+  await messages.getByTestId('assistant-message-actions').getByTestId('message-fork-button').first().click();
+  await waitFor('the fork to open', () => !page.url().includes(chat.id));
+  await messages.getByText('remember pear').waitFor({ state: 'detached' });
+  await waitForText('remember apple');
+  await view.send('recall');
+  await waitForText(/^I remember: apple$/);
+  assert.equal((await chat.talk('recall')).text, 'I remember: apple pear');
+});
+
+test('a message sent into a running turn is unread until the agent takes it up', async () => {
+  await openChat();
+  await view.send(`run ${createLongCommand().line} ; listen`);
+  const stopCommand = messages.getByTestId('terminal-card-stop');
+  await stopCommand.waitFor();
+  await view.send('one more thing');
+  await waitForText('Unread');
+  await stopCommand.click();
+  await waitForText('Heard: one more thing');
+  await messages.getByText('Unread').waitFor({ state: 'detached' });
+});
+
+test('a version cannot be adopted over the choice that another window made meanwhile', async () => {
+  const chat = createChat(app.backend, socket, await app.backend.call('GET', '/api/conversations/delivered'));
+  let report = REPORT;
+  for (const word of ['first', 'second', 'third']) {
+    writeFileSync(join(chat.workspace, 'report.md'), `# Report\nThe ${word} draft\n`);
+    const publication = { path: 'report.md', expected_revision: report.payload.revision };
+    report = await chat.call('POST', '/artifacts/report/versions', publication);
+  }
+  await view.visit(chat.id);
+  const choose = async (name: string) => {
+    await button('More').click();
+    await page.getByRole('menuitem', { name }).click();
+  };
+  await choose('Compare versions');
+  assert.match(await page.getByTestId('diff-view').innerText(), /-The first draft\s+\+The third draft/);
+  await page.keyboard.press('Escape');
+
+  const adopted_version_id = report.payload.versions[0]?.version_id;
+  await page.route('**/artifacts/report', async (route) => {
+    await chat.call('PATCH', '/artifacts/report', { adopted_version_id, expected_revision: report.payload.revision });
+    await route.continue();
+  });
+  await choose('Use this version');
+  await waitForText('The result changed while you were choosing a version.');
+  await waitForText('Version 1 · In use');
+  assert.equal(await messages.getByRole('article').getAttribute('data-version-id'), adopted_version_id);
+});
+
+test('the end of a reply moves nothing, and keeps the text that was drawn', async () => {
+  const chat = await openChat();
+  const turn = await chat.send('markdown ; say The end. ; wait');
+  await waitForText('The end.');
+  const reply = await messages.locator('[data-streaming="true"]').elementHandle();
+  const heading = await messages.getByRole('heading', { name: 'Findings' }).elementHandle();
+  const box = await reply?.boundingBox();
+  await chat.call('POST', '/cancel', { turn_id: turn.turn_id });
+  await messages.getByTestId('assistant-message-actions').waitFor();
+  assert.equal((await reply?.boundingBox())?.height, box?.height);
+  assert.ok(await heading?.evaluate((element) => element.isConnected));
+});
