@@ -5,6 +5,7 @@ import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
 import { classifyConversationBusyError } from '../../composer/busy-error.ts';
 import { assertCreditAdmission } from '../../composer/credit-admission.ts';
 import { restoreToDraft } from '../../composer/drafts.ts';
+import { eventBus } from '../../events/event-bus.ts';
 import { toast } from '../../kit/index.ts';
 import { useAddOrUpdateMessage } from '../../messages/use-messages.ts';
 import { generateId } from '../../utils/id.ts';
@@ -31,6 +32,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
     await assertCreditAdmission(billedModel, i18n.language);
     void checkAndUpdateTitle(id, input);
     await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
+    if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
   }
 
   function report(error: unknown): void {

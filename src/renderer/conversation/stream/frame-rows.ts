@@ -15,6 +15,8 @@ export function createRowWriter(store: MessageStore): (frame: ResponseStreamEven
     timeThinking(frame);
     const row = toRow(frame);
     if (!row) return;
+    // Opening a conversation starts its agent, and the news of that must not take the place of the greeting.
+    if (row.type === 'agent_status' && row.content.status !== 'error' && store.snapshot().length === 0) return;
     // The list of open requests can be quicker than a request's own frame.
     const [requestId] = row.type === 'permission' ? [] : getRequestIds(row);
     if (requestId) store.update((rows) => removeConfirmationRows(rows, requestId));
