@@ -4,6 +4,7 @@ import { ensureBrowser } from './setup/browser.ts';
 import { ensureWindowIsBuilt } from './setup/window.ts';
 
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
+  chat: () => import('../bench/chat.ts'),
   sider: () => import('../bench/sider.ts'),
   startup: () => import('../bench/startup.ts'),
   storage: () => import('../bench/storage.ts'),
