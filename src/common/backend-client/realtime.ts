@@ -78,7 +78,8 @@ export function createRealtimeSocket() {
     const name = frame.name ?? frame.event;
     if (typeof name !== 'string') return;
     const payload = 'data' in frame ? frame.data : frame.payload;
-    console.debug('[WS:msg]', name, previewForLog(payload, LOGGED_PAYLOAD_LENGTH));
+    // Hundreds of these come in a second, and each logged line travels on to the host.
+    if (name !== 'message.stream') console.debug('[WS:msg]', name, previewForLog(payload, LOGGED_PAYLOAD_LENGTH));
     dispatch(name, payload);
   }
 

@@ -1,7 +1,8 @@
 import { memo, type Ref, useCallback, useMemo, useState } from 'react';
 import { MarkdownStreamingContext, WideContentContext } from './contexts.ts';
+import { groupIntoSections } from './parsing/sections.ts';
 import { createModuleHook } from './view/lazy-module.ts';
-import { MarkdownBlock } from './view/MarkdownBlock.tsx';
+import { MarkdownSection } from './view/MarkdownSection.tsx';
 import { type ElementOptions, ElementOptionsContext } from './view/options.ts';
 import { ShadowView } from './view/ShadowView.tsx';
 import { useBlocks } from './view/use-blocks.ts';
@@ -30,7 +31,7 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     hiddenCodeCopyButton,
     onLocalFileLink,
   } = props;
-  const blocks = useBlocks(children, streaming, allowHtml);
+  const sections = groupIntoSections(useBlocks(children, streaming, allowHtml));
   const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
   const options = useMemo(
     () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink }),
@@ -49,8 +50,14 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
           <ElementOptionsContext value={options}>
             <ShadowView>
               <div ref={props.onRef} className="markdown-shadow-body" dir="auto">
-                {blocks.map((text, index) => (
-                  <MarkdownBlock key={index} text={text} isStreaming={streaming} htmlPlugins={htmlPlugins} />
+                {sections.map((blocks, index) => (
+                  <MarkdownSection
+                    key={index}
+                    blocks={blocks}
+                    isLast={index === sections.length - 1}
+                    isStreaming={streaming}
+                    htmlPlugins={htmlPlugins}
+                  />
                 ))}
               </div>
             </ShadowView>

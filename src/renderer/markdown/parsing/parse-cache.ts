@@ -1,4 +1,4 @@
-import type { Root } from 'mdast';
+import type { Nodes, Root } from 'mdast';
 
 export type Parse = (text: string) => Root;
 export type ParseCache = (text: string, parse: Parse) => Root;
@@ -14,8 +14,13 @@ export function createParseCache(limit: number): ParseCache {
       if (trees.size <= limit) break;
       trees.delete(oldest);
     }
-    return structuredClone(tree);
+    return copyNodes(tree);
   };
+}
+
+/** Only the nodes get changed, and `structuredClone` would take a third of the time of parsing again. */
+function copyNodes<Node extends Nodes>(node: Node): Node {
+  return 'children' in node ? { ...node, children: node.children.map(copyNodes) } : { ...node };
 }
 
 export const markdownParseCache = createParseCache(64);

@@ -8,10 +8,13 @@ import { getColumnShares } from '../table/long-table.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
 import { ELEMENTS } from './elements.tsx';
 
-interface BlockProps {
-  text: string;
+export interface BlockSettings {
   isStreaming: boolean;
   htmlPlugins: PluggableList | undefined;
+}
+
+interface BlockProps extends BlockSettings {
+  text: string;
 }
 
 const FIRST_ROWS: Components = { ...ELEMENTS, table: ({ children }) => children };
