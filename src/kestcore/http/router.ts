@@ -9,7 +9,7 @@ export interface RouteMatch {
 export function createRouter(routes: readonly Route[]): (method: string, pathname: string) => RouteMatch | undefined {
   const patterns = routes
     .map((route) => ({ route, segments: route.path.split('/') }))
-    .sort((a, b) => rankOf(a.segments).localeCompare(rankOf(b.segments)));
+    .sort((a, b) => rankOf(a.segments) - rankOf(b.segments));
 
   return (method, pathname) => {
     const segments = pathname.split('/');
@@ -19,8 +19,8 @@ export function createRouter(routes: readonly Route[]): (method: string, pathnam
 }
 
 // Sorting by this puts the pattern first that is fixed at the first place where two differ.
-function rankOf(pattern: readonly string[]): string {
-  return pattern.map((segment) => (isParam(segment) ? '1' : '0')).join('');
+function rankOf(pattern: readonly string[]): number {
+  return pattern.reduce((rank, segment) => rank * 2 + Number(isParam(segment)), 0);
 }
 
 function fits(pattern: readonly string[], segments: readonly string[]): boolean {

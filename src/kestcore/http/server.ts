@@ -21,7 +21,7 @@ export interface ServerOptions {
   port: number;
   hostSecret: string | undefined;
   routes: readonly Route[];
-  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): void;
+  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void>;
   /** Told of every failure that is a bug or a broken machine rather than an answer. */
   onUnexpectedError(error: unknown): void;
 }
@@ -66,8 +66,13 @@ export async function startServer(options: ServerOptions) {
     answer(request, response).catch((error: unknown) => answerFailure(request, response, error));
   });
   server.on('upgrade', (request, socket, head) => {
-    if (request.url?.split('?')[0] !== '/ws') socket.destroy();
-    else options.acceptSocket(request, socket, head, identifyCaller(request.headers, options.hostSecret));
+    if (request.url?.split('?')[0] !== '/ws') return void socket.destroy();
+    options
+      .acceptSocket(request, socket, head, identifyCaller(request.headers, options.hostSecret))
+      .catch((error: unknown) => {
+        console.error('[http] A socket could not be accepted:', error);
+        socket.destroy();
+      });
   });
   const port = await listen(server, options.port);
 

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket } from 'ws';
 import { SOCKET_UNAUTHORIZED_CODE } from '../../common/backend-protocol.ts';
 import {
   answerEventName,
@@ -18,10 +18,13 @@ const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
 const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
 
 export function createRealtimeHub() {
-  const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
   const clients = new Set<WebSocket>();
 
-  function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): void {
+  async function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void> {
+    // Nobody else listens while the library loads.
+    socket.on('error', () => socket.destroy());
+    const { WebSocketServer } = await import('ws');
+    const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
     server.handleUpgrade(request, socket, head, (client) => {
       client.on('error', (error) => console.debug('[realtime] A socket failed:', error.message));
       // A page cannot read the status of a refused handshake, only a close code.
