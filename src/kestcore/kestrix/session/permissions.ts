@@ -1,13 +1,10 @@
 import type { PermissionOption } from '@agentclientprotocol/sdk/unstable';
 import type { KestrixMode, PermissionChoice } from '../contract.ts';
 import type { Reach } from '../tools/tool.ts';
+import { grantsToRun } from './command-grants.ts';
 
 /** An answer that the user can give, with what it allows for the rest of the conversation. */
 export type Choice = PermissionOption & { optionId: PermissionChoice; grants: string[] };
-
-// These run what follows them, so their name says nothing of what will happen.
-const PREFIXES =
-  /^(\.|command|do|elif|else|env|eval|exec|if|nohup|source|sudo|then|time|timeout|until|while|xargs|\w*sh)$/;
 
 export function needsPermission(reach: Reach, mode: KestrixMode, granted: ReadonlySet<string>): boolean {
   if (mode === 'yolo') return false;
@@ -52,22 +49,4 @@ function lastingChoices(reach: Reach): Choice[] {
       ];
     }
   }
-}
-
-/** "Always" covers the programs that a command runs. A command that is not plain to read is covered only to the letter. */
-function grantsToRun(command: string): string[] {
-  const steps = command
-    .replaceAll('2>&1', '')
-    .split(/[;&|\r\n]+/)
-    .filter((step) => step.trim());
-  const programs = steps.map((step) => step.trim().split(/\s+/, 1).join());
-  const isPlain =
-    programs.length > 0 &&
-    programs.every((program) => /^[\w./+-]+$/.test(program) && !PREFIXES.test(program)) &&
-    !/[`$()]/.test(command) &&
-    // Within quotes, comments and here-documents a separator separates nothing.
-    !(steps.length > 1 && /['"\\#<]/.test(command));
-  if (!isPlain) return [`command:${command}`];
-  const writesFile = steps.some((step) => step.includes('>'));
-  return programs.map((program) => `${writesFile ? 'program-writing' : 'program'}:${program}`);
 }

@@ -51,8 +51,9 @@ test('a link does not lead out of the workspace unasked, but an attached file ma
   writeFileSync(outside, 'private');
   symlinkSync(outside, join(session.cwd, 'link'));
   session.decide = () => 'cancel';
-  const results = await session.call(read('link'), { name: 'Search', input: { pattern: 'private' } });
-  assert.deepEqual(results, ['The user declined this call', '[Nothing found]']);
+  const search = { name: 'Search', input: { pattern: 'private' } };
+  const results = await session.call(read('link'), edit('link', 'a guess', ''), search);
+  assert.deepEqual(results, ['The user declined this call', 'The user declined this call', '[Nothing found]']);
 
   await session.prompt([{ type: 'resource_link', name: 'outside.txt', uri: pathToFileURL(outside).href }]);
   assert.deepEqual(await session.call(read(outside)), ['private']);

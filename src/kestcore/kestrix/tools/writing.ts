@@ -48,26 +48,30 @@ export const editTool = defineTool(
     }),
 );
 
-async function prepareChange(
-  verb: string,
-  given: string,
-  { workspace }: ToolContext,
-  change: (text: string | undefined) => string,
-): Promise<Operation> {
-  const { shown, ...place } = await locate(workspace, given);
-  const oldText = await readIfPresent(place.path);
+type Change = (text: string | undefined) => string;
+
+async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
+  const { shown, ...place } = await locate(context.workspace, given);
+  const title = `${verb} ${shown}`;
+  try {
+    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, change)) };
+  } catch (error) {
+    // Why a change cannot be made tells what the file holds, so hearing it takes the right to read the file.
+    return { title, reach: { type: 'read', ...place }, run: () => Promise.reject(error) };
+  }
+}
+
+async function planChange(file: string, shown: string, change: Change): Promise<Pick<Operation, 'preview' | 'run'>> {
+  const oldText = await readIfPresent(file);
   const newText = change(oldText);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
-    title: `${verb} ${shown}`,
-    reach: { type: 'edit', ...place },
-    preview: isShowable ? { type: 'diff', path: place.path, oldText, newText } : undefined,
+    preview: isShowable ? { type: 'diff', path: file, oldText, newText } : undefined,
     async run() {
       // The request may have stood open for long, and the user approved the change against what was shown.
-      if ((await readIfPresent(place.path)) !== oldText)
-        throw new Error(`${shown} has changed meanwhile; read it again`);
-      await mkdir(dirname(place.path), { recursive: true });
-      await writeFile(place.path, newText);
+      if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
+      await mkdir(dirname(file), { recursive: true });
+      await writeFile(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };

@@ -1,0 +1,21 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { grantsToRun } from './command-grants.ts';
+
+for (const [allowed, later, isCovered] of [
+  ['ls -l | wc', 'wc a 2>&1; ls b >/dev/null', true],
+  ['echo a > notes', 'echo a > notes', true],
+  ['echo a > notes', 'echo a > ~/.profile', false],
+  ['echo a', 'echo a2>&1.txt', false],
+  ['echo a', 'ec2>&1ho a', false],
+  ['echo a', 'echo a >/dev/null.txt', false],
+  ['echo a', 'echo\u00a0/../evil', false],
+  ['/bin/sh -c true', '/bin/sh -c "rm b"', false],
+  ['/usr/bin/env ls', '/usr/bin/env rm b', false],
+  ['python3.12 a.py', 'python3.12 -c "import evil"', false],
+  ['find . -name a', 'find . -exec rm {} +', false],
+] as const) {
+  test(`"always" for \`${allowed}\` ${isCovered ? 'covers' : 'does not cover'} \`${later}\``, () => {
+    assert.equal(new Set(grantsToRun(later)).isSubsetOf(new Set(grantsToRun(allowed))), isCovered);
+  });
+}
