@@ -36,7 +36,10 @@ const CAUSES_OF_THE_KEY: Cause[] = ['AUTH_FAILED', 'PERMISSION_DENIED', 'BILLING
 // Providers agree on few status codes, so their words are asked first.
 const CAUSES_BY_WORDS: [RegExp, Cause][] = [
   [/insufficient.(quota|balance|credit)|exceeded your current quota|credit balance/i, 'BILLING_REQUIRED'],
-  [/context.(length|window)|prompt is too long|input token count.*exceeds/i, 'CONTEXT_TOO_LARGE'],
+  [
+    /context.(length|window|size)|prompt is too long|maximum prompt length|input token count.*exceeds/i,
+    'CONTEXT_TOO_LARGE',
+  ],
   [/api.key not valid|invalid.api.key/i, 'AUTH_FAILED'],
   [/invalid schema for|input_schema|function_declarations/i, 'INVALID_TOOL_SCHEMA'],
   [/(not support|unsupported).{0,30}(tool|function|image)|not a chat model/i, 'UNSUPPORTED_MODEL'],

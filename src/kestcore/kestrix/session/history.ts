@@ -2,7 +2,6 @@ import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable';
 import type { FilePart, ModelMessage, TextPart, ToolResultPart } from 'ai';
 import type { RequestedCall } from '../model/ask.ts';
-import type { Entry } from './journal.ts';
 
 export function toUserMessage(blocks: readonly ContentBlock[]): ModelMessage {
   return { role: 'user', content: blocks.flatMap(toParts) };
@@ -18,8 +17,7 @@ export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: T
 }
 
 /** The conversation as it is sent to a model. */
-export function historyOf(entries: readonly Entry[], seesImages: boolean): ModelMessage[] {
-  const messages = entries.flatMap((entry) => (entry.type === 'message' ? entry.message : []));
+export function historyOf(messages: readonly ModelMessage[], seesImages: boolean): ModelMessage[] {
   return answerOpenCalls(seesImages ? messages : messages.map(withoutImages));
 }
 

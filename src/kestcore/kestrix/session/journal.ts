@@ -12,7 +12,9 @@ export type Entry =
   | { type: 'message'; message: ModelMessage }
   | { type: 'mode'; mode: KestrixMode }
   | { type: 'thought-level'; level: ThoughtLevel }
-  | { type: 'grant'; grant: string };
+  | { type: 'grant'; grant: string }
+  /** The model is no longer sent these turns, which are counted from 0. */
+  | { type: 'left-out'; turns: number[] };
 
 export interface Journal {
   sessionId: string;

@@ -14,6 +14,7 @@ import { seesImages } from '../model/abilities.ts';
 import { type Answer, connectModel } from '../model/ask.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
 import { locate } from '../tools/workspace.ts';
+import { askWithinContext } from './context-limit.ts';
 import { attachedPaths, historyOf, toToolMessage, toUserMessage } from './history.ts';
 import { instructionsFor } from './instructions.ts';
 import type { Journal } from './journal.ts';
@@ -24,6 +25,12 @@ import { runToolCall } from './tool-call.ts';
 // A model that calls tools in a circle would otherwise spend the user's money without end.
 const MAX_MODEL_REQUESTS = 200;
 const MAX_RETRIES = 2;
+
+const SHORTENED_NOTICE: SessionUpdate = {
+  sessionUpdate: 'notice',
+  severity: 'warning',
+  title: 'This conversation has outgrown the context of the model, which no longer sees its oldest messages.',
+};
 
 export interface Turn extends PromptMeta {
   journal: Journal;
@@ -48,12 +55,12 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   };
   let usage: Usage | undefined;
 
-  async function askModel(): Promise<Answer> {
+  async function askModel(messages: ModelMessage[]): Promise<Answer> {
     let said = '';
     try {
       return await ask({
         instructions: instructionsFor(workspace, turn.rules),
-        messages: historyOf(journal.entries, seesImages(model)),
+        messages: historyOf(messages, seesImages(model)),
         tools: describeTools(turn.tools),
         thoughtLevel: thoughtLevelOf(journal.entries, model),
         maxRetries: MAX_RETRIES,
@@ -73,7 +80,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
 
   async function work(): Promise<StopReason> {
     for (let count = 0; count < MAX_MODEL_REQUESTS; count += 1) {
-      const answer = await askModel();
+      const answer = await askWithinContext(journal, askModel, () => tell(SHORTENED_NOTICE));
       answer.messages.forEach(remember);
       if (answer.usage.totalTokens) {
         usage = addUsage(usage, answer.usage);
