@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createLongCommand } from '../../../test/support/chat.ts';
+import { listProcesses } from '../../../test/support/processes.ts';
 import {
   type ProviderStub,
   STUB_MODEL,
@@ -99,6 +100,47 @@ test('stop ends a running command, and leaves the turn of another conversation a
   await stopped.call('POST', '/runtime/restart');
   rest.resolve();
   assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');
+});
+
+test('a stop that has to be forced costs no other conversation its turn', async () => {
+  using stub = await startProviderStub();
+  const [stopped, other] = [await openChat(stub), await openChat(stub)];
+  const rest = Promise.withResolvers<void>();
+  stub.reply({ text: 'Hm', holdUntil: rest.promise }, { text: 'Hm', holdUntil: rest.promise });
+  const [sent, going] = [await stopped.send('Wait'), await other.send('Wait')];
+  await Promise.all([stopped.waitForText(sent, 'Hm'), other.waitForText(going, 'Hm')]);
+
+  const engine = listProcesses().find(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+  assert.ok(engine);
+  process.kill(engine.pid, 'SIGSTOP');
+  try {
+    await stopped.call('POST', '/cancel', sent);
+    assert.equal((await stopped.outcomeOf(sent)).state, 'stopped');
+    assert.equal((await stopped.talk('Again')).text, 'Hello from the stub.');
+  } finally {
+    process.kill(engine.pid, 'SIGCONT');
+  }
+  rest.resolve();
+  assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');
+});
+
+test('a conversation goes on after a message that is too long, and after it has outgrown the context', async () => {
+  const tooLong = { error: { status: 400, message: 'The maximum context length is 8192' } };
+  using stub = await startProviderStub({
+    respond: ({ body }) => (JSON.stringify(body.messages?.slice(1)).length > 10_000 ? tooLong : { text: 'Yes.' }),
+  });
+  const chat = await openChat(stub);
+  await chat.talk('My word is fig');
+  assert.equal((await chat.talk('x'.repeat(11_000))).error?.code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE');
+  assert.equal((await chat.talk('y'.repeat(6_000))).text, 'Yes.');
+  assert.match(lastRequestOf(stub), /My word is fig/);
+
+  assert.equal((await chat.talk('z'.repeat(6_000))).text, 'Yes.');
+  await chat.call('POST', '/runtime/restart');
+  const requestCount = stub.requests.length;
+  await chat.talk('Still there?');
+  assert.match(lastRequestOf(stub), /zzz.*Still there/);
+  assert.deepEqual([stub.requests.length, chat.framesOf('tips').length], [requestCount + 1, 1]);
 });
 
 test('a refusal of the provider, and a missing model, become error cards that point at the provider', async () => {

@@ -9,6 +9,8 @@ export interface ConnectionLease {
   connection: AgentConnection;
   /** The process ends with its last lease. Call it once. */
   release(): Promise<void>;
+  /** For a process that does not obey: ends it, or, while others use it, lets nobody else join it. */
+  condemn(): void;
 }
 
 interface AgentProcess {
@@ -77,7 +79,9 @@ export function createConnections({ agents, registry }: SessionContext) {
     }
 
     try {
-      return { connection: await untilAborted(agentProcess.connecting, signal), release };
+      const connection = await untilAborted(agentProcess.connecting, signal);
+      const condemn = () => (agentProcess.leaseCount > 1 ? forget(agentProcess) : void connection.stop());
+      return { connection, release, condemn };
     } catch (error) {
       await release();
       throw error;

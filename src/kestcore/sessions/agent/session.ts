@@ -43,7 +43,7 @@ export async function startAgentSession(
   const { conversation, launch, workspace } = launchable;
   await requireFolder(workspace);
   await using starting = new AsyncDisposableStack();
-  const { connection, release } = await connections.lease(launchable, signal);
+  const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
   const mcp = chooseMcpServers(context.mcp, launch, connection);
@@ -124,6 +124,11 @@ export async function startAgentSession(
       listener = turn;
     },
     close,
+    /** Closes a session whose agent does not answer, at no cost to other sessions in the same process. */
+    abandon(): Promise<void> {
+      condemn();
+      return close();
+    },
   };
 }
 

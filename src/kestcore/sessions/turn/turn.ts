@@ -137,13 +137,13 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     requests.withdrawAll();
   }
 
-  function askToStop({ id: sessionId, connection, terminals }: AgentSession): void {
+  function askToStop({ id: sessionId, connection, terminals, abandon }: AgentSession): void {
     void allowTime(connection.agent.notify('session/cancel', { sessionId }), STOP_GRACE_MS);
     void terminals.killAll();
     wasStoppedInCommand = isInCommand();
     graceTimer = setTimeout(() => {
       transcript.addTip(FORCED_STOP_TIP);
-      void connection.stop();
+      void abandon();
     }, STOP_GRACE_MS);
   }
 
