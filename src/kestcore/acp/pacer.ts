@@ -1,4 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate as afterPendingWork, setTimeout as delay } from 'node:timers/promises';
 
 const SHARE_OF_TIME = 0.25;
 const BURST_MS = 500;
@@ -16,6 +16,7 @@ export function createPacer(): (spentMs: number) => Promise<void> {
     creditedAtMs = nowMs;
     // A pause of the whole machine counts as time spent, and must not be paid back in full.
     creditMs = Math.max(creditMs, -BURST_MS);
-    if (creditMs < 0) await delay(-creditMs / SHARE_OF_TIME);
+    // A full pipe is read again at once, which would leave no turn to anyone else during a burst.
+    await (creditMs < 0 ? delay(-creditMs / SHARE_OF_TIME) : afterPendingWork());
   };
 }

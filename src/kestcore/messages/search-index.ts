@@ -2,6 +2,7 @@ import type { Database } from '../database/database.ts';
 import { type MessageRow, textOf } from './row.ts';
 
 const MARKERS = /\[\[\/?KEST_[A-Z_]+\]\]/g;
+const SPACE = 0x20;
 const PREVIEW_LEAD = 80;
 const PREVIEW_LENGTH = 320;
 
@@ -27,10 +28,10 @@ export function createSearchIndex({ sql }: Database) {
     find(keyword: string, offset: number, limit: number): number[] {
       const text = fold(normalize(keyword));
       if (text === '') return [];
-      const characters = [...text];
+      const codePoints = Array.from(text, (character) => character.codePointAt(0) ?? SPACE);
       const [table, query] =
-        characters.length < 3
-          ? ['message_short_grams', characters.map(spell).join('x')]
+        codePoints.length < 3
+          ? ['message_short_grams', spell(...codePoints)]
           : ['message_trigrams', `"${text.replaceAll('"', '""')}"`];
       return sql<{ rowid: number }>(
         `SELECT rowid FROM ${table} WHERE ${table} MATCH ? ORDER BY rowid DESC LIMIT ? OFFSET ?`,
@@ -57,7 +58,7 @@ function visibleText(row: MessageRow): string {
 
 /** A phrase is found across line breaks; NUL would end an FTS5 query early. */
 function normalize(text: string): string {
-  return text.replace(/[\s\0]+/g, ' ').trim();
+  return text.replace(/[\s\0]{2,}|[^\S ]|\0/g, ' ').trim();
 }
 
 /** Lower case that keeps every position, and does not depend on where in a word a letter stands. */
@@ -67,17 +68,28 @@ function fold(text: string): string {
 
 /** Every character and pair of neighbours, each once, spelled so that the plain tokenizer takes it as one word. */
 function listShortGrams(text: string): string {
-  const grams = new Set<string>();
-  let previous = '';
-  for (const character of text) {
-    const current = character === ' ' ? '' : spell(character);
-    if (current) grams.add(current);
-    if (current && previous) grams.add(`${previous}x${current}`);
+  // Long texts repeat few grams, so each is spelled only when it is first met.
+  const followers = new Map<number, Set<number>>();
+  const grams: string[] = [];
+  let previous = SPACE;
+  for (let index = 0; index < text.length; index += previous > 0xffff ? 2 : 1) {
+    const current = text.codePointAt(index) ?? SPACE;
+    if (current !== SPACE) {
+      if (!followers.has(current)) {
+        followers.set(current, new Set());
+        grams.push(spell(current));
+      }
+      const known = followers.get(previous);
+      if (known && !known.has(current)) {
+        known.add(current);
+        grams.push(spell(previous, current));
+      }
+    }
     previous = current;
   }
-  return [...grams].join(' ');
+  return grams.join(' ');
 }
 
-function spell(character: string): string {
-  return (character.codePointAt(0) ?? 0).toString(16);
+function spell(...codePoints: number[]): string {
+  return codePoints.map((codePoint) => codePoint.toString(16)).join('x');
 }

@@ -34,8 +34,6 @@ export interface MessageService {
   copyHistory(fromId: string, toId: string, lastId: string): void;
 }
 
-const COPY_BATCH_ROWS = 200;
-
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
   const index = createSearchIndex(database);
@@ -114,13 +112,10 @@ export function createMessageService(database: Database): MessageService {
     copyHistory(fromId, toId, lastId) {
       settle(fromId);
       const lastSeq = requireSeq(fromId, lastId);
+      // One transaction and none inside it: the index writes itself out at the end of each.
       database.transaction(() => {
-        for (let copiedSeq = 0; copiedSeq < lastSeq; ) {
-          for (const { seq, row } of store.after(fromId, copiedSeq, COPY_BATCH_ROWS, 'full')) {
-            if (seq <= lastSeq) insert({ ...row, conversation_id: toId });
-            copiedSeq = seq;
-          }
-        }
+        store.copy(fromId, toId, lastSeq);
+        for (const { seq, row } of store.newestOfType(toId, 'text', END)) index.add(seq, row);
       });
     },
   };

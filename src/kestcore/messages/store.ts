@@ -64,6 +64,15 @@ export function createMessageStore({ sql }: Database) {
       return Number(lastInsertRowid);
     },
 
+    copy(fromId: string, toId: string, lastSeq: number): void {
+      const columns =
+        'id, msg_id, type, position, created_at, status, hidden, backend_turn_id, compact_content, content';
+      sql(
+        `INSERT INTO messages (conversation_id, ${columns})
+         SELECT ?, ${columns} FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq`,
+      ).run(toId, fromId, lastSeq);
+    },
+
     replace({ seq, row }: PlacedRow): void {
       sql(
         `UPDATE messages SET status = ?, hidden = ?, backend_turn_id = ?, compact_content = ?, content = ?
