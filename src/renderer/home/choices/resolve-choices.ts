@@ -60,10 +60,6 @@ export function resolveChoices(offers: Offers, defaults: ResolvedAssistantDefaul
   };
 }
 
-export function toggled(list: readonly string[], entry: string): string[] {
-  return list.includes(entry) ? list.filter((other) => other !== entry) : [...list, entry];
-}
-
 function pick<Value>(choice: AssistantDefault<Value> | undefined, lastUsed: Value | undefined): Value | undefined {
   return choice?.mode === 'fixed' ? choice.value : lastUsed;
 }

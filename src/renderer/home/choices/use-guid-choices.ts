@@ -13,9 +13,10 @@ import type { GuidModels } from '../../selectors/GuidModelSelector.tsx';
 import { useModelProviderList } from '../../selectors/model-providers.ts';
 import { translateEffort } from '../../selectors/select-option.ts';
 import { useAvailableSkills } from '../../skills/available-skills.ts';
+import { toggled } from '../../utils/toggled.ts';
 import { useMcpServerCatalog } from './mcp-catalog.ts';
 import { AUTO_EFFORT, buildReasoningEffortOption } from './reasoning-effort.ts';
-import { type HandChoices, resolveAssistantDefaults, resolveChoices, toggled } from './resolve-choices.ts';
+import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
 export type GuidChoices = ReturnType<typeof useGuidChoices>;
 

@@ -7,7 +7,7 @@ import { findProviderModel, listProviderModels, toModelEntryId } from '../../sel
 import { describeMode } from '../../selectors/permission-modes.ts';
 import { buildChoiceEntry, buildMultiChoiceEntry, type MobileActionSheetEntry } from '../../selectors/sheet-entries.ts';
 import { getSkillDisplayDescription, getSkillDisplayName } from '../../skills/available-skills.ts';
-import { toggled } from '../choices/resolve-choices.ts';
+import { toggled } from '../../utils/toggled.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { describeTools } from './mcp-wording.ts';
 
