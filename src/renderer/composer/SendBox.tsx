@@ -8,6 +8,7 @@ import { isPrimaryModifierPressed } from '../layout/shortcuts.ts';
 import { SkillPicker } from '../skills/SkillPicker.tsx';
 import { UploadProgressList } from '../uploads/UploadProgressList.tsx';
 import { abortUploads } from '../uploads/upload-tracker.ts';
+import { useFileIntake } from '../uploads/use-file-intake.ts';
 import { lazyView } from '../utils/lazy-view.ts';
 import { IconButton } from '../widgets/IconButton.tsx';
 import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
@@ -45,6 +46,7 @@ function Composer(props: SendBoxProps) {
   const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled);
   const isSingleLine = useSingleLine(value, textRef, isCompact);
   const { selectedSkills, setSelectedSkills } = useConversationSelectedSkills(conversationId);
+  const intakeProps = useFileIntake(conversationId, props.onFilesAdded);
   const submission = useSubmit(props);
   const { sideQuestion, quote } = submission;
   const history = usePromptHistory(value, onChange);
@@ -86,7 +88,7 @@ function Composer(props: SendBoxProps) {
   const showsHint = placeholder !== hint && !isCompact && !disabled;
 
   return (
-    <ComposerPanel ref={panelRef} className={props.className} data-testid={props['data-testid']}>
+    <ComposerPanel ref={panelRef} className={props.className} data-testid={props['data-testid']} {...intakeProps}>
       {(exportFlow.state || slashMenu.isOpen) && (
         <div className={styles.menu}>
           {exportFlow.state ? (

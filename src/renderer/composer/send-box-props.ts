@@ -1,4 +1,5 @@
 import type { ReactNode, SetStateAction } from 'react';
+import type { DroppedFileInfo } from '../uploads/upload-file.ts';
 import type { SlashCommandItem } from './slash-commands.ts';
 
 export interface SendBoxProps {
@@ -26,6 +27,8 @@ export interface SendBoxProps {
   sendDisabledTooltip?: string;
   allowSendWhileLoading?: boolean;
   hasPendingAttachments?: boolean;
+  /** Gets the files that were dropped or pasted, once they are uploaded. */
+  onFilesAdded(files: DroppedFileInfo[]): void;
   /** Offers side questions; see `supportsSideQuestion`. */
   enableBtw?: boolean;
 

@@ -4,7 +4,7 @@ import { buildPastedImageName, getExtensionWithDot, SUPPORTED_FILE_EXTENSIONS } 
 import { toast } from '../kit/feedback.ts';
 import { type DroppedFileInfo, processDroppedFiles } from './upload-file.ts';
 
-/** Uploads the files that are dropped on a composer or pasted into it. Its card takes `intakeProps`. */
+/** Uploads the files that are dropped on a composer or pasted into it. The result goes onto its panel. */
 export function useFileIntake(conversationId: string | undefined, onUploaded: (files: DroppedFileInfo[]) => void) {
   const { t } = useTranslation();
   const [isFileDragging, setFileDragging] = useState(false);
@@ -17,7 +17,8 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
     }
   }
 
-  const intakeProps = {
+  return {
+    'data-dragging': isFileDragging || undefined,
     onDragOver(event: DragEvent): void {
       if (!event.dataTransfer.types.includes('Files')) return;
       event.preventDefault();
@@ -30,7 +31,7 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
       setFileDragging(false);
       if (event.dataTransfer.files.length === 0) return;
       event.preventDefault();
-      void upload([...event.dataTransfer.files].filter(isSupported), 'conversation.workspace.dragFailed');
+      void upload([...event.dataTransfer.files], 'conversation.workspace.dragFailed');
     },
     onPaste(event: ClipboardEvent): void {
       const files = [...event.clipboardData.files].map(withName).filter(isSupported);
@@ -39,7 +40,6 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
       void upload(files, 'common.fileAttach.failed');
     },
   };
-  return { isFileDragging, intakeProps };
 }
 
 function isSupported({ name }: File): boolean {

@@ -79,6 +79,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         }
         enableBtw={supportsSideQuestion(chat)}
         slash_commands={announcedCommands ?? loadedCommands}
+        onFilesAdded={attachments.handleFilesAdded}
         onSlashBuiltinCommand={attachments.onSlashBuiltinCommand}
         prefix={<DraftAttachments conversationId={id} promptCapability={conversation.prompt_capability} />}
         tools={<SendBoxAttachMenu {...fileSources} />}

@@ -35,14 +35,14 @@ const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ pat
 export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useLayoutContext()?.isMobile ?? false;
-  const { isFileDragging, intakeProps } = useFileIntake(undefined, attachUploads);
+  const intakeProps = useFileIntake(undefined, attachUploads);
   const isSending = useStore(isSendingStore);
   // The message would leave without the files that are still on their way.
   const send = useIsUploading('sendbox') ? undefined : onSend;
 
   return (
     <div className={styles.card}>
-      <ComposerPanel className={clsx(isFileDragging && styles.dragging)} {...intakeProps}>
+      <ComposerPanel {...intakeProps}>
         <AttachedFiles />
         <GuidText
           choices={choices}
