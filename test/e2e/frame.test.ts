@@ -1,10 +1,18 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { PAGES } from '../../src/renderer/routes/route-table.ts';
 import { startApplication } from '../support/application.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
-const app = await startApplication();
+const hasNativeDialog =
+  process.platform !== 'linux' || ['zenity', 'kdialog'].some((tool) => !spawnSync(tool, ['--version']).error);
+
+// Without a session bus, the desktop's portal offers no file dialog.
+const app = await startApplication({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
 const { page } = app;
 after(() => app.stop());
 
@@ -153,4 +161,38 @@ test('a tray command that arrives before the frame is drawn is obeyed', async ()
   settingsMayLoad.resolve();
   await waitForRoute('/guid');
   await page.unrouteAll();
+});
+
+test("without a native dialog, the page's own picks a folder and files", { skip: hasNativeDialog }, async () => {
+  using folder = createTemporaryFolder();
+  mkdirSync(join(folder.path, 'project'));
+  for (const name of ['one.txt', 'two.txt']) writeFileSync(join(folder.path, 'project', name), name);
+  const picker = page.getByRole('dialog');
+  const press = (name: string) => picker.getByRole('button', { name, exact: true }).click();
+
+  await page.getByTestId('guid-workspace-picker').click();
+  await page.getByRole('menuitem', { name: 'Choose a different folder' }).click();
+  await press('Up');
+  await picker.getByRole('button', { name: 'kestui', exact: true }).waitFor();
+  await picker.getByRole('textbox').fill(folder.path);
+  await press('Go');
+  await press('project');
+  await picker.getByText('Nothing here').waitFor();
+  await press('Confirm');
+  await page.locator('[data-testid="guid-workspace-picker"]:focus', { hasText: 'project' }).waitFor();
+
+  await page.getByTestId('guid-add-menu').click();
+  await page.getByRole('menuitem', { name: 'Add files' }).click();
+  for (const name of ['one.txt', 'two.txt', 'Confirm']) await press(name);
+  for (const name of ['one.txt', 'two.txt']) await page.locator('main').getByText(name).waitFor();
+});
+
+test('the theme "system" follows the colour scheme while the window is open', async () => {
+  await app.backend.call('PUT', '/api/settings/client', { 'theme.activeId': 'system' });
+  await page.reload();
+  await button('Dark').waitFor();
+  for (const colorScheme of ['dark', 'light'] as const) {
+    await page.emulateMedia({ colorScheme });
+    await page.locator(`html[data-theme="${colorScheme}"]`).waitFor();
+  }
 });

@@ -1,36 +1,33 @@
 import { bridge } from '../bridge/bridge.ts';
-import { type BridgeProvider, holdUntilHeard } from '../bridge/endpoints.ts';
+import { holdUntilHeard } from '../bridge/endpoints.ts';
 import { getHostApi } from '../host-interface.ts';
 import type { DeepLinkPayload, DesktopNotification, OpenDialogOptions } from '../records/application.ts';
 import type { ThemeRecord } from '../records/theme.ts';
-import { errorMessage } from '../values.ts';
 
 const { buildProvider, buildEmitter } = bridge;
 
 /** Answers the chosen paths; none when the person cancelled. */
-type ShowOpen = BridgeProvider<string[] | undefined, OpenDialogOptions>;
+type ShowOpen = (options: OpenDialogOptions) => Promise<string[] | undefined>;
 
-/** The host's failure on a desktop without a dialog program; the page's own picker serves then. */
-export const NO_NATIVE_DIALOG = 'This desktop has no file dialog';
+/** The host's answer on a desktop without a dialog program; the page's own picker serves then. */
+export const NO_NATIVE_DIALOG = 'no-native-dialog';
 
-const nativeShowOpen: ShowOpen = buildProvider('show-open');
-let webShowOpenHandler: ShowOpen['invoke'] | undefined;
+const nativeShowOpen = buildProvider<string[] | undefined | typeof NO_NATIVE_DIALOG, OpenDialogOptions>('show-open');
+let webShowOpenHandler: ShowOpen | undefined;
 
 /** Gives a page in a browser its own picker, since the host's dialog would open on another screen. */
-export function registerWebShowOpenHandler(handler: ShowOpen['invoke']): void {
+export function registerWebShowOpenHandler(handler: ShowOpen): void {
   webShowOpenHandler = handler;
 }
 
-const showOpen: ShowOpen = {
+const showOpen = {
   provider: nativeShowOpen.provider,
-  async invoke(options) {
+  async invoke(options: OpenDialogOptions): ReturnType<ShowOpen> {
     if (webShowOpenHandler && !getHostApi()) return webShowOpenHandler(options);
-    try {
-      return await nativeShowOpen.invoke(options);
-    } catch (error) {
-      if (webShowOpenHandler && errorMessage(error) === NO_NATIVE_DIALOG) return webShowOpenHandler(options);
-      throw error;
-    }
+    const answer = await nativeShowOpen.invoke(options);
+    if (answer !== NO_NATIVE_DIALOG) return answer;
+    if (!webShowOpenHandler) throw new Error('This desktop has no file dialog');
+    return webShowOpenHandler(options);
   },
 };
 

@@ -11,7 +11,7 @@ export function provideOpenDialog(): void {
       defaultPath,
       filters,
     });
-    if (result.kind === 'unavailable') throw new Error(NO_NATIVE_DIALOG);
+    if (result.kind === 'unavailable') return NO_NATIVE_DIALOG;
     return result.kind === 'chosen' ? result.paths : [];
   });
 }

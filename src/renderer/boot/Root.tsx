@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { SWRConfig } from 'swr';
 import { AuthProvider } from '../auth/AuthProvider.tsx';
+import { FilePickerHolder } from '../file-picker/FilePickerHolder.tsx';
 import { UiConfigProvider } from '../kit/UiConfigProvider.tsx';
 import { BackendStartingView } from '../startup/BackendStartingView.tsx';
 import { BackendStartupFailureScreen } from '../startup/BackendStartupFailureScreen.tsx';
@@ -33,6 +34,7 @@ function RootProviders({ children }: { children: ReactNode }) {
       <AuthProvider>
         <ThemeProvider>
           <GpuAutoDisableNotice />
+          <FilePickerHolder />
           {children}
         </ThemeProvider>
       </AuthProvider>

@@ -1,17 +1,15 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import { parseJson } from '../../common/values.ts';
 import { getLastSegment } from '../files/file-names.ts';
 import { toast } from '../kit/feedback.ts';
 import { i18n } from '../language/i18n.ts';
-import { readStored, writeStored } from '../utils/local-storage.ts';
+import { readStoredTexts, writeStored } from '../utils/local-storage.ts';
 
 const RECENT_WORKSPACES_KEY = 'kestui:recent-workspaces';
 const RECENT_WORKSPACES_LIMIT = 5;
 
 /** The newest first. */
 export function getRecentWorkspaces(key = RECENT_WORKSPACES_KEY): string[] {
-  const stored = parseJson(readStored(key) ?? '');
-  return Array.isArray(stored) ? stored.filter((path): path is string => typeof path === 'string') : [];
+  return readStoredTexts(key);
 }
 
 export function addRecentWorkspace(path: string, key = RECENT_WORKSPACES_KEY): void {

@@ -19,7 +19,7 @@ const FOLDERS = [
 
 type FolderName = (typeof FOLDERS)[number]['name'];
 
-/** A folder is picked, or typed and sent with Enter, since not every desktop has a folder dialog. */
+/** A folder is picked, or typed and sent with Enter. */
 export function FolderRows() {
   const { t } = useTranslation();
   const { data: folders, error, mutate } = useSWR<SystemFolders>('system.info', () => application.systemInfo.invoke());
