@@ -34,7 +34,7 @@ export const PAGES: Record<string, ComponentType> = {
   '/settings/system': lazyView(() => import('../settings/SystemSettings.tsx'), 'SystemSettings'),
   '/settings/memory': UnavailablePage,
   '/settings/ext/:tabId': UnavailablePage,
-  '/test/components': UnavailablePage,
+  '/test/components': lazyView(() => import('../showcase/TestShowcase.tsx'), 'TestShowcase'),
 };
 
 export type RedirectTarget = string | ((query: URLSearchParams) => string);
