@@ -14,5 +14,7 @@ export default defineConfig({
     emptyOutDir: true,
     manifest: true,
     reportCompressedSize: false,
+    // The entry holds what every route needs. `npm run bench` watches its compressed size.
+    chunkSizeWarningLimit: 1200,
   },
 });
