@@ -13,8 +13,8 @@ import { hasCommand, isE2ETestMode } from './launch/flags.ts';
 import { installQuitCleanup } from './launch/shutdown.ts';
 import { publishTestRun } from './launch/test-run.ts';
 import { runWithTimeout } from './launch/time-limit.ts';
+import { applyLogLevel, copyLogTo } from './log/console.ts';
 import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
-import { applyLogLevel } from './log/level.ts';
 import { startMilestones } from './log/milestones.ts';
 import { provideNotifications } from './notifications/notifications.ts';
 import { DesktopPlatformServices } from './platform/desktop-services.ts';
@@ -70,6 +70,7 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
   const mark = startMilestones('[Orvel Rure:ready]');
   mark('start');
   const storage = await initStorage();
+  copyLogTo(storage.getSystemDir().logDir);
   const config = storage.ProcessConfig;
   mark('initializeProcess');
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -76,6 +76,14 @@ describe('the host', () => {
     await assert.rejects(call('no-such-provider'), /No provider/);
     const inside = join(app.userDataDir, 'config/inner');
     await assert.rejects(call('update-system-info', { cacheDir: inside, rezuDir: inside }), /subdirectory/);
+  });
+
+  test('writes the lines of backend and window to the log folder, but not the secret', async () => {
+    await call('app.write-renderer-log', { level: 'warn', tag: 'Page', message: 'A line of the window' });
+    const logs = join(app.userDataDir, 'logs');
+    const log = readdirSync(logs).map((name) => readFileSync(join(logs, name), 'utf8'));
+    assert.match(log.join(''), /\[kestcore\] KESTCORE_READY[\s\S]*warn .*A line of the window/);
+    assert.ok(!log.join('').includes(String(app.readAddresses()?.backendSecret)));
   });
 
   test('refuses to rebuild a healthy database', async () => {

@@ -4,7 +4,7 @@ const SILENCED_BY_LEVEL: Record<string, ('debug' | 'info' | 'warn')[]> = {
   error: ['debug', 'info', 'warn'],
 };
 
-/** The host writes our output to its log files, so all we do is drop what is below the level. */
+/** The host writes our output to the log folder, so all we do is drop what is below the level. */
 export function setUpLogging(level: string): void {
   for (const name of SILENCED_BY_LEVEL[level] ?? []) console[name] = () => {};
 
