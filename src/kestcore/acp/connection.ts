@@ -1,6 +1,7 @@
 import type { AnyMessage, ClientContext, InitializeResponse } from '@agentclientprotocol/sdk/unstable';
 import { errorMessage, hasErrorCode } from '../../common/values.ts';
 import type { AgentLaunch } from '../agents/service.ts';
+import { withoutSecrets } from '../secrets/service.ts';
 import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import { CLIENT_CAPABILITIES, createClientSide, type SessionClient } from './client.ts';
 import { type AgentFailure, agentFailure } from './failure.ts';
@@ -13,7 +14,6 @@ const EXIT_LIMIT_MS = 500;
 // Longer than the reader ever pauses, so that an agent's last words are not lost.
 const DRAIN_LIMIT_MS = 3_000;
 const ERROR_TAIL_LENGTH = 2_000;
-const SHORTEST_SECRET_LENGTH = 8;
 
 export interface AgentConnection {
   agent: ClientContext;
@@ -38,7 +38,9 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   const library = await import('@agentclientprotocol/sdk/unstable');
   const group = await spawnAgent(launch, options.cwd);
   options.onSpawn?.(group);
-  const readErrorTail = keepErrorTail(group, launch);
+  // What an agent says of its failures is shown and stored.
+  const redact = (text: string) => withoutSecrets(text, Object.values(launch.env));
+  const readErrorTail = keepErrorTail(group, redact);
   let hasShakenHands = false;
 
   async function explainEnd(): Promise<AgentFailure> {
@@ -54,7 +56,14 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   }
 
   async function* incoming(): AsyncGenerator<AnyMessage> {
-    yield* readMessages(group.stdout);
+    for await (const message of readMessages(group.stdout)) {
+      if ('error' in message) {
+        message.error = JSON.parse(JSON.stringify(message.error), (_, value) =>
+          typeof value === 'string' ? redact(value) : value,
+        );
+      }
+      yield message;
+    }
     throw await explainEnd();
   }
 
@@ -120,12 +129,10 @@ async function spawnAgent(launch: AgentLaunch, cwd: string): Promise<ProcessGrou
   }
 }
 
-/** The end of the agent's error output, which is shown to the user, so without the secrets that we gave it. */
-function keepErrorTail({ stderr }: ProcessGroup, { env }: AgentLaunch): () => string | undefined {
-  const secrets = Object.values(env).filter((value) => value.length >= SHORTEST_SECRET_LENGTH);
+function keepErrorTail({ stderr }: ProcessGroup, redact: (text: string) => string): () => string | undefined {
   let tail = '';
   stderr.setEncoding('utf8').on('data', (text: string) => {
-    tail = secrets.reduce((all, secret) => all.replaceAll(secret, '[REDACTED]'), tail + text).slice(-ERROR_TAIL_LENGTH);
+    tail = redact(tail + text).slice(-ERROR_TAIL_LENGTH);
   });
   return () => tail.trim() || undefined;
 }

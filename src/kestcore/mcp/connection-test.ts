@@ -1,7 +1,8 @@
 import { parse } from 'node:path';
 import type { McpConnectionTest, McpTransport } from '../../common/records/mcp.ts';
-import { errorMessage, hasErrorCode, isRecord } from '../../common/values.ts';
+import { hasErrorCode, isRecord } from '../../common/values.ts';
 import { connectMcpServer } from './client.ts';
+import { describeMcpFailure } from './secret-fields.ts';
 
 const TIMEOUT_SECONDS = 30;
 /** The library's own code for a server that went away; no server sends it. */
@@ -34,7 +35,7 @@ export async function testConnection(transport: McpTransport, callerGone: AbortS
     const cause = timeout.aborted
       ? { code: 'MCP_TIMEOUT', details: { timeout_seconds: TIMEOUT_SECONDS } }
       : explain(error, transport);
-    return { success: false, error: errorMessage(error), ...cause };
+    return { success: false, error: describeMcpFailure(error, transport), ...cause };
   }
 }
 

@@ -14,7 +14,7 @@ const PATH = '/api/mcp/servers';
 const TOKEN = 'token-that-must-stay-hidden';
 
 function draft(name: string, env: Record<string, string> = { KEY: TOKEN }) {
-  const launch = { command: 'npx', args: ['server'], env };
+  const launch = { command: 'npx', args: ['--api-key', TOKEN, `--token=${TOKEN}`, `db://me:${TOKEN}@here`], env };
   const original_json = JSON.stringify({ mcpServers: { [name]: launch } }, null, 2);
   return { name, transport: { type: 'stdio' as const, ...launch }, original_json };
 }
@@ -23,7 +23,8 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
   using folder = createTemporaryFolder();
   await using first = await startTestBackend({ dataDir: folder.path });
   const headers = { Authorization: `Bearer ${TOKEN}` };
-  const transport = { type: 'streamable_http', url: 'https://example.test/mcp', headers };
+  const url = `https://example.test/mcp?team=a&apiKey=${TOKEN}`;
+  const transport = { type: 'streamable_http', url, headers };
   const local = await first.call<McpServer>('POST', PATH, draft('local'));
   const remote = await first.call('POST', PATH, { name: 'remote', transport, original_json: `{ broken ${TOKEN}` });
   const edited = await first.call('PUT', `${PATH}/${local.id}`, { ...local, description: 'Edited' });
@@ -36,8 +37,16 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
   await using second = await startTestBackend({ dataDir: folder.path });
   assert.partialDeepStrictEqual(await second.asHost.call('GET', PATH), [
     { ...draft('local'), description: 'Edited' },
-    { transport: { type: 'http', headers }, original_json: '{}' },
+    { transport: { type: 'http', url, headers }, original_json: '{}' },
   ]);
+});
+
+test('a failed connection does not tell the secret in its address', async () => {
+  await using backend = await startTestBackend();
+  const transport = { type: 'http', url: `http://me:${TOKEN}@127.0.0.1:9/mcp` };
+  const server = await backend.call('POST', PATH, { name: 'remote', transport });
+  const answer = JSON.stringify(await backend.call('POST', '/api/mcp/test-connection', server));
+  assert.match(answer, /"success":false.*me:\[REDACTED]@/);
 });
 
 test('servers are imported, toggled, changed and deleted, and bad ones refused', async () => {

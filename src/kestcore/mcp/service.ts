@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { McpServer, McpServerRef } from '../../common/records/mcp.ts';
+import type { McpServer, McpServerRef, McpTransport } from '../../common/records/mcp.ts';
 import { ApiError } from '../errors.ts';
 import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../secrets/service.ts';
 import { testConnection } from './connection-test.ts';
@@ -9,6 +9,7 @@ import type { McpStore, StoredServer } from './store.ts';
 
 export { connectMcpServer } from './client.ts';
 export { mcpServerRefSchema } from './schemas.ts';
+export { describeMcpFailure } from './secret-fields.ts';
 
 export interface McpChoice {
   /** Stored servers, taken whether enabled or not. Without a list, all enabled ones are taken. */
@@ -30,6 +31,11 @@ export function createMcpService(store: McpStore, secrets: Secrets) {
     const values = openVariables(secrets, sealed);
     const transport = withSecrets(server.transport, values);
     return { ...server, transport, original_json: unmaskConfiguration(server.original_json, values) };
+  }
+
+  function seal(transport: McpTransport, former?: StoredServer): Pick<StoredServer, 'transport' | 'sealed'> {
+    const sealed = sealVariables(secrets, secretsOf(transport), former?.sealed);
+    return { transport: withSecrets(transport, maskVariables(sealed)), sealed };
   }
 
   function requireServer(id: string): StoredServer {
@@ -54,8 +60,7 @@ export function createMcpService(store: McpStore, secrets: Secrets) {
       enabled: false,
       builtin: false,
       ...draft,
-      transport: withSecrets(transport, {}),
-      sealed: sealVariables(secrets, secretsOf(transport)),
+      ...seal(transport),
       original_json: maskConfiguration(original_json),
       created_at: now,
       updated_at: now,
@@ -68,10 +73,7 @@ export function createMcpService(store: McpStore, secrets: Secrets) {
     return save({
       ...former,
       ...changes,
-      ...(transport && {
-        transport: withSecrets(transport, {}),
-        sealed: sealVariables(secrets, secretsOf(transport), former.sealed),
-      }),
+      ...(transport && seal(transport, former)),
       original_json: maskConfiguration(original_json ?? former.original_json),
       updated_at: Date.now(),
     });
@@ -112,6 +114,6 @@ export function createMcpService(store: McpStore, secrets: Secrets) {
   };
 }
 
-function describe({ sealed, ...server }: StoredServer): McpServer {
-  return { ...server, transport: withSecrets(server.transport, maskVariables(sealed)) };
+function describe({ sealed: _sealed, ...server }: StoredServer): McpServer {
+  return server;
 }

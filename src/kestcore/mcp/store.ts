@@ -2,7 +2,7 @@ import type { McpServer } from '../../common/records/mcp.ts';
 import type { Database } from '../database/database.ts';
 import type { SealedValues } from '../secrets/service.ts';
 
-/** The transport's variables or headers are in `sealed` alone, and masked in `original_json`. */
+/** The secrets are in `sealed` alone; `transport` and `original_json` hold their masks. */
 export interface StoredServer extends McpServer {
   sealed: SealedValues;
 }

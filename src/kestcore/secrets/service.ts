@@ -10,6 +10,7 @@ const TAG_BYTES = 16;
 const MASK = '••••••••';
 // Showing the end of a short secret would give too much of it away.
 const MIN_LENGTH_FOR_HINT = 16;
+const SHORTEST_SECRET_LENGTH = 8;
 
 /** Keeps keys and tokens unreadable in the database, its backups and its copies. */
 export interface Secrets {
@@ -52,6 +53,13 @@ export function createSecrets(dataDir: string): Secrets {
 export function maskSecret(secret: string): string {
   if (secret === '') return '';
   return secret.length < MIN_LENGTH_FOR_HINT ? MASK : MASK + secret.slice(-4);
+}
+
+/** For a text from a program that was given these values. Short ones are switches such as "true", and match plain words. */
+export function withoutSecrets(text: string, values: readonly string[]): string {
+  return values
+    .filter((value) => value.length >= SHORTEST_SECRET_LENGTH)
+    .reduce((rest, value) => rest.replaceAll(value, '[REDACTED]'), text);
 }
 
 /** Whether a window sent a mask back, which means "keep what is stored". */

@@ -4,8 +4,8 @@ import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Tool as McpTool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../common/records/mcp.ts';
-import { errorMessage, isRecord } from '../../../common/values.ts';
-import { connectMcpServer } from '../../mcp/service.ts';
+import { isRecord } from '../../../common/values.ts';
+import { connectMcpServer, describeMcpFailure } from '../../mcp/service.ts';
 import type { McpStatus } from '../contract.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
@@ -37,7 +37,7 @@ async function startServer(server: McpServer, workspace: string): Promise<Starte
     const { client, tools } = await connectMcpServer(transport, AbortSignal.timeout(START_TIMEOUT_MS), workspace);
     return { status: { name, status: 'loaded' }, tools: tools.map((tool) => toTool(client, name, tool)), client };
   } catch (error) {
-    return { status: { name, status: 'failed', reason: errorMessage(error) }, tools: [] };
+    return { status: { name, status: 'failed', reason: describeMcpFailure(error, transport) }, tools: [] };
   }
 }
 

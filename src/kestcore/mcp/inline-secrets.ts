@@ -1,0 +1,38 @@
+/** Gives what is to stand in the place of a secret. `name` stays the same when other arguments come or go. */
+export type ReplaceSecret = (value: string, name: string) => string;
+
+const SECRET_NAME = '[\\w.-]*(?:key|token|secret|password|passwd|pwd|auth|authorization|bearer|header|signature)';
+const SECRET_FLAG = new RegExp(`^-${SECRET_NAME}$`, 'i');
+const SECRET_ASSIGNMENT = new RegExp(`^(${SECRET_NAME})=(.+)$`, 'is');
+const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME})=([^&#\\s]+)`, 'gi');
+const URL_PASSWORD = /(:\/\/[^/\s:@]*:)([^/\s]+)(?=@)/g;
+
+/** Arguments and addresses must stay readable, so only what is named as a secret counts as one. */
+export function replaceInArguments(args: readonly string[], replace: ReplaceSecret): string[] {
+  const replaceNext = numbering(replace);
+  return args.map((arg, index) => {
+    const flag = args[index - 1] ?? '';
+    if (SECRET_FLAG.test(flag) && !arg.startsWith('--')) return replaceNext(arg, flag);
+    const [, name, value] = SECRET_ASSIGNMENT.exec(arg) ?? [];
+    return name && value ? `${name}=${replaceNext(value, name)}` : replaceInText(arg, replaceNext);
+  });
+}
+
+export function replaceInAddress(url: string, replace: ReplaceSecret): string {
+  return replaceInText(url, numbering(replace));
+}
+
+function replaceInText(text: string, replace: ReplaceSecret): string {
+  return text
+    .replace(URL_PASSWORD, (_, lead: string, password: string) => lead + replace(password, 'password'))
+    .replace(SECRET_PARAMETER, (_, name: string, value: string) => `${name}=${replace(value, name)}`);
+}
+
+/** A flag may come twice. The blank also keeps these names apart from those of variables and headers. */
+function numbering(replace: ReplaceSecret): ReplaceSecret {
+  const counts = new Map<string, number>();
+  return (value, name) => {
+    counts.set(name, (counts.get(name) ?? 0) + 1);
+    return replace(value, `${name} (${counts.get(name)})`);
+  };
+}
