@@ -1,5 +1,6 @@
 import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
 import { startBackend } from './app.ts';
+import { eraseVariable } from './process/environment.ts';
 import { setUpLogging } from './process/logging.ts';
 import { readOptions } from './process/options.ts';
 import { watchParent } from './process/parent-watch.ts';
@@ -12,7 +13,7 @@ const STOP_LIMIT_MS = 4_500;
 try {
   const options = readOptions(process.argv.slice(2), process.env);
   // Agents inherit our environment; with the secret one could approve its own requests.
-  delete process.env[HOST_SECRET_VARIABLE];
+  eraseVariable(HOST_SECRET_VARIABLE);
   // For the skill with which an agent writes new ones.
   process.env.KESTUI_SKILLS_DIR = customSkillsFolder(options.folders.data);
   setUpLogging(options.logLevel);
