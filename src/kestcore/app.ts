@@ -11,6 +11,8 @@ import { assistantRoutes } from './assistants/routes.ts';
 import { createAssistantService } from './assistants/service.ts';
 import { authRoutes } from './auth/routes.ts';
 import { createUserStore } from './auth/store.ts';
+import { butlerRoutes } from './butler/routes.ts';
+import { createButler } from './butler/service.ts';
 import { conversationRoutes } from './conversations/routes.ts';
 import { createConversationService } from './conversations/service.ts';
 import { noteDamage, openDatabase } from './database/open.ts';
@@ -81,11 +83,18 @@ export async function startBackend(options: BackendOptions) {
     projects,
     getLive: () => sessions,
   });
+  const artifacts = createArtifactService(database, conversations, broadcast);
+  const butler = createButler(
+    { agents, assistants, mcp, providers, skills, logFolder: folders.log },
+    (): number => server.port,
+  );
   const sessions: SessionService = startSessionService({
     store: createSessionStore(database),
     registry: await openProcessRegistry(folders.data),
     broadcast,
     agents,
+    artifacts,
+    butler,
     conversations,
     files,
     mcp,
@@ -117,11 +126,12 @@ export async function startBackend(options: BackendOptions) {
       ...sessionRoutes(sessions),
       ...messageRoutes(messages, conversations.find),
       ...sidebarRoutes(createSidebarService(database, conversations, projects)),
-      ...artifactRoutes(createArtifactService(database, conversations, broadcast)),
+      ...artifactRoutes(artifacts),
       ...fileRoutes(files, uploads),
       ...shellRoutes(createShellService(findCommand), files),
       ...skillRoutes(skills),
       ...mcpRoutes(mcp),
+      ...butlerRoutes(butler),
       ...extensionRoutes(),
     ],
     acceptSocket: realtime.acceptSocket,

@@ -6,6 +6,7 @@ import { startTestBackend } from '../../../test/support/backend.ts';
 import { seedConversations } from '../../../test/support/seed.ts';
 import { createTemporaryFolder } from '../../../test/support/temporary-folder.ts';
 import type { Artifact } from '../../common/records/artifact.ts';
+import type { SendMessageResult } from '../../common/records/conversation.ts';
 
 type Deliverable = Artifact<'deliverable'>;
 
@@ -44,4 +45,23 @@ test('a version outlives its file, and of two changes from one revision only the
   const last = await socket.waitForEvent<Deliverable>('conversation.artifact', ({ status }) => status === 'dismissed');
   assert.partialDeepStrictEqual(last.payload, { revision: 4, adopted_version_id: versionId });
   assert.deepEqual(await backend.call('GET', '/api/conversations/chat/artifacts'), [last]);
+});
+
+test('a message that refers to a version takes its file along, and one to an unknown version is refused', async () => {
+  using folder = createTemporaryFolder();
+  const file = join(seedConversations(folder.path, [{ id: 'chat', artifacts: [logo] }]), 'logo.svg');
+  await using backend = await startTestBackend({ dataDir: folder.path });
+  const send = (version_id?: string) =>
+    backend.call<SendMessageResult>('POST', '/api/conversations/chat/messages', {
+      content: 'Make it blue',
+      artifact_references: [{ artifact_id: 'logo', version_id }],
+    });
+  writeFileSync(file, '<svg/>');
+  const { payload } = await backend.call<Deliverable>('POST', `${LOGO}/versions`, { path: file, expected_revision: 1 });
+
+  await assert.rejects(send('unknown'), { status: 404 });
+  const { msg_id } = await send(payload.versions[0]?.version_id);
+  assert.partialDeepStrictEqual(await backend.call('GET', `/api/conversations/chat/messages/${msg_id}`), {
+    content: { content: `Make it blue\n\n[[KEST_FILES]]\n${file}` },
+  });
 });

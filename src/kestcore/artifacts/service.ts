@@ -89,6 +89,10 @@ export function createArtifactService(
       });
     },
 
+    /** The file of a version that a message refers to. */
+    locateVersion: (conversationId: string, id: string, versionId: string): string =>
+      requireVersion(requireDeliverable(conversationId, id), versionId).file_path,
+
     readContent(conversationId: string, id: string, versionId: string): { bytes: Uint8Array; mediaType: string } {
       const version = requireVersion(requireDeliverable(conversationId, id), versionId);
       const bytes = store.readContent(conversationId, versionId);

@@ -7,6 +7,8 @@ import texts from './builtin/texts.json' with { type: 'json' };
 import { BLANK_DEFINITION, type Definition } from './definition.ts';
 import type { StoredAssistant } from './store.ts';
 
+export const BUTLER_ID = 'kestui-assistant';
+
 export interface CatalogueEntry {
   id: string;
   source: AssistantSource;
@@ -32,6 +34,7 @@ const BUILTIN: Origin[] = Object.entries(texts).map(([id, { avatar, name, descri
     description_i18n: description,
     prompts: prompts[DEFAULT_LANGUAGE],
     prompts_i18n: prompts,
+    ...(id === BUTLER_ID && withSkills(['create-skill'])),
   },
 }));
 
@@ -54,6 +57,10 @@ export function listCatalogue(agents: readonly ManagedAgent[], rows: readonly St
 export function shippedRulesOf(id: string): string | undefined {
   if (!Object.hasOwn(texts, id)) return undefined;
   return readFileSync(join(import.meta.dirname, 'builtin', `${id}.md`), 'utf8');
+}
+
+function withSkills(names: string[]): Partial<Definition> {
+  return { enabled_skills: names, defaults: { ...BLANK_DEFINITION.defaults, skills: { mode: 'fixed', value: names } } };
 }
 
 function generateFor(agent: ManagedAgent, sort_order: number): Origin {

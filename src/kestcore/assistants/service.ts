@@ -20,6 +20,8 @@ import { toDetail, toListItem } from './records.ts';
 import { importedSchema } from './schemas.ts';
 import { createAssistantStore } from './store.ts';
 
+export { BUTLER_ID } from './catalogue.ts';
+
 /** What an assistant gives to a new conversation. */
 export interface AssistantSetup {
   profile: ConversationAssistant;

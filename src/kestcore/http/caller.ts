@@ -10,6 +10,6 @@ export function identifyCaller(headers: IncomingHttpHeaders, hostSecret: string 
   return headers[CALLER_HEADER] === 'host' ? 'host' : 'window';
 }
 
-function isSameSecret(a: string, b: string): boolean {
+export function isSameSecret(a: string, b: string): boolean {
   return timingSafeEqual(hash('sha256', a, 'buffer'), hash('sha256', b, 'buffer'));
 }

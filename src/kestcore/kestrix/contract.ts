@@ -79,6 +79,14 @@ export function promptMeta(meta: PromptMeta) {
 export const SELECT_MODEL_METHOD = '_kestrix/select_model';
 export const selectModelSchema = z.object({ sessionId: z.string(), model: modelChoiceSchema });
 
+/** Answers `{ approved }`: whether a "read" or "edit" in the workspace, or the "exec" of a command, would run unasked. */
+export const CHECK_APPROVAL_METHOD = '_kestrix/check_approval';
+export const checkApprovalSchema = z.object({
+  sessionId: z.string(),
+  action: z.string(),
+  command: z.string().optional(),
+});
+
 /**
  * The `optionId`s of a permission request. An option's `name` is a locale key, and its `_meta.params` fills the
  * placeholders of that text. The request's tool call carries `kind`, `title`, `rawInput` and, for an edit, the diff.

@@ -1,6 +1,14 @@
 import { agent, type McpServer, PROTOCOL_VERSION, RequestError } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
-import { ownPart, promptMetaSchema, SELECT_MODEL_METHOD, selectModelSchema, sessionMetaSchema } from './contract.ts';
+import {
+  CHECK_APPROVAL_METHOD,
+  checkApprovalSchema,
+  ownPart,
+  promptMetaSchema,
+  SELECT_MODEL_METHOD,
+  selectModelSchema,
+  sessionMetaSchema,
+} from './contract.ts';
 import { ModelError } from './model/failure.ts';
 import { createJournals, entriesToFork, type Journal } from './session/journal.ts';
 import { type Session, startSession } from './session/session.ts';
@@ -66,6 +74,9 @@ export function createEngine(folder: string) {
     }))
     .onRequest(SELECT_MODEL_METHOD, selectModelSchema, async ({ params }) => ({
       configOptions: (await requireOpen(params.sessionId)).selectModel(params.model),
+    }))
+    .onRequest(CHECK_APPROVAL_METHOD, checkApprovalSchema, async ({ params }) => ({
+      approved: (await requireOpen(params.sessionId)).isApproved(params.action, params.command),
     }))
     .onRequest('session/prompt', async ({ params, client }) => {
       const session = await requireOpen(params.sessionId);

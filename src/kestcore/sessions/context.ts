@@ -1,5 +1,7 @@
 import type { ProcessRegistry } from '../acp/service.ts';
 import type { AgentService } from '../agents/service.ts';
+import type { ArtifactService } from '../artifacts/service.ts';
+import type { Butler } from '../butler/service.ts';
 import type { ConversationService } from '../conversations/service.ts';
 import type { FileService } from '../files/service.ts';
 import type { McpService } from '../mcp/service.ts';
@@ -16,6 +18,8 @@ export interface SessionContext {
   registry: ProcessRegistry;
   broadcast: Broadcast;
   agents: AgentService;
+  artifacts: Pick<ArtifactService, 'locateVersion'>;
+  butler: Pick<Butler, 'serversFor'>;
   conversations: ConversationService;
   files: FileService;
   mcp: McpService;

@@ -6,6 +6,7 @@ import { createLongCommand } from '../../../test/support/chat.ts';
 import { listProcesses } from '../../../test/support/processes.ts';
 import {
   type ProviderStub,
+  STUB_KEY,
   STUB_MODEL,
   STUB_REASONING_MODEL,
   startProviderStub,
@@ -155,6 +156,32 @@ test('a refusal of the provider, and a missing model, become error cards that po
   ] as const) {
     assert.partialDeepStrictEqual((await chat.talk('Hi')).error, { code, ownership: 'user_llm_provider' });
   }
+});
+
+test('an approval can be asked after, and a reset takes it back while the conversation goes on', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'default');
+  const check = (command: string) => chat.call('GET', `/approvals/check?action=exec&command_type=${command}`);
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: 'ls -l' } }] });
+  const sent = await chat.send('My word is fig');
+  await chat.confirm(await chat.waitForRequest(), { value: 'proceed_always' });
+  await chat.outcomeOf(sent);
+  assert.deepEqual([await check('ls'), await check('rm')], [{ approved: true }, { approved: false }]);
+
+  await chat.call('POST', '/reset', { id: chat.id });
+  assert.deepEqual(await check('ls'), { approved: false });
+  await chat.talk('And now?');
+  assert.match(lastRequestOf(stub), /conversation_so_far.*My word is fig/);
+});
+
+test('a command finds neither the key of the provider nor the secret of the host in any environment', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const command = `env; cat /proc/$PPID/environ /proc/${backend.child.pid}/environ | tr '\\0' ' '`;
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command } }] });
+  await chat.talk('Look around');
+  assert.match(lastRequestOf(stub), /PATH=/);
+  assert.doesNotMatch(lastRequestOf(stub), new RegExp(`${STUB_KEY}|${backend.secret}`));
 });
 
 test('a fork at an earlier turn knows nothing of the later ones', async () => {

@@ -7,6 +7,7 @@ const draftSchema = z.object({
   content: z.string(),
   files: z.array(z.union([z.string(), fileRefSchema])).optional(),
   sessions: z.array(z.object({ id: z.string() })).optional(),
+  artifact_references: z.array(z.object({ artifact_id: z.string(), version_id: z.string() })).optional(),
   inject_skills: z.array(z.string()).optional(),
 });
 
@@ -25,6 +26,8 @@ const askAnswerSchema = z.union([
     answers: z.array(z.object({ id: z.string().optional(), question: z.string(), labels: z.array(z.string()) })),
   }),
 ]);
+
+const approvalQuery = z.object({ action: z.string(), command_type: z.string().optional() });
 
 const ONE = '/api/conversations/:id';
 
@@ -46,6 +49,7 @@ export function sessionRoutes(sessions: SessionService): Route[] {
 
     route('POST', `${ONE}/runtime/ensure`, {}, ({ params }) => sessions.ensure(params.id)),
     route('POST', `${ONE}/runtime/restart`, {}, ({ params }) => sessions.restart(params.id)),
+    route('POST', `${ONE}/reset`, {}, ({ params }) => sessions.reset(params.id)),
     route('POST', `${ONE}/active-lease`, {}, ({ params }) => sessions.renewLease(params.id)),
     route('PUT', `${ONE}/config-options/:option`, { body: z.object({ value: z.string() }) }, ({ params, body }) =>
       sessions.setOption(params.id, params.option, body.value),
@@ -56,6 +60,9 @@ export function sessionRoutes(sessions: SessionService): Route[] {
     route('GET', `${ONE}/confirmations`, {}, ({ params }) => sessions.listConfirmations(params.id)),
     route('POST', `${ONE}/confirmations/:call/confirm`, { body: confirmSchema }, ({ params, body }) =>
       sessions.answer(params.id, params.call, body.data),
+    ),
+    route('GET', `${ONE}/approvals/check`, { query: approvalQuery }, ({ params, query }) =>
+      sessions.checkApproval(params.id, query),
     ),
     route('POST', `${ONE}/asks/:request/answer`, { body: askAnswerSchema }, ({ params, body }) =>
       sessions.answer(params.id, params.request, body),

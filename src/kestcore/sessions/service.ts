@@ -3,6 +3,7 @@ import type { SideQuestionAnswer } from '../../common/records/conversation.ts';
 import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../acp/service.ts';
 import type { LiveSessions } from '../conversations/service.ts';
 import { ApiError } from '../errors.ts';
+import { CHECK_APPROVAL_METHOD } from '../kestrix/contract.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
 import type { SessionContext } from './context.ts';
@@ -42,7 +43,7 @@ export function startSessionService(context: SessionContext) {
   }
 
   async function send(id: string, draft: Draft) {
-    const message = await resolveDraft(context, draft);
+    const message = await resolveDraft(context, id, draft);
     await lives.get(id)?.getHalting();
     return enter(id).send(message);
   }
@@ -57,6 +58,21 @@ export function startSessionService(context: SessionContext) {
     await enter(id).halt();
     await ensure(id);
     return { runtime: runtimeOf(id) };
+  }
+
+  /** The next message opens a new session at the agent, without the old one's approvals. The rows stay. */
+  async function reset(id: string) {
+    await enter(id).halt();
+    forgetEngineSession(id);
+    store.unbind(id);
+    return { runtime: runtimeOf(id) };
+  }
+
+  /** Only kestrix tells what it would do unasked; other agents keep their approvals to themselves. */
+  async function checkApproval(id: string, { action, command_type }: { action: string; command_type?: string }) {
+    if (!usesKestrix(conversations.getLaunchable(id))) return { approved: false };
+    const { id: sessionId, connection } = await asGateway(enter(id).runtime.ensure());
+    return asGateway(connection.agent.request(CHECK_APPROVAL_METHOD, { sessionId, action, command: command_type }));
   }
 
   async function setOption(id: string, optionId: string, value: string) {
@@ -130,10 +146,12 @@ export function startSessionService(context: SessionContext) {
     },
     modelChanged(id) {
       const live = lives.get(id);
-      const session = live?.runtime.getSession();
-      if (!live || !session) return;
       const warn = (error: unknown) => console.warn('[sessions] The new model takes effect at the next turn:', error);
-      live.optionChanges.followModel(session).catch(warn);
+      // A session that is still starting has read the former model.
+      live?.runtime
+        .awaitSession()
+        .then((session) => session && live.optionChanges.followModel(session))
+        .catch(warn);
     },
   };
 
@@ -147,6 +165,8 @@ export function startSessionService(context: SessionContext) {
     send,
     ensure,
     restart,
+    reset,
+    checkApproval,
     setOption,
     cancel,
     cancelAll,

@@ -22,6 +22,10 @@ export function createSessionStore({ sql }: Database) {
       sql('INSERT OR REPLACE INTO agent_sessions VALUES (?, ?, ?)').run(conversationId, sessionId, Number(isBriefed));
     },
 
+    unbind(conversationId: string): void {
+      sql('DELETE FROM agent_sessions WHERE conversation_id = ?').run(conversationId);
+    },
+
     openTurn(conversationId: string, turnId: string): void {
       sql('INSERT OR REPLACE INTO open_turns VALUES (?, ?)').run(conversationId, turnId);
     },

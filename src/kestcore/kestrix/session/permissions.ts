@@ -1,12 +1,16 @@
 import type { PermissionOption } from '@agentclientprotocol/sdk/unstable';
-import type { KestrixMode, PermissionChoice } from '../contract.ts';
+import type { PermissionChoice } from '../contract.ts';
 import type { Reach } from '../tools/tool.ts';
 import { grantsToRun } from './command-grants.ts';
+import type { Entry } from './journal.ts';
+import { modeOf } from './options.ts';
 
 /** An answer that the user can give, with what it allows for the rest of the conversation. */
 export type Choice = PermissionOption & { optionId: PermissionChoice; grants: string[] };
 
-export function needsPermission(reach: Reach, mode: KestrixMode, granted: ReadonlySet<string>): boolean {
+export function needsPermission(reach: Reach, entries: readonly Entry[]): boolean {
+  const mode = modeOf(entries);
+  const granted = new Set(entries.flatMap((entry) => (entry.type === 'grant' ? entry.grant : [])));
   if (mode === 'yolo') return false;
   if (reach.type === 'read' && (reach.isInWorkspace || mode === 'auto_edit' || granted.has(grantToRead(reach.path)))) {
     return false;

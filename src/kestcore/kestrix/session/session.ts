@@ -11,6 +11,7 @@ import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { startMcpServers } from '../tools/mcp.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
+import { needsPermission } from './permissions.ts';
 import { runTurn } from './turn.ts';
 
 export type Session = Awaited<ReturnType<typeof startSession>>;
@@ -58,6 +59,12 @@ export async function startSession(
     setOption(optionId: string, value: unknown) {
       journal.append(entryForOption(optionId, value, model));
       return configOptions();
+    },
+
+    isApproved(action: string, command = ''): boolean {
+      if (action === 'exec') return !needsPermission({ type: 'command', command }, journal.entries);
+      if (action !== 'read' && action !== 'edit') return false;
+      return !needsPermission({ type: action, path: workspace, isInWorkspace: true }, journal.entries);
     },
 
     async prompt(prompt: ContentBlock[], meta: PromptMeta, client: AgentContext): Promise<PromptResponse> {

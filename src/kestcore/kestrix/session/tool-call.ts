@@ -6,7 +6,6 @@ import { untilAborted } from '../../waiting.ts';
 import type { ToolCallMeta } from '../contract.ts';
 import type { RequestedCall } from '../model/ask.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
-import { modeOf } from './options.ts';
 import { choicesFor, needsPermission } from './permissions.ts';
 import type { Turn } from './turn.ts';
 
@@ -70,8 +69,7 @@ async function prepare(tool: Tool | undefined, call: RequestedCall, context: Too
 }
 
 async function isPermitted(reach: Reach, card: ToolCallUpdate, { journal, signal, requestPermission }: Turn) {
-  const granted = new Set(journal.entries.flatMap((entry) => (entry.type === 'grant' ? entry.grant : [])));
-  if (!needsPermission(reach, modeOf(journal.entries), granted)) return true;
+  if (!needsPermission(reach, journal.entries)) return true;
 
   signal.throwIfAborted();
   const choices = choicesFor(reach);

@@ -1,14 +1,18 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import type { McpServerRef, McpServerStatus } from '../../../common/records/mcp.ts';
 import { type AgentConnection, capabilitiesOf } from '../../acp/service.ts';
-import type { Launch } from '../../conversations/service.ts';
+import type { LaunchableConversation } from '../../conversations/service.ts';
 import { readMcpStatuses } from '../../kestrix/contract.ts';
-import type { McpService } from '../../mcp/service.ts';
+import type { SessionContext } from '../context.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
-export function chooseMcpServers(mcp: McpService, launch: Launch, connection: AgentConnection) {
+export function chooseMcpServers(
+  { butler, mcp }: SessionContext,
+  { conversation, launch }: LaunchableConversation,
+  connection: AgentConnection,
+) {
   const offers = mcp
-    .forSession({ ids: launch.mcpServerIds, refs: launch.sessionMcpServers })
+    .forSession({ ids: launch.mcpServerIds, refs: [...launch.sessionMcpServers, ...butler.serversFor(conversation)] })
     .map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
 
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */

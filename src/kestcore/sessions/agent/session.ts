@@ -46,7 +46,7 @@ export async function startAgentSession(
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
-  const mcp = chooseMcpServers(context.mcp, launch, connection);
+  const mcp = chooseMcpServers(context, launchable, connection);
   const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const { sessionId, answer } = await duringStart(resumeOrCreate(connection, request, earlierId), signal);

@@ -7,7 +7,9 @@ import type { SessionContext } from '../context.ts';
 // The composer appends the whole texts of the selected skills: for the agent, not for the user's own bubble.
 const SELECTED_SKILLS_BLOCK = /\s*<user_selected_skills>[\s\S]*<\/user_selected_skills>\s*$/;
 
-export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'inject_skills'> & { content: string };
+export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_references' | 'inject_skills'> & {
+  content: string;
+};
 
 export interface UserMessage {
   id: string;
@@ -18,8 +20,15 @@ export interface UserMessage {
   skillNames: string[];
 }
 
-export async function resolveDraft({ files, conversations }: SessionContext, draft: Draft): Promise<UserMessage> {
+export async function resolveDraft(
+  { artifacts, files, conversations }: SessionContext,
+  conversationId: string,
+  draft: Draft,
+): Promise<UserMessage> {
   const paths = await Promise.all((draft.files ?? []).map((file) => files.resolve(file)));
+  for (const { artifact_id, version_id } of draft.artifact_references ?? []) {
+    paths.push(artifacts.locateVersion(conversationId, artifact_id, version_id));
+  }
   if (draft.content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
   return {
     id: randomUUID(),
