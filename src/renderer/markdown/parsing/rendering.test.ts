@@ -121,6 +121,13 @@ test('hostile markup loses everything that could run, load a page or restyle the
   assert.doesNotMatch(render(hostile), /<(?!\/?(p|a|br)\b)/);
 });
 
+test('prices and variables are no formulas', () => {
+  for (const text of ['$5 and then $10', '**$5**-$10', '$5 ($10)', '$HOME or $PATH']) {
+    assert.equal(render(text), render(text, false, [remarkGfm]), text);
+  }
+  assert.match(render('$5 for $x$, $2y$ or $ z $'), /\$5 for .*math-inline">x<.*math-inline">2y<.*math-inline">z</);
+});
+
 test('two dollars make display math inside a line too', () => {
   assert.match(render('a $$b$$ $c$', true), /math-display">b<.*math-inline">c</);
 });

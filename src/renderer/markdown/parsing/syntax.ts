@@ -6,9 +6,10 @@ import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
 import { readFence } from './fence.ts';
 import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
+import { keepPlainDollars } from './plain-dollars.ts';
 
 /** Set up once, not for every block: the cache plugin puts it in the place of the renderer's own. */
-const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).freeze();
+const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).use(keepPlainDollars).freeze();
 
 export const FINISHED_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: false }]];
 export const STREAMING_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: true }]];
