@@ -4,13 +4,18 @@ import { useConversationContext } from '../../conversation/conversation-context.
 import { toast } from '../../kit/feedback.ts';
 import { i18n } from '../../language/i18n.ts';
 import { resolveWorkspaceFilePath } from '../marker-blocks.ts';
+import { mayBeProgram } from './program-files.ts';
 
-/** Opens a file that the agent named, absolutely or within the workspace, with the system's application. */
+/**
+ * Opens a file that the agent named, absolutely or within the workspace, with the system's application. A link's label
+ * can hide what it leads to, so a program is only shown in its folder.
+ */
 export function useOpenFile(): (path: string) => void {
   const workspace = useConversationContext()?.workspace;
   return useCallback(
     (path) => {
-      ipcBridge.shell.openFile.invoke(resolveWorkspaceFilePath(path, workspace)).catch((error: unknown) => {
+      const call = mayBeProgram(path) ? ipcBridge.shell.showItemInFolder : ipcBridge.shell.openFile;
+      call.invoke(resolveWorkspaceFilePath(path, workspace)).catch((error: unknown) => {
         console.error('Failed to open a file:', error);
         toast.error(i18n.t('preview.openInSystemFailed'));
       });
