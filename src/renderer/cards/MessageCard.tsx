@@ -5,6 +5,7 @@ import { lazyView } from '../utils/lazy-view.ts';
 import { ActivityGroup } from './activity/ActivityGroup.tsx';
 import { ThinkingMessage } from './activity/ThinkingMessage.tsx';
 import { FileChangesList } from './changes/FileChangesList.tsx';
+import { CardBoundary } from './parts/CardBoundary.tsx';
 import { AcpPermissionCard, ToolPermissionCard } from './requests/permission-cards.tsx';
 import { QuestionCard } from './requests/QuestionCard.tsx';
 import { CronTriggerCard } from './schedules/CronTriggerCard.tsx';
@@ -32,7 +33,15 @@ export interface MessageCardProps extends DisplayFlags {
  * the highlight; the row is a flex line that puts the user's cards at its end. State that must outlast scrolling
  * belongs in `createKeptState`.
  */
-export function MessageCard({ item, onInspect, ...flags }: MessageCardProps) {
+export function MessageCard(props: MessageCardProps) {
+  return (
+    <CardBoundary subject={props.item}>
+      <Card {...props} />
+    </CardBoundary>
+  );
+}
+
+function Card({ item, onInspect, ...flags }: MessageCardProps) {
   switch (item.type) {
     case 'text':
       return <MessageText message={item} {...flags} />;

@@ -16,6 +16,8 @@ export function normalizeLoadedMessage(row: ChatMessage): ChatMessage {
       return { ...row, content: parseTextContent(row.content) };
     case 'tips':
       return { ...row, content: readStoredTip(row.content) ?? row.content };
+    case 'tool_group':
+      return { ...row, content: Array.isArray(row.content) ? row.content.filter(isRecord) : [] };
     case 'acp_tool_call':
       return { ...row, content: stripToolCallImagePayload(row.content) };
     default:
