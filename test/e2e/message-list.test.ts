@@ -24,10 +24,18 @@ let queries: string[] = [];
 before(async () => {
   const dataDir = join(folder.path, 'kestui');
   mkdirSync(dataDir);
-  seedConversations(
-    dataDir,
-    ['paged', 'jumped'].map((id) => ({ id, rows: ROWS })),
-  );
+  seedConversations(dataDir, [
+    ...['paged', 'jumped'].map((id) => ({ id, rows: ROWS })),
+    { id: 'pictured', rows: ROWS.with(9, textRow('![A chart](https://pictures.test/chart.svg)')) },
+    {
+      id: 'damaged',
+      rows: [
+        { type: 'tips', content: { type: 'info', content: {} } },
+        { type: 'tool_group', content: {} },
+        textRow('The end'),
+      ],
+    },
+  ]);
   app = await startApplication({ userDataDir: folder.path });
   await app.page.setViewportSize({ width: 1280, height: 800 });
   app.page.on('request', (request) => queries.push(request.url().split('/messages?')[1] ?? ''));
@@ -98,6 +106,33 @@ test('the rail jumps to a question that is not loaded, and every row lies betwee
   });
   const expected = ROWS.map((_, index) => `message-row-${index}`).slice(20);
   assert.deepEqual(seen.slice(-expected.length), expected);
+});
+
+test('a message that was searched for stays in its place when a picture above it arrives', async () => {
+  const release = Promise.withResolvers<void>();
+  const body = '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400"/>';
+  await app.page.route('**/chart.svg', (route) =>
+    release.promise.then(() => route.fulfill({ body, contentType: 'image/svg+xml' })),
+  );
+  await app.page.getByRole('button', { name: 'Search messages' }).click();
+  const dialog = app.page.getByRole('dialog');
+  await dialog.getByRole('textbox').fill('Question 5');
+  await dialog.getByRole('button', { name: /pictured.*Question 5$/ }).click();
+  await app.page.locator('#message-row-10[data-highlighted]').waitFor();
+  await rowAt(9).locator('img').waitFor({ state: 'attached' });
+  const placeBefore = await rowAt(10).boundingBox();
+
+  release.resolve();
+  await waitFor('the picture', async () => ((await rowAt(9).boundingBox())?.height ?? 0) > 300);
+  await app.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  const placeAfter = await rowAt(10).boundingBox();
+  assert.ok(placeBefore && placeAfter && Math.abs(placeAfter.y - placeBefore.y) < 2, 'the row has moved');
+});
+
+test('a damaged row leaves the rest of its conversation readable', async () => {
+  await open('damaged');
+  await rowAt(0).getByText('This message could not be displayed.').waitFor();
+  await rowAt(2).getByText('The end').waitFor();
 });
 
 test('a reply joined in its middle is one whole bubble, which the list follows until the user scrolls up', async () => {

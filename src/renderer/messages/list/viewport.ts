@@ -42,12 +42,15 @@ export function createViewport(follower: Follower) {
     return sliceAround(layout, wantedTop(layout), view.height);
   }
 
-  function noteView(preferredKey?: string): void {
+  /**
+   * The item that is held in place stays the same while it is in view. Its successor is one that begins in view: an
+   * item that has just come in above may not have its full height yet, and must not push away those seen so far.
+   */
+  function noteView(heldKey = jumpKey ?? anchors.find(({ key }) => drawn.keys.includes(key))?.key): void {
     if (!elements) return;
     view = { top: elements.scroller.scrollTop, height: elements.scroller.clientHeight };
     anchors = anchorsInView(layOut(drawn.keys, heights), view.top, view.height);
-    // An item that has just come in above may not have its full height yet, and must not push away those seen so far.
-    const rank = ({ key }: Anchor) => (key === preferredKey ? 0 : 1);
+    const rank = ({ key, top }: Anchor) => (key === heldKey ? 0 : top >= view.top ? 1 : 2);
     anchors.sort((a, b) => rank(a) - rank(b));
     const { start, end } = sliceOf(drawn.keys);
     if (start !== drawn.start || end !== drawn.end) revision.update((count) => count + 1);
@@ -65,7 +68,13 @@ export function createViewport(follower: Follower) {
     const isOff = Math.abs(top - view.top) >= 1 && Math.abs(top - scroller.scrollTop) >= 1;
     if (isOff && !follower.isFollowing()) scroller.scrollTop = top;
     follower.followTail();
-    noteView(anchors.find(({ key }) => drawn.keys.includes(key))?.key);
+    noteView();
+  }
+
+  /** What the user unfolds stays under the pointer, and opens downwards. */
+  function holdClickedItem(event: Event): void {
+    const at = [...(elements?.items.children ?? [])].findIndex((item) => event.composedPath().includes(item));
+    if (at >= 0) noteView(drawn.keys[drawn.start + at]);
   }
 
   /** `items` holds one element for each drawn item; `content` is all that scrolls. Gives the function that lets go. */
@@ -74,6 +83,7 @@ export function createViewport(follower: Follower) {
     const detachFollower = follower.attach(scroller);
     const onScroll = () => noteView();
     scroller.addEventListener('scroll', onScroll, { passive: true });
+    items.addEventListener('click', holdClickedItem);
     const observer = new ResizeObserver(settle);
     observer.observe(scroller);
     observer.observe(content);
@@ -81,6 +91,7 @@ export function createViewport(follower: Follower) {
     return () => {
       observer.disconnect();
       scroller.removeEventListener('scroll', onScroll);
+      items.removeEventListener('click', holdClickedItem);
       detachFollower();
       elements = undefined;
     };
