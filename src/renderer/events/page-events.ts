@@ -7,6 +7,8 @@ export interface PageEventDetails extends TrayEventDetails {
   'kestui-chat-message-jump': { conversation_id: string; messageId: string; msgId?: string };
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
+  'kestui-workspace-state': { collapsed: boolean };
+  'kestui-workspace-has-files': { hasFiles: boolean; conversation_id: string; isInitial: boolean };
   'kestui:workspace-expansion-changed': { expandedWorkspaces?: string[] } | null;
 }
 

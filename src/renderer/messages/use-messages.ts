@@ -15,6 +15,9 @@ export function useMessageSelector<Part>(select: (rows: Rows) => Part): Part {
   return useStore(useMessageStore(), ({ rows }) => select(rows));
 }
 
+/** Redraws with every piece of a streaming reply. */
+export const useMessages = () => useMessageHistory(false);
+
 /** With `excludeTail`, the rows without the streaming reply, so that its pieces cause no redraw. */
 export function useMessageHistory(excludeTail: boolean): Rows {
   return useStore(useMessageStore(), ({ rows, history }) => (excludeTail ? history : rows));

@@ -1,6 +1,6 @@
 import { useLocation, useNavigate } from 'react-router';
 import { conversationList } from '../../conversation-state/conversation-list.ts';
-import { dispatchPageEvent } from '../../events/page-events.ts';
+import { requestWorkspaceToggle } from '../../events/workspace-events.ts';
 import { readExpandedWorkspaces } from '../../history/expanded-workspaces.ts';
 import { getVisibleConversationIds, groupConversationHistory } from '../../history/grouping.ts';
 import { conversationPath, getRouteConversationId, HOME_PATH } from '../../routes/navigation.ts';
@@ -31,7 +31,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
       event.preventDefault();
       setSiderCollapsed(!siderCollapsed);
     } else if (matchesShortcut(event, { key: 'l', targetGuard: 'embedded-editor' })) {
-      if (dispatchPageEvent('kestui-workspace-toggle', undefined)) event.preventDefault();
+      if (requestWorkspaceToggle()) event.preventDefault();
     }
   });
 }

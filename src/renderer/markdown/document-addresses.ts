@@ -1,0 +1,39 @@
+/** For documents that are read from a file, whose addresses were written for another place. */
+
+const WIKI_PAGE = /https:\/\/github\.com\/([^/\s]+)\/([^/\s]+)\/wiki\/([^\s)"'>]+)/gi;
+const LINKING_TAG = /<(?:img|a)\s[^>]*>/gi;
+const ADDRESS_ATTRIBUTE = /\b(?:src|href)\s*=\s*(?:"[^"]*"|'[^']*')/gi;
+
+export function isAbsoluteUrl(text: string): boolean {
+  return /^(https?|data|blob|file):/i.test(text);
+}
+
+export function isAbsolutePath(text: string): boolean {
+  return /^([a-z]:\\|\\\\|\/)/i.test(text);
+}
+
+/** Both paths lie within one root, which ".." cannot leave; the result has no slash in front. */
+export function resolveRelativePath(base: string, relative: string): string {
+  const segments: string[] = [];
+  for (const segment of `${base}/${relative}`.split('/')) {
+    if (segment === '..') segments.pop();
+    else if (segment !== '.' && segment !== '') segments.push(segment);
+  }
+  return segments.join('/');
+}
+
+/** For one address. In a whole text it would change the code too. */
+export function stripFileScheme(address: string): string {
+  return address.replace(/^file:\/\//i, '');
+}
+
+export function escapeBareAmpersands(text: string): string {
+  return text.replace(/&(?!#?[a-z\d]+;)/gi, '&amp;');
+}
+
+/** A wiki's own addresses answer with a page around the file; those of the raw host with the file. */
+export function normalizeMarkdownHtmlLinks(html: string): string {
+  return html
+    .replace(WIKI_PAGE, 'https://raw.githubusercontent.com/wiki/$1/$2/$3')
+    .replace(LINKING_TAG, (tag) => tag.replace(ADDRESS_ATTRIBUTE, escapeBareAmpersands));
+}
