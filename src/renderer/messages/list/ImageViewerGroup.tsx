@@ -1,5 +1,5 @@
 import { RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
-import type { PropsWithChildren } from 'react';
+import { type ComponentProps, type FocusEvent, type PropsWithChildren, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Image } from '../../kit/index.ts';
 import { IconButton } from '../../widgets/IconButton.tsx';
@@ -15,13 +15,36 @@ const ACTIONS = [
 
 type Actions = Record<(typeof ACTIONS)[number]['name'], () => void>;
 
+const PICTURE = '.ant-image';
+
 const PREVIEW = {
   actionsRender: (_stock: unknown, { actions }: { actions: Actions }) => <ViewerActions actions={actions} />,
 };
 
 /** Every `Image` of the kit inside opens in one viewer, which leafs through them. */
 export function ImageViewerGroup({ children }: PropsWithChildren) {
-  return <Image.PreviewGroup preview={PREVIEW}>{children}</Image.PreviewGroup>;
+  const [pictures, setPictures] = useState<ComponentProps<typeof Image.PreviewGroup>['items']>();
+
+  /** The viewer gets a list of its own: a growing reply pushes the row of the picture away while it is looked at. */
+  function notePictures({ target, currentTarget }: FocusEvent): void {
+    if (!target.closest(PICTURE)) return;
+    const images = currentTarget.querySelectorAll<HTMLImageElement>(`${PICTURE} img`);
+    setPictures(
+      Array.from(images, (image) => ({
+        src: image.getAttribute('src') ?? '',
+        alt: image.alt,
+        referrerPolicy: 'no-referrer',
+      })),
+    );
+  }
+
+  return (
+    <Image.PreviewGroup preview={PREVIEW} items={pictures}>
+      <div className={styles.viewerGroup} onFocusCapture={notePictures}>
+        {children}
+      </div>
+    </Image.PreviewGroup>
+  );
 }
 
 function ViewerActions({ actions }: { actions: Actions }) {
