@@ -84,5 +84,8 @@ export function createRuntime(
     );
   }
 
-  return { ensure, stop, keepAlive, getSession: () => run?.session };
+  /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */
+  const awaitSession = async () => run?.starting.catch(() => undefined);
+
+  return { ensure, stop, keepAlive, awaitSession, getSession: () => run?.session };
 }
