@@ -58,6 +58,8 @@ export const promptMetaSchema = z.object({
   turnId: z.string().optional(),
   /** The assistant's rules and skills. They join the system prompt of this turn, so send them with every prompt. */
   rules: z.string().optional(),
+  /** The files and folders that the rules tell the model to read. Reading them needs no permission. */
+  readablePaths: z.array(z.string()).optional(),
 });
 
 export type PromptMeta = z.infer<typeof promptMetaSchema>;

@@ -16,6 +16,7 @@ import { findAssistantOf } from '../../../test/support/scripted-conversation.ts'
 import { waitFor } from '../../../test/support/wait-for.ts';
 import type { ApiConversation } from '../../common/records/conversation.ts';
 import type { ModelProvider } from '../../common/records/provider.ts';
+import type { SkillInfo } from '../../common/records/skill.ts';
 
 const backend = await startScriptedBackend();
 after(() => backend.stop());
@@ -156,6 +157,28 @@ test('a refusal of the provider, and a missing model, become error cards that po
   ] as const) {
     assert.partialDeepStrictEqual((await chat.talk('Hi')).error, { code, ownership: 'user_llm_provider' });
   }
+});
+
+test("a skill of the conversation is read unasked, but neither changed nor left by '..'", async () => {
+  using stub = await startProviderStub();
+  const overrides = { permission: 'default', skill_ids: ['create-skill'] };
+  const chat = await backend.openChat({ assistantId, model: await addModel(stub), overrides });
+  const path = (await backend.call<SkillInfo[]>('GET', '/api/skills'))[0]?.location;
+  stub.reply({
+    toolCalls: [
+      { name: 'ReadFile', input: { path } },
+      { name: 'WriteFile', input: { path: `${path}.new`, content: '' } },
+      { name: 'ListDirectory', input: { path: `${path}/../..` } },
+    ],
+  });
+  const sent = await chat.send('Make a skill');
+  for (const title of [/^Write/, /^List/]) {
+    const request = await chat.waitForRequest();
+    assert.match(String(request.title), title);
+    await chat.confirm(request, { value: 'cancel' });
+  }
+  await chat.outcomeOf(sent);
+  assert.match(lastRequestOf(stub), /# Create a skill/);
 });
 
 test('an approval can be asked after, and a reset takes it back while the conversation goes on', async () => {

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { type Chat, createLongCommand } from '../../../test/support/chat.ts';
 import { startScriptedBackend } from '../../../test/support/scripted-backend.ts';
+import { registerScriptedAgent } from '../../../test/support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
 import type { ConfigOptionAnswer, ConfigOptionList } from '../../common/records/config-option.ts';
@@ -186,4 +187,11 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
   await asking.confirm(request, 'allow');
   const end = await asking.outcomeOf(sent);
   assert.deepEqual([end.text, end.error?.code], ['I wrote a.txt.', 'USER_LLM_PROVIDER_TIMEOUT']);
+});
+
+test("a value of the agent's environment is taken out of the failure that it answers", async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend);
+  await backend.call('PUT', `/api/agents/custom/${agent.id}`, { env: { KEY: 'script says' } });
+  const chat = await backend.openChat({ assistantId: assistant.id });
+  assert.equal((await chat.talk('fail')).error?.message, 'The [REDACTED] to fail');
 });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ToolResultPart } from 'ai';
 import { errorMessage } from '../../../common/values.ts';
+import { followLinks, isInside } from '../../files/service.ts';
 import { untilAborted } from '../../waiting.ts';
 import type { ToolCallMeta } from '../contract.ts';
 import type { RequestedCall } from '../model/ask.ts';
@@ -68,8 +69,13 @@ async function prepare(tool: Tool | undefined, call: RequestedCall, context: Too
   }
 }
 
-async function isPermitted(reach: Reach, card: ToolCallUpdate, { journal, signal, requestPermission }: Turn) {
+async function isPermitted(reach: Reach, card: ToolCallUpdate, turn: Turn) {
+  const { journal, readablePaths = [], signal, requestPermission } = turn;
   if (!needsPermission(reach, journal.entries)) return true;
+  if (reach.type === 'read') {
+    const places = await Promise.all(readablePaths.map((path) => followLinks(path)));
+    if (places.some((place) => isInside(place, reach.path))) return true;
+  }
 
   signal.throwIfAborted();
   const choices = choicesFor(reach);

@@ -20,6 +20,16 @@ export async function describeAssistant(skills: SkillService, launch: Launch): P
     .join('\n\n');
 }
 
+/** Where the description of the assistant, and the skills of one message, send an agent. */
+export async function listNamedPaths(
+  skills: SkillService,
+  launch: Launch,
+  moreSkills: readonly string[],
+): Promise<string[]> {
+  const found = await findSkills(skills, [...launch.skills, ...moreSkills]);
+  return [...found.map(({ folder }) => folder), ...launch.defaultFiles];
+}
+
 export async function quoteSkills(skills: SkillService, names: readonly string[]): Promise<string[]> {
   return (await findSkills(skills, names)).map(({ name, folder, text }) =>
     tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`),

@@ -9,7 +9,7 @@ import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentSession } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import type { Binding } from '../store.ts';
-import { describeAssistant, quoteSkills, retell, tagged } from './briefing.ts';
+import { describeAssistant, listNamedPaths, quoteSkills, retell, tagged } from './briefing.ts';
 import type { UserMessage } from './user-message.ts';
 
 const MAX_INLINE_BYTES = 10 * 1024 * 1024;
@@ -38,7 +38,12 @@ export async function buildPrompt(
     sessionId: session.id,
     prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, message))],
     _meta: isKestrix
-      ? promptMeta({ model: requireModelAccess(context.providers, launchable), turnId, rules })
+      ? promptMeta({
+          model: requireModelAccess(context.providers, launchable),
+          turnId,
+          rules,
+          readablePaths: await listNamedPaths(context.skills, launchable.launch, message.skillNames),
+        })
       : undefined,
   };
   return { request, binding: { sessionId: session.id, isBriefed: wasBriefed || briefsNow } };
