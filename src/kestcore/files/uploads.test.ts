@@ -98,7 +98,13 @@ test('a file over the limit is refused, whether or not its size was announced', 
     createFileService(() => undefined),
     uploads,
   );
-  const server = await startServer({ port: 0, hostSecret: 's', routes, acceptSocket() {}, onUnexpectedError() {} });
+  const server = await startServer({
+    port: 0,
+    hostSecret: 's',
+    routes,
+    async acceptSocket() {},
+    onUnexpectedError() {},
+  });
   t.after(server.stop);
   const client = createBackendClient(server.port, 's');
 
