@@ -1,27 +1,16 @@
 import { ipcBridge } from '../common/api/ipc-bridge.ts';
-import {
-  acquireInstanceLock,
-  createLifecycle,
-  type InstanceLock,
-  type Lifecycle,
-  registerUrlScheme,
-} from '../runtime/index.ts';
+import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../runtime/index.ts';
 import { createBackendState } from './backend-state/service.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
-import { startGateway } from './gateway/gateway.ts';
-import { hasCommand, isE2ETestMode } from './launch/flags.ts';
+import { isE2ETestMode } from './launch/flags.ts';
 import { installQuitCleanup } from './launch/shutdown.ts';
 import { publishTestRun } from './launch/test-run.ts';
 import { runWithTimeout } from './launch/time-limit.ts';
-import { applyLogLevel, copyLogTo } from './log/console.ts';
-import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
+import { copyLogTo } from './log/console.ts';
+import { logFailure } from './log/failures.ts';
 import { startMilestones } from './log/milestones.ts';
 import { provideNotifications } from './notifications/notifications.ts';
-import { DesktopPlatformServices } from './platform/desktop-services.ts';
-import { getPlatformFolder } from './platform/folders.ts';
-import { getLauncher, installation } from './platform/installation.ts';
-import { registerPlatformServices } from './platform/services.ts';
-import { isMultiInstance } from './platform/user-data.ts';
+import { getLauncher } from './platform/installation.ts';
 import { createPreferences } from './preferences/preferences.ts';
 import { provideLocalAccount } from './providers/account.ts';
 import { provideApplication } from './providers/application.ts';
@@ -32,41 +21,23 @@ import { provideWindowControls } from './providers/window-controls.ts';
 import { whenStoresWritten } from './storage/json-store.ts';
 import { initStorage } from './storage/storage.ts';
 import { createCloseToTray } from './tray/close-to-tray.ts';
+import type { Browser } from './window/browser.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 
-/** The port in the address that windows see. What they store belongs to it, so it must never change. */
-const WINDOW_PORT = 13399;
 /** How long an empty window waits for the backend before it shows the starting view. */
 const BACKEND_PATIENCE_MS = 2_000;
 
-export async function runApplication(): Promise<void> {
-  if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
-
-  const lifecycle = createLifecycle();
-  applyLogLevel();
-  surviveUncaughtErrors();
-  let isQuitting = false;
-  lifecycle.on('before-quit', () => {
-    isQuitting = true;
-  });
-  try {
-    registerPlatformServices(DesktopPlatformServices());
-    if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle);
-
-    const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });
-    if (lock) return await handleAppReady(lifecycle, lock);
-    console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
-    lifecycle.quit();
-  } catch (error) {
-    // A quit takes away what the start was still waiting for.
-    if (isQuitting) return;
-    console.error('[Orvel Rure] App initialization failed:', error);
-    lifecycle.quit(1);
-  }
+interface Launch {
+  lifecycle: Lifecycle;
+  lock: InstanceLock | undefined;
+  /** Still starting. */
+  browser: Browser;
+  /** How the gateway, which runs already, reaches the backend. `getPort` is set here. */
+  backendLink: { secret: string; getPort(): number };
 }
 
 /** Creates the parts and joins them. The backend and the browser start side by side. */
-async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
+export async function handleAppReady({ lifecycle, lock, browser, backendLink }: Launch): Promise<void> {
   const mark = startMilestones('[Orvel Rure:ready]');
   mark('start');
   const storage = await initStorage();
@@ -74,15 +45,10 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
   const config = storage.ProcessConfig;
   mark('initializeProcess');
 
-  const backend = createBackendState(storage);
+  const backend = createBackendState(storage, backendLink.secret);
+  backendLink.getPort = backend.getPort;
   const backendStart = backend.start().then(() => mark('backendManager.start'));
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const { site } = await startGateway({
-    pageFolder: installation.pageFolder,
-    virtualPort: WINDOW_PORT,
-    getBackendPort: backend.getPort,
-    backendSecret: backend.secret,
-  });
 
   function restart(): void {
     lifecycle.relaunch();
@@ -90,7 +56,7 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
   }
   const preferences = createPreferences(config, backend);
   const prepareLoad = () => backendWait.then(preferences.readLanguage);
-  const mainWindow = createMainWindow({ site, config, backend, prepareLoad, relaunch: restart });
+  const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
   const closeToTray = createCloseToTray({ mainWindow, preferences, restart, quit: () => lifecycle.quit() });
 
   provideApplication(lifecycle, mainWindow, storage);
@@ -121,7 +87,7 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
   if (lock) answerSecondInstances(lock, mainWindow);
   // A test of the starting view needs its window before the backend is there.
   const awaited = process.env.KESTUI_E2E_SLOW_BACKEND === '1' ? backendWait : backendStart;
-  if (isE2ETestMode) await awaited.then(() => publishTestRun(mainWindow, backend));
+  if (isE2ETestMode) await awaited.then(() => publishTestRun(browser, backend));
 }
 
 /** A second start, by the person or by a link of our scheme, brings this window forward. */

@@ -196,3 +196,12 @@ test('the theme "system" follows the colour scheme while the window is open', as
     await page.locator(`html[data-theme="${colorScheme}"]`).waitFor();
   }
 });
+
+test('the appearance page shows a zoom that was set with the keyboard', async () => {
+  await visit('/settings/appearance');
+  await page.getByText('95%').waitFor();
+  await page.keyboard.press('ControlOrMeta+=');
+  await page.getByText('100%').waitFor();
+  await page.keyboard.press('ControlOrMeta+0');
+  await page.getByText('95%').waitFor();
+});

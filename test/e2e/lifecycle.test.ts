@@ -118,6 +118,12 @@ describe('the application', { concurrency: 2 }, () => {
     await Promise.all([first.stop(), second.stop()]);
   });
 
+  test('says in one sentence that it needs a display', { skip: process.platform !== 'linux' }, async () => {
+    await using host = startHost({ env: { KESTUI_E2E_HIDDEN: '0', DISPLAY: '', WAYLAND_DISPLAY: '' } });
+    assert.equal(await host.exited, 1);
+    assert.match(host.getOutput(), /^There is no display to open a window on: .*\n$/);
+  });
+
   test('prints its version without starting anything', async () => {
     await using host = startHost({ args: ['--version'] });
     assert.equal(await host.exited, 0);

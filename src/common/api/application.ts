@@ -32,6 +32,8 @@ export const application = {
   getZoomFactor: buildProvider<number>('app.get-zoom-factor'),
   /** Answers the factor that was applied. */
   setZoomFactor: buildProvider<number, { factor: number }>('app.set-zoom-factor'),
+  /** The person zoomed with the keyboard, which the host obeys without the page. */
+  zoomFactorChanged: buildEmitter<{ factor: number }>('app.zoom-factor-changed'),
   getCdpStatus: buildProvider<SuccessAnswer<CdpStatus>>('app.get-cdp-status'),
   updateCdpConfig: buildProvider<SuccessAnswer<{ enabled: boolean }>, { enabled: boolean }>('app.update-cdp-config'),
   clearBrowserData: buildProvider<SuccessAnswer>('app.clear-browser-data'),

@@ -3,7 +3,7 @@ import type { BackendState } from '../backend-state/service.ts';
 import { logFailure } from '../log/failures.ts';
 import { getPlatformFolder } from '../platform/folders.ts';
 import { WriteFile } from '../storage/json-store.ts';
-import type { MainWindow } from '../window/main-window.ts';
+import type { Browser } from '../window/browser.ts';
 
 /** How a test reaches the running application. */
 export interface TestRunAddresses {
@@ -15,8 +15,8 @@ export interface TestRunAddresses {
 }
 
 /** Writes "e2e.json" into the user-data folder, and again when a backend that had failed comes up. */
-export async function publishTestRun(mainWindow: MainWindow, backend: BackendState): Promise<void> {
-  const { devtoolsAddress: devtools = '' } = await mainWindow.getDesktop();
+export async function publishTestRun(browser: Browser, backend: BackendState): Promise<void> {
+  const { devtoolsAddress: devtools = '' } = await browser.getDesktop();
 
   function write(): Promise<void> {
     const addresses: TestRunAddresses = { devtools, backendPort: backend.getPort(), backendSecret: backend.secret };

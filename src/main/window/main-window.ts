@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import { bridge } from '../../common/bridge/bridge.ts';
-import type { AppWindow, Desktop, Site } from '../../runtime/index.ts';
+import type { AppWindow, Desktop } from '../../runtime/index.ts';
 import type { BackendState } from '../backend-state/service.ts';
 import { installMainBridgeAdapter } from '../bridge/adapter.ts';
 import { logFailure } from '../log/failures.ts';
@@ -9,7 +9,7 @@ import { getPlatformFolder } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 import { attachWindowBoundsPersistence, MINIMUM_WINDOW_SIZE, resolveInitialBounds } from './bounds.ts';
-import { startBrowser } from './browser.ts';
+import type { Browser } from './browser.ts';
 import { attachCrashRecovery } from './crash-recovery.ts';
 import { attachHostInterface } from './host-interface.ts';
 import { attachLoginWindowSizing } from './login-sizing.ts';
@@ -19,7 +19,7 @@ import { createZoom } from './zoom.ts';
 const BOUNDS_KEY = 'window.bounds';
 
 interface MainWindowOptions {
-  site: Site;
+  browser: Browser;
   config: JsonStore;
   backend: BackendState;
   /** Completes, with the language to start in, when a page may be loaded. */
@@ -30,24 +30,13 @@ interface MainWindowOptions {
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** The application's one window, made anew whenever it is wanted after it was closed. */
-export function createMainWindow({ site, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
+export function createMainWindow({ browser, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
   const events = new EventEmitter<{ created: [window: AppWindow]; closed: [] }>();
   const { initMainAdapterWithWindow } = installMainBridgeAdapter(bridge);
   const zoom = createZoom(config);
-  let browser: Promise<Desktop> | undefined;
   let opening: Promise<AppWindow> | undefined;
   let current: AppWindow | undefined;
   let isStopped = false;
-
-  function getDesktop(): Promise<Desktop> {
-    if (browser) return browser;
-    const forget = () => {
-      browser = undefined;
-    };
-    browser = startBrowser(site);
-    browser.then((desktop) => desktop.on('lost', forget), forget);
-    return browser;
-  }
 
   /** Resolves when the window's page has loaded, or has failed to. */
   async function open({ isHidden = false } = {}): Promise<AppWindow> {
@@ -61,7 +50,7 @@ export function createMainWindow({ site, config, backend, prepareLoad, relaunch 
 
   async function createWindow(isHidden: boolean): Promise<AppWindow> {
     console.info('[Orvel Rure] Creating main window...');
-    const desktop = await getDesktop();
+    const desktop = await browser.getDesktop();
     const window = await desktop.createWindow({
       title: installation.name,
       bounds: resolveInitialBounds(config.getSync(BOUNDS_KEY), await desktop.getDisplays()),
@@ -73,7 +62,7 @@ export function createMainWindow({ site, config, backend, prepareLoad, relaunch 
     adopt(window, desktop);
 
     const [language] = await Promise.all([prepareLoad(), zoom.setupZoomForWindow(window)]);
-    const backendPort = Number(new URL(site.origin).port);
+    const backendPort = Number(new URL(browser.site.origin).port);
     await attachHostInterface(window, backend, () => ({ backendPort, language, failure: backend.getFailure() }));
     await window.load('/').catch(logFailure('[Orvel Rure] loadURL failed:'));
     return window;
@@ -98,7 +87,6 @@ export function createMainWindow({ site, config, backend, prepareLoad, relaunch 
     events,
     zoom,
     open,
-    getDesktop,
     /** The window while there is one. */
     get: () => current,
     /** Brings the window forward, from wherever it is. */
@@ -109,7 +97,7 @@ export function createMainWindow({ site, config, backend, prepareLoad, relaunch 
     },
     async stop(): Promise<void> {
       isStopped = true;
-      await (await browser)?.stop();
+      await browser.stop();
     },
   };
 }

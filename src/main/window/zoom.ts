@@ -1,21 +1,22 @@
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { clampFontScale, FONT_SCALE_DEFAULT, FONT_SCALE_STEP } from '../../common/font-scale.ts';
 import type { AppWindow, KeyInput } from '../../runtime/index.ts';
 import { logFailure } from '../log/failures.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 
 const ZOOM_KEY = 'ui.zoomFactor';
-export const ZOOM = { min: 0.8, max: 1.3, standard: 0.95, step: 0.05 };
 
 type ZoomAction = 'zoomIn' | 'zoomOut' | 'resetZoom';
 export type Zoom = ReturnType<typeof createZoom>;
 
 /** The one zoom factor of the application. */
 export function createZoom(config: JsonStore) {
-  let factor = clampZoom(config.getSync(ZOOM_KEY));
+  let factor = clampFontScale(config.getSync(ZOOM_KEY));
   let zoomedWindow: AppWindow | undefined;
 
   /** Answers the factor that was really applied. */
   async function setFactor(wanted: number): Promise<number> {
-    const applied = clampZoom(wanted);
+    const applied = clampFontScale(wanted);
     factor = applied;
     await zoomedWindow?.setZoom(applied);
     await config.set(ZOOM_KEY, factor).catch(logFailure('[ApplicationBridge] Failed to persist zoom factor:'));
@@ -27,8 +28,13 @@ export function createZoom(config: JsonStore) {
     window.on('shortcut', (input) => {
       const action = getZoomShortcutAction(input);
       if (!action) return;
-      const next = { zoomIn: factor + ZOOM.step, zoomOut: factor - ZOOM.step, resetZoom: ZOOM.standard }[action];
+      const next = {
+        zoomIn: factor + FONT_SCALE_STEP,
+        zoomOut: factor - FONT_SCALE_STEP,
+        resetZoom: FONT_SCALE_DEFAULT,
+      }[action];
       setFactor(next).catch(logFailure('[Orvel Rure] Failed to zoom:'));
+      ipcBridge.application.zoomFactorChanged.emit({ factor });
     });
     return window.setZoom(factor);
   }
@@ -45,9 +51,4 @@ export function getZoomShortcutAction(input: KeyInput, platform = process.platfo
   if (key === '0' || (code === 'Numpad0' && key !== 'Insert')) return 'resetZoom';
   if (code === 'NumpadAdd') return 'zoomIn';
   return code === 'NumpadSubtract' ? 'zoomOut' : undefined;
-}
-
-function clampZoom(value: unknown): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return ZOOM.standard;
-  return Math.round(Math.min(ZOOM.max, Math.max(ZOOM.min, value)) * 100) / 100;
 }

@@ -3,15 +3,13 @@ import { useStore } from '../utils/store.ts';
 import { activeThemeStore, selectTheme, watchActiveTheme } from './active-theme.ts';
 import { THEME_DARK, THEME_LIGHT } from './engine.ts';
 import { fontFamilies, fontSizes, fontWeights } from './fonts.ts';
-import { fontScaleStore, loadFontScale, setFontScale } from './zoom.ts';
+import { fontScaleStore, setFontScale, watchFontScale } from './zoom.ts';
 
 const ThemeContext = createContext<ReturnType<typeof useLookSettings> | undefined>(undefined);
 
 export function ThemeProvider({ children }: { children: ReactNode }) {
   useEffect(watchActiveTheme, []);
-  useEffect(() => {
-    void loadFontScale();
-  }, []);
+  useEffect(watchFontScale, []);
   return <ThemeContext value={useLookSettings()}>{children}</ThemeContext>;
 }
 

@@ -1,23 +1,20 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { clampFontScale, FONT_SCALE_DEFAULT } from '../../common/font-scale.ts';
 import { getHostApi } from '../../common/host-interface.ts';
 import { createStore } from '../utils/store.ts';
-
-export const FONT_SCALE_DEFAULT = 0.95;
-export const FONT_SCALE_MIN = 0.8;
-export const FONT_SCALE_MAX = 1.3;
-export const FONT_SCALE_STEP = 0.05;
 
 /** The zoom of the desktop window, which the host applies and stores. */
 export const fontScaleStore = createStore(FONT_SCALE_DEFAULT);
 
 let lastChange = Promise.resolve();
 
-export function clampFontScale(value: unknown): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) return FONT_SCALE_DEFAULT;
-  return Math.min(FONT_SCALE_MAX, Math.max(FONT_SCALE_MIN, value));
+/** Keeps the store at the host's factor, until the returned function is called. */
+export function watchFontScale(): () => void {
+  void loadFontScale();
+  return ipcBridge.application.zoomFactorChanged.on(({ factor }) => fontScaleStore.set(clampFontScale(factor)));
 }
 
-export async function loadFontScale(): Promise<void> {
+async function loadFontScale(): Promise<void> {
   if (!getHostApi()) return;
   try {
     fontScaleStore.set(clampFontScale(await ipcBridge.application.getZoomFactor.invoke()));

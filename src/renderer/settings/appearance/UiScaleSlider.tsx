@@ -1,9 +1,9 @@
 import { RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { FONT_SCALE_DEFAULT, FONT_SCALE_MAX, FONT_SCALE_MIN, FONT_SCALE_STEP } from '../../../common/font-scale.ts';
 import { Slider } from '../../kit/index.ts';
 import { useThemeContext } from '../../theme/ThemeProvider.tsx';
-import { FONT_SCALE_DEFAULT, FONT_SCALE_MAX, FONT_SCALE_MIN, FONT_SCALE_STEP } from '../../theme/zoom.ts';
 import { formatNumber } from '../../utils/format.ts';
 import { IconButton } from '../../widgets/IconButton.tsx';
 import styles from './appearance.module.css';
