@@ -1,16 +1,27 @@
 import { ipcBridge } from '../common/api/ipc-bridge.ts';
-import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../runtime/index.ts';
+import {
+  acquireInstanceLock,
+  createLifecycle,
+  type InstanceLock,
+  type Lifecycle,
+  registerUrlScheme,
+} from '../runtime/index.ts';
 import { createBackendState } from './backend-state/service.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
-import { isE2ETestMode } from './launch/flags.ts';
+import { startGateway } from './gateway/gateway.ts';
+import { hasCommand, isE2ETestMode } from './launch/flags.ts';
 import { installQuitCleanup } from './launch/shutdown.ts';
 import { publishTestRun } from './launch/test-run.ts';
 import { runWithTimeout } from './launch/time-limit.ts';
-import { copyLogTo } from './log/console.ts';
-import { logFailure } from './log/failures.ts';
+import { applyLogLevel, copyLogTo } from './log/console.ts';
+import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
 import { startMilestones } from './log/milestones.ts';
 import { provideNotifications } from './notifications/notifications.ts';
-import { getLauncher } from './platform/installation.ts';
+import { DesktopPlatformServices } from './platform/desktop-services.ts';
+import { getPlatformFolder } from './platform/folders.ts';
+import { getLauncher, installation } from './platform/installation.ts';
+import { registerPlatformServices } from './platform/services.ts';
+import { isMultiInstance } from './platform/user-data.ts';
 import { createPreferences } from './preferences/preferences.ts';
 import { provideLocalAccount } from './providers/account.ts';
 import { provideApplication } from './providers/application.ts';
@@ -21,23 +32,48 @@ import { provideWindowControls } from './providers/window-controls.ts';
 import { whenStoresWritten } from './storage/json-store.ts';
 import { initStorage } from './storage/storage.ts';
 import { createCloseToTray } from './tray/close-to-tray.ts';
-import type { Browser } from './window/browser.ts';
+import { locateBrowser, startBrowser } from './window/browser.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 
+/** The port in the address that windows see. What they store belongs to it, so it must never change. */
+const WINDOW_PORT = 13399;
 /** How long an empty window waits for the backend before it shows the starting view. */
 const BACKEND_PATIENCE_MS = 2_000;
 
-interface Launch {
-  lifecycle: Lifecycle;
-  lock: InstanceLock | undefined;
-  /** Still starting. */
-  browser: Browser;
-  /** How the gateway, which runs already, reaches the backend. `getPort` is set here. */
-  backendLink: { secret: string; getPort(): number };
+export async function runApplication(): Promise<void> {
+  if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
+
+  const lifecycle = createLifecycle();
+  applyLogLevel();
+  surviveUncaughtErrors();
+  let isQuitting = false;
+  lifecycle.on('before-quit', () => {
+    isQuitting = true;
+  });
+  try {
+    registerPlatformServices(DesktopPlatformServices());
+    if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle);
+
+    const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });
+    if (lock) return await handleAppReady(lifecycle, lock);
+    console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
+    lifecycle.quit();
+  } catch (error) {
+    // A quit takes away what the start was still waiting for.
+    if (isQuitting) return;
+    console.error('[Orvel Rure] App initialization failed:', error);
+    lifecycle.quit(1);
+  }
 }
 
 /** Creates the parts and joins them. The backend and the browser start side by side. */
-export async function handleAppReady({ lifecycle, lock, browser, backendLink }: Launch): Promise<void> {
+async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
+  const located = locateBrowser();
+  if ('obstacle' in located) {
+    console.error(located.obstacle);
+    return lifecycle.quit(1);
+  }
+
   const mark = startMilestones('[Orvel Rure:ready]');
   mark('start');
   const storage = await initStorage();
@@ -45,10 +81,16 @@ export async function handleAppReady({ lifecycle, lock, browser, backendLink }: 
   const config = storage.ProcessConfig;
   mark('initializeProcess');
 
-  const backend = createBackendState(storage, backendLink.secret);
-  backendLink.getPort = backend.getPort;
+  const backend = createBackendState(storage);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
+  const { site } = await startGateway({
+    pageFolder: installation.pageFolder,
+    virtualPort: WINDOW_PORT,
+    getBackendPort: backend.getPort,
+    backendSecret: backend.secret,
+  });
+  const browser = startBrowser(located.path, site);
 
   function restart(): void {
     lifecycle.relaunch();

@@ -2,5 +2,5 @@ import { enableCompileCache } from 'node:module';
 
 // The cache only serves modules that are loaded after it is switched on.
 enableCompileCache();
-const { runApplication } = await import('./start.ts');
+const { runApplication } = await import('./application.ts');
 await runApplication();

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { CALLER_HEADER, HOST_SECRET_HEADER, HOST_SECRET_VARIABLE } from '../../common/backend-protocol.ts';
 import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
@@ -20,8 +21,10 @@ export type BackendState = ReturnType<typeof createBackendState>;
  * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final, since
  * later crashes are the supervisor's matter.
  */
-export function createBackendState(storage: HostStorage, secret: string) {
+export function createBackendState(storage: HostStorage) {
   const dirs = storage.getSystemDir();
+  // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
+  const secret = randomBytes(32).toString('hex');
   const app = { ...installation, env: { [HOST_SECRET_VARIABLE]: secret } };
   const backendManager = new BackendLifecycleManager(app, () => resolveBinaryPath(installation));
   const events = new EventEmitter<{ change: [] }>();
