@@ -121,3 +121,10 @@ test("the backend's refusals are told apart by their code", () => {
     assert.equal(classifyAcpConfigError(error), expected);
   }
 });
+
+test('the answer to a load does not undo a list that the agent reported meanwhile', async () => {
+  const loading = loadConfigOptions('overtaken', { load: async () => inMode('old') });
+  observeConfigOptions('overtaken', inMode('new'));
+  await loading;
+  assert.deepEqual(getConfigState('overtaken').configOptions, inMode('new'));
+});

@@ -47,7 +47,11 @@ export function getConfigState(conversationId: string): ConfigState {
 }
 
 export const loadConfigOptions = shareInFlight(async (conversationId, port: ConfigOptionsPort) => {
+  const before = getConfigState(conversationId).configOptions;
   const configOptions = (await port.load(conversationId)) ?? null;
+  // The socket can overtake an answer, and every change comes over it: a list that came meanwhile stays.
+  const held = getConfigState(conversationId).configOptions;
+  if (held !== before) return held;
   if (configOptions) patch(conversationId, { configOptions });
   return configOptions;
 });
