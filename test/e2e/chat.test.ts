@@ -164,13 +164,31 @@ test('a first message that fails comes back as the draft, with its files, and ca
   await chat.composer.getByText('chat.test.ts').waitFor({ state: 'detached' });
 });
 
-test('the engine answers with the model that is chosen', async () => {
+test('the engine answers with the model and the thought level that are chosen while it starts', async () => {
   await chat.open('generated-kestrix', { model: { provider_id: provider.id, model: STUB_MODEL } });
   await choose(STUB_MODEL, STUB_REASONING_MODEL);
-  await chat.composer.getByRole('button', { name: STUB_REASONING_MODEL }).waitFor();
+  await chat.composer.getByRole('button', { name: `${STUB_REASONING_MODEL} · Auto` }).click();
+  await page.getByRole('button', { name: 'High', exact: true }).click();
+  await page.getByText('Thinking level switched').waitFor();
   await chat.send('Hello');
   await shown('Hello from the stub.').waitFor();
-  assert.equal(stub.requests.at(-1)?.body.model, STUB_REASONING_MODEL);
+  assert.partialDeepStrictEqual(stub.requests.at(-1)?.body, { model: STUB_REASONING_MODEL, reasoning_effort: 'high' });
+});
+
+test('a model that waits for the next turn can be taken back', async () => {
+  await chat.open(agent);
+  await chat.send('say Busy. ; wait');
+  await shown(/^Busy\.$/).waitFor();
+  await page.getByTestId('runtime-model-trigger').click();
+  for (const [model, notice] of Object.entries({ Large: 'Takes effect on the next turn', Small: 'Model switched' })) {
+    await page.getByTestId('acp-model-selector').click();
+    await page.getByRole('menuitemradio', { name: model }).click();
+    await page.getByText(notice).waitFor();
+  }
+  await chat.stopButton.click();
+  await chat.waitUntilIdle();
+  await chat.send('options');
+  await shown('model=small').waitFor();
 });
 
 test('the title is renamed in place, and a conversation that is gone leads home', async () => {

@@ -25,7 +25,7 @@ export function buildModelEntries(tools: ModelTools, t: TFunction): MobileAction
     choices: tools.models.map(({ id, label, description }) => ({ value: id, label: label || id, description })),
     current: tools.currentModelId,
     disabled,
-    onSelect: (id) => id !== tools.currentModelId && tools.selectModel(id),
+    onSelect: tools.selectModel,
   });
   return [
     ...modelEntries.map((entry) => ({ ...entry, meta: entry.meta ?? tools.currentLabel })),

@@ -22,7 +22,9 @@ export function useAcpModelInfo({ initialModelId, ...source }: AcpModelSource) {
   );
 
   async function selectModel(modelId: string): Promise<void> {
-    if (model) await switchConfigOption(setConfigOption, model, modelId);
+    // Choosing the model in force takes back a change that waits for the next turn.
+    if (!model || modelId === (pendingValues[model.id] ?? model.currentValue)) return;
+    await switchConfigOption(setConfigOption, model, modelId);
   }
 
   async function selectThoughtLevel(value: string): Promise<void> {

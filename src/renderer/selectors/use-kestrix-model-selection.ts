@@ -23,6 +23,7 @@ export function useKestrixModelSelection({ initialModel, onSelectModel }: Kestri
   const current_model = useMemo(() => held.model && completeModel(held.model, providers), [held.model, providers]);
 
   async function handleSelectModel(provider: ModelProvider, use_model: string): Promise<void> {
+    if (provider.id === held.model?.id && use_model === held.model.use_model) return;
     if (!(await onSelectModel(provider, use_model))) return;
     setHeld((former) => ({ ...former, model: { ...provider, use_model } }));
   }

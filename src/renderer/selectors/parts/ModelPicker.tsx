@@ -35,7 +35,7 @@ export function ModelPicker({ label, testId, loading, offersAddModel, onSelect, 
     >
       {(closing) => (
         <>
-          <RuntimeModelMenu {...menu} onSelect={closing((id) => id === menu.currentModelId || onSelect(id))} />
+          <RuntimeModelMenu {...menu} onSelect={closing(onSelect)} />
           {offersAddModel && (
             <>
               <MenuDivider />
