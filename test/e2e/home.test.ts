@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs';
 import { after, beforeEach, test } from 'node:test';
 import type { ApiConversation, ConversationPage } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -133,4 +134,12 @@ test('a conversation that cannot be created says why and keeps the text', async 
   await button('Clear').click();
   await input.press('Enter');
   assert.equal((await readOpenedConversation()).name, 'Do not lose this');
+});
+
+test('a conversation that starts without a text is named after its first message', async () => {
+  await openWithScriptedAgent('Namer');
+  await input.press('Enter');
+  await page.getByRole('heading', { name: 'New Chat' }).waitFor();
+  await driveChatPage(app).send('# My heading\nand more');
+  await page.locator('.chat-layout-header').getByText('My heading').waitFor();
 });

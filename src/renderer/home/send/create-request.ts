@@ -3,6 +3,7 @@ import type { McpServer } from '../../../common/records/mcp.ts';
 import type { ModelChoice } from '../../../common/records/model.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { getFileRefPath } from '../../files/file-ref.ts';
+import { i18n } from '../../language/i18n.ts';
 import { AUTO_EFFORT } from '../choices/reasoning-effort.ts';
 import type { GuidDraft } from '../composer/draft.ts';
 
@@ -26,7 +27,8 @@ export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): 
     .map(({ name }) => name);
   const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
   return {
-    name: draft.input,
+    // Under this name it gets its title from its first message.
+    name: draft.input.trim() ? draft.input : i18n.t('conversation.welcome.newConversation'),
     model: isKestrix ? models.current : undefined,
     assistant: {
       id: choices.assistantId,
