@@ -1,5 +1,5 @@
 import { EllipsisText } from '../widgets/EllipsisText.tsx';
-import { ComposerMenuPanel } from './ComposerMenuPanel.tsx';
+import { ComposerMenuOption, ComposerMenuPanel } from './ComposerMenuPanel.tsx';
 import styles from './SlashCommandMenu.module.css';
 
 export interface SlashMenuRow {
@@ -24,26 +24,20 @@ export interface SlashCommandMenuProps {
 
 export function SlashCommandMenu({ items, onHoverItem, onSelectItem, ...frame }: SlashCommandMenuProps) {
   return (
-    <ComposerMenuPanel {...frame} itemCount={items.length}>
+    <ComposerMenuPanel {...frame} label={frame.title} itemCount={items.length}>
       {items.map((row, index) => (
-        <button
+        <ComposerMenuOption
           key={row.key}
           id={frame.id && `${frame.id}-${index}`}
-          type="button"
-          role="option"
-          aria-selected={index === frame.activeIndex}
-          tabIndex={-1}
+          isActive={index === frame.activeIndex}
           className={styles.row}
-          // Not on entering: rows that scroll under a resting pointer would undo the arrow keys.
-          onPointerMove={() => onHoverItem(index)}
-          // The text keeps the focus.
-          onMouseDown={(event) => event.preventDefault()}
+          onHover={() => onHoverItem(index)}
           onClick={() => onSelectItem(index)}
         >
           <RowLabel row={row} />
           <EllipsisText className={styles.description}>{row.description}</EllipsisText>
           {row.badge && <EllipsisText className={styles.badge}>{row.badge}</EllipsisText>}
-        </button>
+        </ComposerMenuOption>
       ))}
     </ComposerMenuPanel>
   );
