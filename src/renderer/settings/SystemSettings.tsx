@@ -3,6 +3,7 @@ import { isDesktopApp } from '../utils/platform.ts';
 import { SettingRow } from './parts/Section.tsx';
 import { SettingsPageWrapper } from './SettingsPageWrapper.tsx';
 import { ClientSwitchRow, TimeoutRow } from './system/ClientSettingRows.tsx';
+import { CrossSessionRow } from './system/CrossSessionRow.tsx';
 import { CloseToTrayRow, DevToolsRow, StartOnBootRow } from './system/DesktopRows.tsx';
 import { FolderRows } from './system/FolderRows.tsx';
 import { LanguageSelect } from './system/LanguageSelect.tsx';
@@ -21,6 +22,7 @@ export function SystemSettings() {
         <TimeoutRow timeout={PROMPT_TIMEOUT} />
         <TimeoutRow timeout={AGENT_IDLE_TIMEOUT} />
         <ClientSwitchRow settingKey="upload.saveToWorkspace" label={t('settings.saveUploadToWorkspace')} />
+        <CrossSessionRow />
         <NotificationRows />
         {isDesktop && <FolderRows />}
         {isDesktop && <DevToolsRow />}
