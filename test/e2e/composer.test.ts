@@ -70,13 +70,13 @@ async function endTurn(chat: Chat): Promise<void> {
 /** Stands between the window and the backend for the message that holds `word`. */
 async function interceptSend(word: string) {
   const release = Promise.withResolvers<'deliver' | 'fail'>();
-  const arrival = Promise.withResolvers<void>();
+  let hasArrived = false;
   await page.route('**/messages', async (route) => {
     if (!route.request().postData()?.includes(word)) return route.continue();
-    arrival.resolve();
+    hasArrived = true;
     return (await release.promise) === 'fail' ? route.abort() : route.continue();
   });
-  return { arrived: arrival.promise, release: release.resolve };
+  return { waitForArrival: () => waitFor(`the message "${word}"`, () => hasArrived), release: release.resolve };
 }
 
 test('the queue sends in order after the page was left, and pauses at a failure', async () => {
@@ -113,8 +113,13 @@ test('queued messages can be dragged, and one that was on its way at a reload co
   await waitForQueue('say b', 'say c', 'say a');
 
   const held = await interceptSend('say b');
-  await draftBox.getByRole('button', { name: 'Toggle send mode' }).press('Enter');
-  await held.arrived;
+  const toggle = draftBox.getByRole('button', { name: 'Toggle send mode' });
+  // For a moment after a drop the sorting kit swallows every click.
+  await waitFor('the automatic mode', async () => {
+    await toggle.press('Enter');
+    return (await toggle.getAttribute('aria-pressed')) === 'true';
+  });
+  await held.waitForArrival();
   await waitForQueue('say c', 'say a');
   await page.reload();
   await waitForQueue('say b', 'say c', 'say a');
@@ -133,7 +138,7 @@ test('the text stays until the backend has it, and what is typed meanwhile stays
   const held = await interceptSend('slowly');
   await text.fill('say slowly');
   await text.press('Enter');
-  await held.arrived;
+  await held.waitForArrival();
   await text.press('Enter');
   await text.pressSequentially(' next');
   held.release('deliver');
@@ -204,4 +209,26 @@ test('a selected skill reaches the agent with its text, also from the queue', as
       (await chat.rows()).some((row) => row.type === 'text' && echo.test(row.content.content)),
     );
   }
+});
+
+test('dropped and pasted files reach the agent, and the message shows them as chips', async () => {
+  const chat = await openNewChat();
+  await text.evaluate((area) => {
+    const holding = (name: string) => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File([`inside ${name}`], name));
+      return transfer;
+    };
+    area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding('dropped.zip'), bubbles: true }));
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData: holding('pasted.txt'), bubbles: true }));
+  });
+  for (const name of ['dropped.zip', 'pasted.txt']) await composer.getByText(name).waitFor();
+  await enter('context');
+
+  const messages = page.locator('.conversation-messages');
+  for (const name of ['dropped.zip', 'pasted.txt']) await messages.getByText(name, { exact: true }).waitFor();
+  assert.equal(await messages.getByText('KEST_FILES').count(), 0);
+  const links = await waitFor('the prompt', async () => JSON.stringify(await chat.rows()).match(/file:[^\\"]+/g));
+  const contents = links.map((link) => readFileSync(new URL(link), 'utf8'));
+  assert.deepEqual(contents.sort(), ['inside dropped.zip', 'inside pasted.txt']);
 });
