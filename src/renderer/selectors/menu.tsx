@@ -33,7 +33,11 @@ export function MenuItem(props: MenuItemProps) {
       {Icon ? <Icon className={styles.icon} aria-hidden /> : leading}
       <span className={styles.texts}>
         <EllipsisText>{children}</EllipsisText>
-        {description && <span className={styles.description}>{description}</span>}
+        {description && (
+          <span className={styles.description}>
+            <bdi>{description}</bdi>
+          </span>
+        )}
       </span>
       {trailing}
       {isChecked !== undefined && (
