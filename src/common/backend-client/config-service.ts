@@ -4,8 +4,6 @@ import { readAnswer, readErrorText, sendJson } from './exchange.ts';
 
 export const CLIENT_SETTINGS_PATH = '/api/settings/client';
 
-export type ConfigService = ReturnType<typeof createConfigService>;
-
 /** This window's copy of the client settings: read from memory, written through to the backend. */
 export const configService = createConfigService();
 

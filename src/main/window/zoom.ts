@@ -7,7 +7,6 @@ import type { JsonStore } from '../storage/json-store.ts';
 const ZOOM_KEY = 'ui.zoomFactor';
 
 type ZoomAction = 'zoomIn' | 'zoomOut' | 'resetZoom';
-export type Zoom = ReturnType<typeof createZoom>;
 
 /** The one zoom factor of the application. */
 export function createZoom(config: JsonStore) {

@@ -26,8 +26,6 @@ export interface ConfigOptionsSource {
   enabled?: boolean;
 }
 
-export type AcpConfigOptions = ReturnType<typeof useAcpConfigOptions>;
-
 const mountedViews = new Set<{ conversationId: string; refresh(): Promise<void> }>();
 
 /** Makes the views of a conversation load its options again, as after a restart of its agent. */

@@ -6,8 +6,6 @@ import { pollUntil } from '../waiting.ts';
 const FRAGMENT_TIMEOUT_MS = 2_000;
 const EXTERNAL_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
-export type Navigation = ReturnType<typeof createNavigation>;
-
 /** Loads pages of the site into a window, tells how that goes, and lets no other page in. */
 export function createNavigation(page: Session, mainFrameId: string, site: Site, events: Emitter<WindowEvents>) {
   const blankUrl = new URL(site.blankPath, site.origin).href;

@@ -8,8 +8,6 @@ import type { LaunchableConversation } from '../../conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { usesKestrix } from './kestrix.ts';
 
-export type Reports = ReturnType<typeof createReports>;
-
 /** Keeps what a session tells about itself, in or between turns, and passes it on to the windows. */
 export function createReports(
   { agents, conversations, store, broadcast }: SessionContext,

@@ -13,8 +13,6 @@ import { toAcpToolCall, toToolGroupItem } from './tool-rows.ts';
 // A row is held in memory and indexed as a whole, so endless text goes on in further rows.
 const MAX_BLOCK_LENGTH = 256 * 1024;
 
-export type Transcript = ReturnType<typeof createTranscript>;
-
 /**
  * Turns what an agent reports in one turn into frames and stored rows, which always agree. A window joins a piece of
  * text only to its last row, so whatever adds a row ends the block of text before it.

@@ -26,8 +26,6 @@ export interface QueueSurroundings {
 /** What keeps the next item back besides a busy agent. After a conflict the agent must be seen busy, then free. */
 type Wait = 'turn' | 'conflict' | 'conflict-seen';
 
-export type CommandQueue = ReturnType<typeof createCommandQueue>;
-
 /** The queue of one conversation. It sends the same way whether or not the conversation is on screen. */
 export function createCommandQueue({ conversationId, storage, isFree, execute, log, warn }: QueueSurroundings) {
   const restored = readCommandQueueState(storage, conversationId);

@@ -9,8 +9,6 @@ export interface ArtifactState {
   loadError: boolean;
 }
 
-export type ArtifactStore = ReturnType<typeof createArtifactStore>;
-
 export function createArtifactStore(conversationId: string, fetchArtifacts: () => Promise<Artifact[]>) {
   const state = createStore<ArtifactState>({ artifacts: [], loadError: false });
 

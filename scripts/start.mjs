@@ -1,0 +1,9 @@
+// Plain JavaScript, so that the cache is on before the first TypeScript: a later start then needs no compiler at all.
+import { enableCompileCache } from 'node:module';
+
+enableCompileCache();
+const { ensureBrowser } = await import('./setup/browser.ts');
+const { ensureWindowIsBuilt } = await import('./setup/window.ts');
+await Promise.all([ensureBrowser(), ensureWindowIsBuilt()]);
+// This process becomes the host: no second start of Node.js, and signals need no forwarding.
+await import('../src/main/main.ts');
