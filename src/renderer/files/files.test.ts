@@ -14,7 +14,7 @@ for (const [path, shown] of [
 }
 
 test('a folder is named by its last part, whatever separators it has', () => {
-  assert.deepEqual(['C:\\work\\app\\', '/work/app', '//'].map(getPathBaseName), ['app', 'app', '//']);
+  assert.deepEqual(['C:\\code\\app\\', '/code/app', '//'].map(getPathBaseName), ['app', 'app', '//']);
 });
 
 test('files of the same path in two project folders are different attachments', () => {

@@ -10,11 +10,11 @@ function chat(id: string, modified_at: number, extra: ConversationExtra = {}): C
   return { id, name: id, type: 'acp', created_at: 1, modified_at, extra };
 }
 
-const inApp = { workspace: '/work/app', custom_workspace: true };
+const inApp = { workspace: '/code/app', custom_workspace: true };
 const CHATS = [
   chat('app-old', 10, inApp),
   chat('loose', 50),
-  chat('temporary', 20, { workspace: '/work/app', custom_workspace: false }),
+  chat('temporary', 20, { workspace: '/code/app', custom_workspace: false }),
   chat('app-new', 30, inApp),
   chat('pinned-early', 99, { pinned: true, pinned_at: 1 }),
   chat('pinned-late', 1, { pinned: true, pinned_at: 2, ...inApp }),
@@ -29,15 +29,15 @@ function listVisible(expandedWorkspaces: string[]): string {
 
 test('pinned chats come first, then folders and loose chats by their latest activity', (t) => {
   pretendPage(t, { localStorage: { getItem: () => 'not JSON' } });
-  assert.equal(listVisible(['/work/app']), 'ordered pinned-late pinned-early app-new app-old loose temporary');
+  assert.equal(listVisible(['/code/app']), 'ordered pinned-late pinned-early app-new app-old loose temporary');
   assert.equal(listVisible([]), 'ordered pinned-late pinned-early loose temporary');
 });
 
 test('a folder that was just used rises to the top', (t) => {
   const stored = new Map<string, string>();
   pretendPage(t, { localStorage: { getItem: stored.get.bind(stored), setItem: stored.set.bind(stored) } });
-  touchWorkspaceUpdateTime('/work/app');
-  assert.match(listVisible(['/work/app']), /app-new app-old loose temporary$/);
+  touchWorkspaceUpdateTime('/code/app');
+  assert.match(listVisible(['/code/app']), /app-new app-old loose temporary$/);
 });
 
 test('keys of pinned chats are handed out anew once a gap is used up', () => {
