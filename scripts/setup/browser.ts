@@ -24,9 +24,13 @@ async function installWithApt(): Promise<void> {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
   console.log('Installing Chromium…');
   await run('apt-get', ['update', '-qq']);
-  await run('apt-get', ['install', '-qq', '--no-install-recommends', 'chromium', 'fonts-liberation'], {
-    DEBIAN_FRONTEND: 'noninteractive',
-  });
+  await run(
+    'apt-get',
+    ['install', '-qq', '--no-install-recommends', 'chromium', 'fonts-liberation', 'fonts-noto-color-emoji'],
+    {
+      DEBIAN_FRONTEND: 'noninteractive',
+    },
+  );
 }
 
 async function download(): Promise<void> {

@@ -211,6 +211,17 @@ test('a selected skill reaches the agent with its text, also from the queue', as
   }
 });
 
+test('a file that cannot be uploaded is named', async () => {
+  await openNewChat();
+  await page.route('**/api/fs/upload', (route) => route.abort());
+  await text.evaluate((area) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([''], 'lost.txt'));
+    area.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
+  });
+  await page.getByText('Upload failed: lost.txt').waitFor();
+});
+
 test('dropped and pasted files reach the agent, and the message shows them as chips', async () => {
   const chat = await openNewChat();
   await text.evaluate((area) => {
@@ -222,7 +233,7 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
     area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding('dropped.zip'), bubbles: true }));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData: holding('pasted.txt'), bubbles: true }));
   });
-  for (const name of ['dropped.zip', 'pasted.txt']) await composer.getByText(name).waitFor();
+  for (const name of ['dropped.zip', 'pasted.txt']) await composer.getByLabel(`Remove ${name}`).waitFor();
   await enter('context');
 
   const messages = page.locator('.conversation-messages');

@@ -8,7 +8,7 @@ for (const [address, filePath, badge, rawReference] of [
   ['/home/me/a.ts:12:5', '/home/me/a.ts', 'L12:5', '/home/me/a.ts:12:5'],
   ['/home/me/a.ts#L10-L20', '/home/me/a.ts', 'L10-L20', '/home/me/a.ts#L10-L20'],
   ['/home/me/a.ts:12:5#L3', '/home/me/a.ts', 'L3', '/home/me/a.ts#L3'],
-  ['C:%5Cwork%5Ca.ts:7', 'C:\\code\\a.ts', 'L7', 'C:\\code\\a.ts:7'],
+  ['C:%5Ccode%5Ca.ts:7', 'C:\\code\\a.ts', 'L7', 'C:\\code\\a.ts:7'],
   ['/C:/code/a.ts', 'C:/code/a.ts', '', 'C:/code/a.ts'],
   ['file:///C:/code/a.ts#L3', 'C:/code/a.ts', 'L3', 'C:/code/a.ts#L3'],
   ['/opt/app/config.yaml', '/opt/app/config.yaml', '', '/opt/app/config.yaml'],

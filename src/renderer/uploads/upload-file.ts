@@ -1,5 +1,7 @@
 import { getBaseUrl } from '../../common/backend-client/address.ts';
 import { errorMessage, isRecord, parseJson } from '../../common/values.ts';
+import { toast } from '../kit/feedback.ts';
+import { i18n } from '../language/i18n.ts';
 import { registerUpload, type UploadSource } from './upload-tracker.ts';
 
 export const UPLOAD_ABORTED_MESSAGE = 'Upload aborted';
@@ -10,7 +12,7 @@ export interface DroppedFileInfo extends Pick<File, 'name' | 'size' | 'type' | '
   path: string;
 }
 
-/** Uploads one file after the other. A file that fails is left out; one that is too large fails the whole call. */
+/** Uploads one file after the other. A file that fails is named and left out; one that is too large fails the whole call. */
 export async function processDroppedFiles(
   files: Iterable<File>,
   conversationId: string | undefined,
@@ -24,7 +26,9 @@ export async function processDroppedFiles(
       stored.push({ name, size, type, lastModified, path: await uploadFile(file, conversationId, upload) });
     } catch (error) {
       if (errorMessage(error) === FILE_TOO_LARGE) throw error;
-      if (!upload.signal.aborted) console.error('Failed to upload file:', error);
+      if (upload.signal.aborted) continue;
+      console.error('Failed to upload file:', error);
+      toast.error(`${i18n.t('common.fileAttach.failed')}: ${name}`);
     } finally {
       upload.finish();
     }
