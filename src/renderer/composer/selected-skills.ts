@@ -1,5 +1,4 @@
-import { parseJson } from '../../common/values.ts';
-import { readStored, writeStored } from '../utils/local-storage.ts';
+import { readStoredTexts, writeStored } from '../utils/local-storage.ts';
 import { createStore, type Store, useStore } from '../utils/store.ts';
 
 const stores = new Map<string, Store<string[]>>();
@@ -25,13 +24,11 @@ export function setSelectedSkills(conversationId: string, names: readonly string
 }
 
 function getStore(conversationId: string): Store<string[]> {
-  const store =
-    stores.get(conversationId) ?? createStore(toDistinctNames(parseJson(readStored(storageKey(conversationId)) ?? '')));
+  const store = stores.get(conversationId) ?? createStore(toDistinctNames(readStoredTexts(storageKey(conversationId))));
   stores.set(conversationId, store);
   return store;
 }
 
-function toDistinctNames(value: unknown): string[] {
-  if (!Array.isArray(value)) return [];
-  return [...new Set(value.filter((name): name is string => typeof name === 'string' && name !== ''))];
+function toDistinctNames(names: readonly string[]): string[] {
+  return [...new Set(names.filter(Boolean))];
 }
