@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '../../common/values.ts';
+import { firstText } from '../utils/fields.ts';
 
 export interface SlashCommandItem {
   /** Without the slash. */
@@ -19,9 +20,9 @@ export function makeBuiltinCommand(name: string, description: string): SlashComm
 /** Takes what an agent reported as it comes; entries without a name or a description are dropped. */
 export function mapAcpSlashCommands(entries: readonly unknown[]): SlashCommandItem[] {
   return entries.filter(isRecord).flatMap((entry): SlashCommandItem[] => {
-    const name = [entry.name, entry.command].find(isText)?.trim().replace(/^\//, '');
+    const name = firstText(entry.name, entry.command)?.trim().replace(/^\//, '');
     if (!name || typeof entry.description !== 'string') return [];
-    const hint = [entry.hint, isRecord(entry.input) && entry.input.hint].find(isText);
+    const hint = firstText(entry.hint, isRecord(entry.input) && entry.input.hint);
     return [{ name, description: entry.description, kind: 'template', source: 'agent', ...(hint && { hint }) }];
   });
 }
@@ -86,8 +87,4 @@ export function findMatchIndices(label: string, query: string): number[] | undef
   const wanted = query.trim().toLowerCase();
   const start = label.toLowerCase().indexOf(wanted);
   return start < 0 ? undefined : Array.from({ length: wanted.length }, (_, offset) => start + offset);
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
