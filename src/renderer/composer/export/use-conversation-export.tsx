@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, toast } from '../../kit/index.ts';
+import { copyAndTell } from '../../markdown/view/export-text.ts';
 import { copyText } from '../../utils/clipboard.ts';
 import { type PreparedExport, prepareExport, saveExport } from './export-file.ts';
 
@@ -89,15 +90,10 @@ export function useConversationExport(conversationId: string, onLeaveForm: () =>
 
 function SavedNote({ path }: { path: string }) {
   const { t } = useTranslation();
-  const copyPath = () =>
-    copyText(path).then(
-      () => toast.success(t('common.copySuccess')),
-      () => toast.error(t('common.copyFailed')),
-    );
   return (
     <span style={{ overflowWrap: 'anywhere' }}>
       {t('messages.export.saveSuccess', { path })}{' '}
-      <Button size="small" onClick={copyPath}>
+      <Button size="small" onClick={() => copyAndTell(path)}>
         {t('messages.copy')}
       </Button>
     </span>
