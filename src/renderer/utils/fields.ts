@@ -11,7 +11,7 @@ export function oneOf<Word extends string>(words: readonly Word[], value: unknow
   return words.find((word) => word === value);
 }
 
-/** Rows are merged by laying fields over each other, where an `undefined` would wipe the value below. */
+/** For fields that are laid over others, where an `undefined` would wipe the value below. */
 export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   const kept = { ...fields };
   for (const name in kept) {

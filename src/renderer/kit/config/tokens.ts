@@ -1,6 +1,7 @@
 import { type MappingAlgorithm, type ThemeConfig, theme } from 'antd';
 import { useLayoutEffect, useState } from 'react';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
+import { withoutAbsent } from '../../utils/fields.ts';
 import { watchMediaQuery } from '../../utils/media-query.ts';
 import { textColorOn, tint, toHexColor } from './color.ts';
 
@@ -39,6 +40,7 @@ function isSameTheme(one: ThemeConfig, other: ThemeConfig): boolean {
   return one.algorithm === other.algorithm && JSON.stringify(one) === JSON.stringify(other);
 }
 
+/** Absent tokens are left out: one that is present but undefined would blank the kit's own default. */
 function readKitTheme(): ThemeConfig {
   const style = getComputedStyle(document.documentElement);
   const read = (name: string) => style.getPropertyValue(name).trim();
@@ -53,14 +55,14 @@ function readKitTheme(): ThemeConfig {
   const danger = color('--danger');
   const onDanger = danger && textColorOn(danger);
   // On a dark page the kit's primary is too dim for text, for thin lines and for telling on from off.
-  const accented = withoutGaps({ colorPrimary: accent, colorPrimaryHover: accent, colorPrimaryActive: accent });
-  const field = withoutGaps({ hoverBorderColor: accent, activeBorderColor: accent });
+  const accented = withoutAbsent({ colorPrimary: accent, colorPrimaryHover: accent, colorPrimaryActive: accent });
+  const field = withoutAbsent({ hoverBorderColor: accent, activeBorderColor: accent });
 
   return {
     algorithm: getDocumentTheme() === 'dark' ? darkAlgorithm : theme.defaultAlgorithm,
     // Users' own CSS relies on class names that stay the same.
     hashed: false,
-    token: withoutGaps({
+    token: withoutAbsent({
       ...withTints('colorPrimary', fill),
       colorPrimaryBorder: accent,
       colorLink: color('--info'),
@@ -96,7 +98,7 @@ function readKitTheme(): ThemeConfig {
       motionDurationSlow: reducedMotion.get() ? '0.001s' : '0.18s',
     }),
     components: {
-      Button: withoutGaps({
+      Button: withoutAbsent({
         fontWeight: read('--app-font-weight') || 400,
         primaryColor: textColorOn(fill),
         dangerColor: onDanger,
@@ -108,23 +110,23 @@ function readKitTheme(): ThemeConfig {
         primaryShadow: 'none',
         dangerShadow: 'none',
       }),
-      Checkbox: withoutGaps({ ...accented, colorWhite: onAccent, colorBorder: color('--bg-6'), borderRadiusSM: 4 }),
-      Radio: withoutGaps({
+      Checkbox: withoutAbsent({ ...accented, colorWhite: onAccent, colorBorder: color('--bg-6'), borderRadiusSM: 4 }),
+      Radio: withoutAbsent({
         ...accented,
         colorWhite: onAccent,
         buttonSolidCheckedColor: onAccent,
         colorBorder: color('--bg-6'),
       }),
       Alert: { withDescriptionPadding: '12px 16px', fontSizeLG: fontSize, marginXS: 4 },
-      Switch: withoutGaps({ ...accented, handleBg: onAccent }),
-      Progress: withoutGaps({ defaultColor: accent }),
+      Switch: withoutAbsent({ ...accented, handleBg: onAccent }),
+      Progress: withoutAbsent({ defaultColor: accent }),
       Tooltip: { fontSize: Math.round((fontSize * 12) / 14), controlHeight: 24, paddingSM: 8, borderRadius: 6 },
       Modal: { borderRadiusLG: 16 },
       Input: field,
       InputNumber: field,
       Select: field,
       DatePicker: field,
-      Dropdown: withoutGaps({ ...accented, colorTextLightSolid: onDanger }),
+      Dropdown: withoutAbsent({ ...accented, colorTextLightSolid: onDanger }),
       Menu: accented,
       Tabs: accented,
     },
@@ -140,12 +142,4 @@ function withTints(name: string, color: string | undefined): Record<string, stri
     [`${name}BgHover`]: tint(color, 0.16),
     [`${name}Border`]: tint(color, 0.3),
   };
-}
-
-/** A token that is present but undefined would blank the kit's own default. */
-function withoutGaps<Tokens extends object>(tokens: Tokens): Tokens {
-  for (const [name, value] of Object.entries(tokens)) {
-    if (value === undefined) Reflect.deleteProperty(tokens, name);
-  }
-  return tokens;
 }
