@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect } from 'react';
-import { getHostApi } from '../../common/host-interface.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 import { useStore } from '../utils/store.ts';
 import { createBrowserAuthSource } from './browser-source.ts';
 import { desktopAuthSource } from './desktop-source.ts';
 import { authStore, clearAuthCache } from './session.ts';
 
-const { watch, ...operations } = getHostApi() ? desktopAuthSource : createBrowserAuthSource();
+const { watch, ...operations } = isDesktopApp() ? desktopAuthSource : createBrowserAuthSource();
 
 /** Finds out who is signed in, and keeps that fresh while it is mounted. */
 export function AuthProvider({ children }: { children: ReactNode }) {

@@ -1,6 +1,6 @@
-import { getHostApi } from '../../common/host-interface.ts';
 import { DEFAULT_LANGUAGE, normalizeLanguageCode, type SupportedLanguage } from '../../common/language.ts';
 import { readStored, writeStored } from '../utils/local-storage.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 
 const STORED_LANGUAGE_KEY = 'i18nextLng';
 
@@ -13,7 +13,7 @@ export function resolveLanguage(...candidates: unknown[]): SupportedLanguage {
 /** The best guess before the client settings are known. */
 export function detectStartupLanguage(): SupportedLanguage {
   const [stored, initial] = [readStored(STORED_LANGUAGE_KEY), globalThis.__initialLanguage];
-  const preferred = getHostApi() ? navigator.language : undefined;
+  const preferred = isDesktopApp() ? navigator.language : undefined;
   return globalThis.__backendStartupFailed
     ? resolveLanguage(initial, stored, preferred)
     : resolveLanguage(stored, initial, preferred);

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import { getHostApi } from '../../common/host-interface.ts';
 import { notice } from '../kit/index.ts';
 import { i18n } from '../language/i18n.ts';
 import { readStored, writeStored } from '../utils/local-storage.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 
 const GPU_NOTICE_ACK_KEY = 'kestui.gpuAutoDisableNoticeAckAt';
 const NOTICE_SECONDS = 10;
@@ -11,7 +11,7 @@ const NOTICE_SECONDS = 10;
 /** Tells once of each time that hardware acceleration was switched off after graphics crashes. */
 export function GpuAutoDisableNotice() {
   useEffect(() => {
-    if (!getHostApi()) return;
+    if (!isDesktopApp()) return;
     const mounted = new AbortController();
     announceFallback(mounted.signal).catch(() => {
       // The notice is a courtesy; the settings page shows the same state.

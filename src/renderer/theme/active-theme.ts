@@ -1,10 +1,10 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { configService } from '../../common/backend-client/config-service.ts';
-import { getHostApi } from '../../common/host-interface.ts';
 import type { ThemeRecord } from '../../common/records/theme.ts';
 import { isRecord } from '../../common/values.ts';
 import { isSignedOut } from '../auth/session.ts';
 import { writeStored } from '../utils/local-storage.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 import { createStore } from '../utils/store.ts';
 import { getDocumentTheme } from './document-theme.ts';
 import {
@@ -93,7 +93,7 @@ function watchSystemTheme(): () => void {
 }
 
 async function broadcastActiveTheme(theme: ThemeRecord): Promise<void> {
-  if (getHostApi()) await ipcBridge.theme.setActive.invoke(theme);
+  if (isDesktopApp()) await ipcBridge.theme.setActive.invoke(theme);
 }
 
 function resolveTheme(id: string): ThemeRecord {

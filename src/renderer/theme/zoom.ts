@@ -1,6 +1,6 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { clampFontScale, FONT_SCALE_DEFAULT } from '../../common/font-scale.ts';
-import { getHostApi } from '../../common/host-interface.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 import { createStore } from '../utils/store.ts';
 
 /** The zoom of the desktop window, which the host applies and stores. */
@@ -15,7 +15,7 @@ export function watchFontScale(): () => void {
 }
 
 async function loadFontScale(): Promise<void> {
-  if (!getHostApi()) return;
+  if (!isDesktopApp()) return;
   try {
     fontScaleStore.set(clampFontScale(await ipcBridge.application.getZoomFactor.invoke()));
   } catch (error) {
@@ -32,7 +32,7 @@ export function setFontScale(value: number): Promise<void> {
 }
 
 async function sendFontScale(factor: number): Promise<void> {
-  if (!getHostApi()) return;
+  if (!isDesktopApp()) return;
   try {
     const applied = await ipcBridge.application.setZoomFactor.invoke({ factor });
     // A later change that is waiting for its turn stays on show.

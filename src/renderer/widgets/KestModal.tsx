@@ -2,9 +2,9 @@ import { clsx } from 'clsx';
 import { X } from 'lucide-react';
 import { type CSSProperties, isValidElement, type ReactElement, type ReactNode, useId } from 'react';
 import { useTranslation } from 'react-i18next';
-import { getHostApi } from '../../common/host-interface.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { fontScaleStore } from '../theme/zoom.ts';
+import { isDesktopApp } from '../utils/platform.ts';
 import { useStore } from '../utils/store.ts';
 import buttonStyles from './IconButton.module.css';
 import styles from './KestModal.module.css';
@@ -67,7 +67,7 @@ export function KestModal({
   ...kitProps
 }: KestModalProps) {
   const titleId = useId();
-  const zoom = useStore(fontScaleStore, (factor) => (getHostApi() ? factor : 1));
+  const zoom = useStore(fontScaleStore, (factor) => (isDesktopApp() ? factor : 1));
   const { height, minHeight, maxHeight, width, ...panelStyle } = getModalStyle(size, style, zoom);
   const { borderRadius = 16, padding, ...bodyStyle } = contentStyle;
   const isStandard = variant === 'standard';
