@@ -1,7 +1,7 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { DeepLinkPayload, LogEntry } from '../../common/records/application.ts';
 import { onPageEvent } from '../events/page-events.ts';
-import { conversationPath, HOME_PATH, navigateWhenReady } from '../routes/navigation.ts';
+import { conversationPath, HOME_PATH, MODEL_SETTINGS_PATH, navigateWhenReady } from '../routes/navigation.ts';
 
 // Any web page can open such a link. The segment is kept plain: a ".." or a backslash would lead elsewhere.
 const DEEP_LINK_ROUTE = /^\/(team|conversation)\/\w[\w.-]*$/;
@@ -26,7 +26,7 @@ export function listenToHostCommands(): void {
 
 /** The route that a link may open. A provider's fields are never applied: a link must not plant an address or key. */
 export function resolveDeepLink({ action, params: { route } }: DeepLinkPayload): string | undefined {
-  if (action === 'add-provider' || action === 'provider/add') return '/settings/model';
+  if (action === 'add-provider' || action === 'provider/add') return MODEL_SETTINGS_PATH;
   if (action !== 'navigate') return undefined;
   if (typeof route === 'string' && DEEP_LINK_ROUTE.test(route)) return route;
   console.warn(
