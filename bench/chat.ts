@@ -9,7 +9,7 @@ import { driveChatPage } from '../test/support/chat-page.ts';
 import { registerScriptedAgent } from '../test/support/scripted-conversation.ts';
 import { sampleRows, seedConversations } from '../test/support/seed.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
-import { type Figure, median } from './figure.ts';
+import { type Figure, median, quantile } from './figure.ts';
 
 const ROWS = 5_000;
 /** 200 kB in chunks of 100 bytes, at 200 a second. */
@@ -45,7 +45,7 @@ async function measureStreaming(): Promise<Figure[]> {
   while (socket.received('turn.completed').length === 0) await page.keyboard.press('a', { delay: KEY_INTERVAL_MS });
   const { framesPerSecond, keyMs } = await recording.evaluate(({ stop }) => stop());
 
-  const slowKeyMs = keyMs.toSorted((a, b) => a - b)[Math.floor(keyMs.length * 0.95)] ?? Number.NaN;
+  const slowKeyMs = quantile(keyMs, 0.95);
   return [
     {
       name: 'a 200 kB reply streaming into 5,000 rows',

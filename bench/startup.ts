@@ -1,11 +1,11 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { ensureBrowser } from '../scripts/setup/browser.ts';
 import { startHost } from '../test/support/application.ts';
 import { startTestBackend } from '../test/support/backend.ts';
-import { listProcesses } from '../test/support/processes.ts';
+import { listProcesses, readMemoryMb } from '../test/support/processes.ts';
+import { startServer } from '../test/support/site.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
 import { waitFor } from '../test/support/wait-for.ts';
 import { type Figure, median, repeat } from './figure.ts';
@@ -60,19 +60,16 @@ async function timeBackend(dataDir: string): Promise<number> {
 
 async function timeBareWindow(folder: string): Promise<number> {
   const loaded = Promise.withResolvers<number>();
-  await using server = createServer((request, response) => {
+  using server = await startServer((request, response) => {
     if (request.url === '/loaded') loaded.resolve(performance.now());
     response.setHeader('content-type', 'text/html').end(`<body onload="fetch('/loaded')">`);
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const address = server.address();
-  const port = typeof address === 'object' ? address?.port : undefined;
+  });
 
   const flags = ['--headless=new', '--no-first-run', `--user-data-dir=${folder}`];
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
   const browserPath = await ensureBrowser();
   const startedAt = performance.now();
-  const browser = spawn(browserPath, [...flags, `http://127.0.0.1:${port}/`], { stdio: 'ignore' });
+  const browser = spawn(browserPath, [...flags, `http://127.0.0.1:${server.port}/`], { stdio: 'ignore' });
   const elapsedMs = (await loaded.promise) - startedAt;
   browser.kill();
   await waitFor('the browser to end', () => !listProcesses().some(({ command }) => command.includes(folder)));
@@ -87,8 +84,4 @@ async function measureApplication(userDataDir: string) {
 
   const { host, backend, browser } = npm.getPids();
   return { ms, hostMb: readMemoryMb(host), backendMb: readMemoryMb(backend), browserMb: readMemoryMb(browser) };
-}
-
-function readMemoryMb(pid: number | undefined): number {
-  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 }

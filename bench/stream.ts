@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import type { ResponseStreamEvent } from '../src/common/records/stream.ts';
 import type { Chat } from '../test/support/chat.ts';
+import { readMemoryMb } from '../test/support/processes.ts';
 import { startScriptedBackend } from '../test/support/scripted-backend.ts';
 import { type Figure, median } from './figure.ts';
 
@@ -17,13 +17,13 @@ export async function measure(): Promise<Figure[]> {
 
   await loud.send('flood');
   const besideFloodMs = await measureDelayMs(backend, timed);
-  const residentKb = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(backend.child.pid)]));
+  const memoryMb = readMemoryMb(backend.child.pid);
 
   const name = `From an agent's chunk to the socket, at ${CHUNKS_PER_SECOND} a second`;
   return [
     { name, value: aloneMs, unit: 'ms', aim: { atMost: 2 } },
     { name: 'The same while another agent floods', value: besideFloodMs, unit: 'ms' },
-    { name: "The backend's memory during the flood", value: residentKb / 1024, unit: 'MB' },
+    { name: "The backend's memory during the flood", value: memoryMb, unit: 'MB' },
   ];
 }
 

@@ -1,7 +1,6 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
 import { text as readText } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
+import { startServer } from '../support/site.ts';
 
 /** Pieces of text, or one call of a tool. */
 type Reply = string[] | { name: string; input: object };
@@ -11,7 +10,7 @@ export async function startResponsesStub() {
   const requests: string[] = [];
   const queued: Reply[] = [];
 
-  const server = createServer(async (request, response) => {
+  const { port, stop } = await startServer(async (request, response) => {
     if (!request.url?.endsWith('/responses')) return response.writeHead(404).end();
     requests.push(await readText(request));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
@@ -21,14 +20,12 @@ export async function startResponsesStub() {
     }
     return response.end();
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
 
   return {
-    baseUrl: `http://127.0.0.1:${typeof address === 'object' ? address?.port : address}/v1`,
+    baseUrl: `http://127.0.0.1:${port}/v1`,
     requests,
     reply: (...replies: Reply[]) => void queued.push(...replies),
-    [Symbol.dispose]: () => server.close().closeAllConnections(),
+    [Symbol.dispose]: stop,
   };
 }
 

@@ -22,3 +22,7 @@ export function listProcesses(): RunningProcess[] {
 export function isRunning(pid: number): boolean {
   return listProcesses().some((running) => running.pid === pid);
 }
+
+export function readMemoryMb(pid: number | undefined): number {
+  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
+}

@@ -1,8 +1,8 @@
-import { once } from 'node:events';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text as readText } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ModelProviderDraft } from '../../src/common/records/provider.ts';
+import { startServer } from './site.ts';
 
 export const STUB_MODEL = 'stub-chat';
 /** A name for which the engine offers a thought level. */
@@ -83,16 +83,9 @@ export async function startProviderStub(options: ProviderStubOptions = {}) {
     await streamReply(response, reply);
   }
 
-  const server = createServer((incoming, response) => void answer(incoming, response));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  const origin = `http://127.0.0.1:${typeof address === 'object' ? address?.port : address}`;
+  const { port, stop } = await startServer((incoming, response) => void answer(incoming, response));
+  const origin = `http://127.0.0.1:${port}`;
   const baseUrl = `${origin}/v1`;
-
-  function stop(): void {
-    server.close();
-    server.closeAllConnections();
-  }
 
   return {
     origin,
