@@ -1,6 +1,6 @@
-import { useMemo, useSyncExternalStore } from 'react';
-import { configService } from '../../common/backend-client/config-service.ts';
+import { useMemo } from 'react';
 import type { Assistant } from '../../common/records/assistant.ts';
+import { useClientSetting } from '../settings/client-setting.ts';
 
 const ORDER_SETTING = 'assistants.enabledOrder';
 const SOURCE_RANKS: Record<string, number> = { generated: 0, user: 1, builtin: 2 };
@@ -9,7 +9,7 @@ type Sortable = Pick<Assistant, 'id' | 'enabled' | 'source' | 'sort_order'>;
 
 /** The ids in the order in which the person put them. */
 export function useAssistantOrder(): string[] {
-  const stored = useSyncExternalStore(subscribeToOrder, () => configService.get(ORDER_SETTING));
+  const stored = useClientSetting(ORDER_SETTING);
   return useMemo(
     () => (Array.isArray(stored) ? stored.flatMap((id: unknown) => (typeof id === 'string' && id.trim()) || []) : []),
     [stored],
@@ -25,8 +25,4 @@ export function sortAssistantsByOrder<Item extends Sortable>(assistants: readonl
     .sort(
       (a, b) => place(a) - place(b) || rank(a) - rank(b) || a.sort_order - b.sort_order || a.id.localeCompare(b.id),
     );
-}
-
-function subscribeToOrder(listener: () => void): () => void {
-  return configService.subscribe(ORDER_SETTING, listener);
 }

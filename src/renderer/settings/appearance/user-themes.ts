@@ -1,7 +1,7 @@
 import type { ThemeRecord } from '../../../common/records/theme.ts';
 import { getActiveThemeId, readUserThemes, selectTheme, USER_THEMES_KEY } from '../../theme/active-theme.ts';
 import { THEME_LIGHT } from '../../theme/engine.ts';
-import { storeClientSetting, useClientSetting } from '../parts/client-setting.ts';
+import { storeClientSetting, useClientSetting } from '../client-setting.ts';
 
 export function useUserThemes(): ThemeRecord[] {
   useClientSetting(USER_THEMES_KEY);

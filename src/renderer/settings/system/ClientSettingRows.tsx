@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { InputNumber, Switch } from '../../kit/index.ts';
-import { storeClientSetting, useClientSetting } from '../parts/client-setting.ts';
+import { storeClientSetting, useClientSetting } from '../client-setting.ts';
 import { toastFailure } from '../parts/feedback.ts';
 import { SettingRow } from '../parts/Section.tsx';
 import styles from './system.module.css';

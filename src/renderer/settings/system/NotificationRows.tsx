@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../kit/index.ts';
 import { isDesktopApp } from '../../utils/platform.ts';
-import { useClientSetting } from '../parts/client-setting.ts';
+import { useClientSetting } from '../client-setting.ts';
 import { SettingRow } from '../parts/Section.tsx';
 import { ClientSwitchRow } from './ClientSettingRows.tsx';
 

@@ -1,5 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react';
-import { configService } from '../../../common/backend-client/config-service.ts';
+import { configService } from '../../common/backend-client/config-service.ts';
 
 export function useClientSetting(key: string): unknown {
   const subscribe = useCallback((listener: () => void) => configService.subscribe(key, listener), [key]);
