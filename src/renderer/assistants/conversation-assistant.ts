@@ -18,6 +18,7 @@ import {
 } from '../agents/conversation-agent.ts';
 import { type AgentLogos, resolveAgentLogo } from '../agents/logos.ts';
 import { resolveAssistantFromPreset } from '../agents/preset-assistant.ts';
+import { asText } from '../utils/fields.ts';
 
 export type IdentifiedConversation = Pick<Conversation, 'type' | 'assistant' | 'extra'>;
 
@@ -94,8 +95,7 @@ function describeAdapter(adapterId = '', adapters: readonly unknown[] = []): Ass
   const id = rest.join(':');
   const adapter = adapters.filter(isRecord).find((one) => one._extensionName === extension && one.id === id);
   if (!adapter) return undefined;
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
-  return { name: text(adapter.name) || id, ...avatarToLogo(text(adapter.avatar)) };
+  return { name: asText(adapter.name) || id, ...avatarToLogo(asText(adapter.avatar)) };
 }
 
 function describeAgent(conversation: IdentifiedConversation, logos: AgentLogos): AssistantDisplayInfo | null {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../common/values.ts';
+import { firstText } from '../utils/fields.ts';
 
 /** What other pages may ask of the home page, as the state of their navigation. It acts once. */
 export interface GuidRouteState {
@@ -15,13 +16,12 @@ export interface GuidRouteState {
 
 export function parseGuidRouteState(state: unknown): GuidRouteState {
   if (!isRecord(state)) return {};
-  const text = (value: unknown) => (typeof value === 'string' && value) || undefined;
   return {
     resetAssistant: state.resetAssistant === true,
-    selectedAssistantId: text(state.selectedAssistantId),
-    prefillPrompt: text(state.prefillPrompt),
-    prefillFiles: Array.isArray(state.prefillFiles) ? state.prefillFiles.flatMap((path) => text(path) ?? []) : [],
+    selectedAssistantId: firstText(state.selectedAssistantId),
+    prefillPrompt: firstText(state.prefillPrompt),
+    prefillFiles: Array.isArray(state.prefillFiles) ? state.prefillFiles.flatMap((path) => firstText(path) ?? []) : [],
     preservePrefillDraft: state.preservePrefillDraft === true,
-    workspace: text(state.workspace),
+    workspace: firstText(state.workspace),
   };
 }

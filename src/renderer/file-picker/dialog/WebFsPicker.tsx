@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { getHostApi } from '../../../common/host-interface.ts';
 import type { OpenDialogOptions } from '../../../common/records/application.ts';
 import { Button, Input } from '../../kit/index.ts';
+import { isDesktopApp } from '../../utils/platform.ts';
 import { useStore } from '../../utils/store.ts';
 import { EllipsisText } from '../../widgets/EllipsisText.tsx';
 import { KestModal } from '../../widgets/KestModal.tsx';
@@ -84,6 +84,6 @@ function PathBar({ picker }: { picker: Picker }) {
 
 /** On the desktop the folders are the person's own, not those of "the server". */
 function getTitleKey({ picksFolder }: Picker): string {
-  if (getHostApi()) return picksFolder ? 'fileSelection.selectDirectory' : 'fileSelection.selectFile';
+  if (isDesktopApp()) return picksFolder ? 'fileSelection.selectDirectory' : 'fileSelection.selectFile';
   return picksFolder ? 'fileSelection.webFsPicker.titleDirectory' : 'fileSelection.webFsPicker.titleFile';
 }
