@@ -8,7 +8,7 @@ import styles from './RuntimeSelectorPill.module.css';
 const MARQUEE_GAP_PX = 32;
 const MARQUEE_SPEED_PX_PER_S = 30;
 
-export interface RuntimeSelectorPillProps extends Omit<ComponentProps<'button'>, 'children'> {
+interface RuntimeSelectorPillProps extends Omit<ComponentProps<'button'>, 'children'> {
   testId?: string;
   label?: string;
   leading?: ReactNode;

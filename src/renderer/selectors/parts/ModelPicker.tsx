@@ -5,7 +5,7 @@ import { globalNavigate, MODEL_SETTINGS_PATH } from '../../routes/navigation.ts'
 import { MenuDivider, MenuItem } from '../menu.tsx';
 import { Popup } from '../Popup.tsx';
 import { RuntimeModelMenu, type RuntimeModelMenuProps } from '../RuntimeModelMenu.tsx';
-import { RuntimeSelectorPill, type RuntimeSelectorPillProps } from '../RuntimeSelectorPill.tsx';
+import { RuntimeSelectorPill } from '../RuntimeSelectorPill.tsx';
 
 interface ModelPickerProps extends RuntimeModelMenuProps {
   label: string;
@@ -51,10 +51,10 @@ export function ModelPicker({ label, testId, loading, offersAddModel, onSelect, 
 }
 
 /** A model that cannot be changed here. */
-export function StaticModelPill({ tooltip, ...pill }: RuntimeSelectorPillProps & { tooltip: string }) {
+export function StaticModelPill({ tooltip, ...pill }: { label: string; testId: string; tooltip: string }) {
   return (
     <Tooltip title={tooltip} arrow={false} trigger={['hover', 'focus']}>
-      <RuntimeSelectorPill aria-disabled={!pill.onClick} {...pill} />
+      <RuntimeSelectorPill aria-disabled {...pill} />
     </Tooltip>
   );
 }
