@@ -1,3 +1,5 @@
+import { clamp } from '../utils/clamp.ts';
+
 /** How the window's width is shared. Widths are in pixels, ratios in percent. */
 
 export const SIDER_DEFAULT_WIDTH = 288;
@@ -68,9 +70,4 @@ export function computeWorkspaceLayout(input: WorkspaceLayoutInput) {
     mobileWorkspaceHandleRight: rightSiderCollapsed ? 0 : Math.max(0, Math.round(workspaceWidthPx) - 14),
     titleAreaMaxWidth: clamp(containerWidth - 520, 320, 820),
   };
-}
-
-/** Where the bounds cross, the least wins. */
-function clamp(value: number, least: number, greatest: number): number {
-  return Math.max(least, Math.min(greatest, value));
 }

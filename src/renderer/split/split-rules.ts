@@ -1,3 +1,5 @@
+import { clamp } from '../utils/clamp.ts';
+
 export interface SplitLimits {
   /** "ratio": sizes are percentages of the container. */
   unit: 'ratio' | 'px';
@@ -26,5 +28,5 @@ export function dragSplit(start: SplitState, deltaPx: number, containerPx: numbe
   const from = threshold !== undefined && start.collapsed ? collapsedWidth : start.size;
   const size = from + (unit === 'px' ? deltaPx : (deltaPx / containerPx) * 100);
   if (threshold !== undefined && size < threshold) return { size: start.size, collapsed: true };
-  return { size: Math.max(minWidth, Math.min(maxWidth, size)), collapsed: false };
+  return { size: clamp(size, minWidth, maxWidth), collapsed: false };
 }

@@ -1,3 +1,5 @@
+import { clamp } from '../utils/clamp.ts';
+
 export const FONT_SIZE_TARGETS = ['app', 'chat', 'markdown', 'code'] as const;
 export type FontTarget = (typeof FONT_SIZE_TARGETS)[number];
 
@@ -24,7 +26,7 @@ export const FONT_WEIGHT_OPTIONS = [
 export function clampFontSize(target: FontTarget, value: unknown): number {
   const limits = FONT_SIZE_CONFIG[target];
   if (typeof value !== 'number' || Number.isNaN(value)) return limits.default;
-  return Math.min(limits.max, Math.max(limits.min, Math.round(value)));
+  return clamp(Math.round(value), limits.min, limits.max);
 }
 
 export function normalizeFontFamily(value: unknown): string {

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { type CalculateViewLocation, type ListItem, Virtuoso, type VirtuosoHandle } from 'react-virtuoso';
+import { clamp } from '../../utils/clamp.ts';
 import { ConversationRow } from './ConversationRow.tsx';
 import { useHistoryControls } from './context.ts';
 import { Heading } from './Heading.tsx';
@@ -69,7 +70,7 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
     )
       return;
     event.preventDefault();
-    const index = Math.min(Math.max(from + step, 0), rows.length - 1);
+    const index = clamp(from + step, 0, rows.length - 1);
     wantsFocus.current = rows[index]?.key;
     list.current?.scrollIntoView({ index, calculateViewLocation });
     focusWhenDrawn();

@@ -1,3 +1,5 @@
+import { clamp } from '../../utils/clamp.ts';
+
 const SNIPPET_MAX_CHARS = 110;
 const SNIPPET_CONTEXT_BEFORE = 34;
 const SNIPPET_CONTEXT_AFTER = 58;
@@ -12,7 +14,7 @@ export function buildSearchSnippet(message: string, keyword: string, maxLength =
   let end = Math.min(text.length, match.index + match[0].length + SNIPPET_CONTEXT_AFTER);
   if (end - start > maxLength) {
     const centred = match.index - Math.floor((maxLength - match[0].length) / 2);
-    start = Math.max(0, Math.min(centred, text.length - maxLength));
+    start = clamp(centred, 0, text.length - maxLength);
     end = Math.min(text.length, start + maxLength);
   }
   return `${start > 0 ? '...' : ''}${text.slice(start, end).trim()}${end < text.length ? '...' : ''}`;

@@ -1,3 +1,5 @@
+import { clamp } from '../../utils/clamp.ts';
+
 const RAIL_TICK_HEIGHT = 2;
 const RAIL_TICK_GAP = 10;
 const RAIL_TICK_PITCH = RAIL_TICK_HEIGHT + RAIL_TICK_GAP;
@@ -30,8 +32,4 @@ export function offsetShowing(index: number, viewportHeight: number, offset: num
 /** Centres the card on its tick, but keeps it inside the rail. */
 export function cardTop(tickTop: number, cardHeight: number, railHeight: number): number {
   return clamp(tickTop - cardHeight / 2, RAIL_CARD_MARGIN, railHeight - cardHeight - RAIL_CARD_MARGIN);
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.max(min, Math.min(value, max));
 }
