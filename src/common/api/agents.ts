@@ -12,10 +12,9 @@ import type {
 import type { ConfigOptionAnswer } from '../records/config-option.ts';
 import type { ModelHealth } from '../records/provider.ts';
 import { conversation } from './conversation.ts';
+import type { ById } from './params.ts';
 
 const { sendMessage, responseStream } = conversation;
-
-type ById<Fields = unknown> = { id: string } & Fields;
 
 const overridesPath = ({ id }: ById) => path`/api/agents/${id}/overrides`;
 const customPath = ({ id }: ById) => path`/api/agents/custom/${id}`;

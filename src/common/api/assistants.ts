@@ -7,8 +7,7 @@ import type {
   AssistantImportResult,
   ImportedAssistant,
 } from '../records/assistant.ts';
-
-type ById<Fields = unknown> = { id: string } & Fields;
+import type { ById } from './params.ts';
 
 const byId = ({ id }: ById) => path`/api/assistants/${id}`;
 

@@ -27,11 +27,10 @@ import {
   buildUpdateBody,
   type UpdateConversationRequest,
 } from './conversation-bodies.ts';
+import type { ById, In } from './params.ts';
 import { fromApiTurnCompleted } from './turn-completed.ts';
 import { getWorkspace } from './workspace.ts';
 
-type ById = { id: string };
-type In<Fields = unknown> = { conversation_id: string } & Fields;
 type OfArtifact<Fields> = In<{ artifact_id: string } & Fields>;
 type OfCall<Fields> = In<{ call_id: string; msg_id?: string } & Fields>;
 type WithRuntime = { runtime: ConversationRuntimeState };

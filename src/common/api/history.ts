@@ -16,8 +16,8 @@ import type {
   MessagePageQuery,
   MessageSearchPage,
 } from '../records/message.ts';
+import type { In } from './params.ts';
 
-type In<Fields = unknown> = { conversation_id: string } & Fields;
 type Paging = { cursor?: string; limit?: number };
 
 const atMessages = ({ conversation_id }: In) => path`/api/conversations/${conversation_id}/messages`;

@@ -1,8 +1,8 @@
 import { httpDelete, httpGet, httpPost, httpPut, noBody } from '../backend-client/descriptors.ts';
 import { path } from '../backend-client/path.ts';
 import type { McpConnectionTest, McpServer, McpServerPayload, McpServerRef } from '../records/mcp.ts';
+import type { ById } from './params.ts';
 
-type ById = { id: string };
 type OfAddress = { server_url: string };
 
 const byId = ({ id }: ById) => path`/api/mcp/servers/${id}`;

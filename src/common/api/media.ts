@@ -3,9 +3,9 @@ import { bridge } from '../bridge/bridge.ts';
 import type { ArtifactVersionRef } from '../records/artifact.ts';
 import type { OkAnswer } from '../records/host-answer.ts';
 import type { ModelProvider } from '../records/provider.ts';
+import type { ById } from './params.ts';
 
 type MediaKind = 'image' | 'video';
-type ById = { id: string };
 type CanvasPlace = { partition: string; url: string };
 type CanvasArtifact = ArtifactVersionRef & { expected_revision?: number };
 

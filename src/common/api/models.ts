@@ -8,8 +8,7 @@ import type {
   ModelProviderDraft,
   ProtocolDetection,
 } from '../records/provider.ts';
-
-type ById = { id: string };
+import type { ById } from './params.ts';
 
 const byId = ({ id }: ById) => path`/api/providers/${id}`;
 

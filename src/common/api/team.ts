@@ -5,11 +5,11 @@ import { withResponseMap } from '../bridge/endpoints.ts';
 import type { ConfigOptionAnswer, ConfigOptionList } from '../records/config-option.ts';
 import type { SendMessageRequest } from '../records/conversation.ts';
 import type { TeamActivityPage, TeamMailboxMessage, TeamMemberDraft, TeamTask } from '../records/team.ts';
+import type { ById } from './params.ts';
 import { type ApiTeam, type ApiTeamSlot, fromApiTeam, fromApiTeamSlot, toApiTeamAgent } from './team-mappers.ts';
 
 const DEFAULT_LIST_LIMIT = 500;
 
-type ById = { id: string };
 type OfTeam<Fields = unknown> = { team_id: string } & Fields;
 type OfSlot<Fields = unknown> = OfTeam<{ slot_id: string } & Fields>;
 type OfMember<Fields = unknown> = OfTeam<{ conversation_id: string } & Fields>;
