@@ -1,3 +1,5 @@
+import { parseJson } from '../../../common/values.ts';
+
 export const CODE_BLOCK_COLLAPSED_LINES = 12;
 
 const CODE_DOWNLOAD_EXTENSIONS = new Map([
@@ -30,7 +32,7 @@ export function isFormula(language: string, code: string): boolean {
 /** The text that a block shows, copies and saves. */
 export function formatCodeText(code: string): string {
   const text = code.endsWith('\n') ? code.slice(0, -1) : code;
-  return isJson(text) ? indentJson(text) : text;
+  return parseJson(text) === undefined ? text : indentJson(text);
 }
 
 /** Mixed from the theme's colours, so it suits the light and the dark appearance. */
@@ -53,15 +55,6 @@ export function joinIntoSections(lines: readonly string[]): string[] {
     start = index;
   }
   return [...sections, lines.slice(start).join('\n')];
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** Changes white space only. Writing the parsed value again would round numbers and drop doubled keys. */
