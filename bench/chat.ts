@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
-import { WINDOW_FOLDER } from '../scripts/setup/window.ts';
+import { installation } from '../src/main/platform/installation.ts';
 import { startApplication } from '../test/support/application.ts';
 import { startTestBackend } from '../test/support/backend.ts';
 import { driveChatPage } from '../test/support/chat-page.ts';
@@ -25,7 +25,10 @@ async function measureFirstLoad(): Promise<Figure> {
   await app.page.getByTestId('guid-input').waitFor();
   const addresses = await app.page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));
   const scripts = new Set(addresses.map((address) => new URL(address).pathname).filter((path) => path.endsWith('.js')));
-  const bytes = [...scripts].reduce((sum, path) => sum + gzipSync(readFileSync(join(WINDOW_FOLDER, path))).length, 0);
+  const bytes = [...scripts].reduce(
+    (sum, path) => sum + gzipSync(readFileSync(join(installation.pageFolder, path))).length,
+    0,
+  );
   return { name: 'compressed script up to the home page', value: bytes / 1000, unit: 'kB', aim: { atMost: 400 } };
 }
 

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { installation } from '../../src/main/platform/installation.ts';
 import { findBrowser } from '../../src/runtime/find-browser.ts';
-import { fail, ROOT, run } from './run.ts';
+import { fail, run } from './run.ts';
 
-const DOWNLOAD_FOLDER = join(ROOT, '.cache/browser');
+const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {

@@ -1,16 +1,15 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { installation } from '../../src/main/platform/installation.ts';
 import { fail, ROOT, runTool } from './run.ts';
-
-export const WINDOW_FOLDER = process.env.ORVEL_WINDOW_DIR ?? join(ROOT, 'dist/window');
 
 const SOURCE_FOLDERS = ['public', 'src/common', 'src/locales', 'src/renderer'];
 const SOURCE_FILES = ['package-lock.json', 'vite.config.ts'];
 
 /** Builds the window's page, unless the last build was made from the same sources. */
 export async function ensureWindowIsBuilt(): Promise<void> {
-  const stamp = join(WINDOW_FOLDER, '.sources');
+  const stamp = join(installation.pageFolder, '.sources');
   const fingerprint = fingerprintSources();
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return;
 

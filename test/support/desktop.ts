@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
+import { installation } from '../../src/main/platform/installation.ts';
 import {
   type DesktopOptions,
   findBrowser,
@@ -17,7 +18,7 @@ const EVALUATOR = `host.on('evaluate', async ({ id, script }) => {
 });`;
 
 export function getDesktopOptions(folder: string, site: DesktopOptions['site']): DesktopOptions {
-  const downloadFolder = join(import.meta.dirname, '../../.cache/browser');
+  const downloadFolder = installation.browserDownloadFolder;
   const browserPath = findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder });
   assert.ok(browserPath, 'The tests need a browser');
   const profileFolder = join(folder, 'profile');
