@@ -1,9 +1,10 @@
 import { homedir } from 'node:os';
 import { type AgentConnection, agentFailure, connectAgent } from '../../acp/service.ts';
-import { type AgentLaunch, KESTRIX_AGENT_ID } from '../../agents/service.ts';
+import type { AgentLaunch } from '../../agents/service.ts';
 import type { LaunchableConversation } from '../../conversations/service.ts';
 import { untilAborted } from '../../waiting.ts';
 import type { SessionContext } from '../context.ts';
+import { usesKestrix } from './kestrix.ts';
 
 export interface ConnectionLease {
   connection: AgentConnection;
@@ -64,8 +65,7 @@ export function createConnections({ agents, registry }: SessionContext) {
   }
 
   async function lease(launchable: LaunchableConversation, signal: AbortSignal): Promise<ConnectionLease> {
-    const isKestrix = launchable.launch.agentId === KESTRIX_AGENT_ID;
-    const agentProcess = isKestrix ? shareEngine(launchable) : spawn(launchable, launchable.workspace);
+    const agentProcess = usesKestrix(launchable) ? shareEngine(launchable) : spawn(launchable, launchable.workspace);
     agentProcess.leaseCount += 1;
 
     async function release(): Promise<void> {
