@@ -24,12 +24,12 @@ const waitForText = (expected: string) => waitFor(`"${expected}"`, async () => (
 
 async function open({ id }: Chat): Promise<void> {
   await leave();
-  await page.evaluate((route) => location.assign(route), `#/conversation/${id}`);
+  await app.visit(`/conversation/${id}`);
   await text.waitFor();
 }
 
 async function leave(): Promise<void> {
-  await page.evaluate(() => location.assign('#/guid'));
+  await app.visit('/guid');
   await composer.waitFor({ state: 'detached' });
 }
 

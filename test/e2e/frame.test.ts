@@ -13,13 +13,11 @@ const hasNativeDialog =
 
 // Without a session bus, the desktop's portal offers no file dialog.
 const app = await startApplication({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
-const { page } = app;
+const { page, visit, currentRoute } = app;
 after(() => app.stop());
 
 const button = (name: string) => page.locator('header, aside').getByRole('button', { name, exact: true });
-const currentRoute = () => new URL(page.url()).hash.slice(1);
 const waitForRoute = (route: string) => waitFor(`the route ${route}`, () => currentRoute() === route);
-const visit = (route: string) => page.evaluate((hash) => location.assign(`#${hash}`), route);
 
 function waitForSiderWidth(widthPx: number) {
   return waitFor(`a sider of ${widthPx} px`, async () => {

@@ -14,13 +14,12 @@ const app = await startSeededApplication([
   ...Array.from({ length: 300 }, (_, index) => ({ id: `chat-${index}` })),
   { id: 'haystack', rows: HAYSTACK.map((text) => textRow(text)) },
 ]);
-const { page, backend } = app;
+const { page, backend, visit } = app;
 after(() => app.stop());
 
 const sider = page.locator('.layout-sider');
 const row = (id: string) => page.locator(`#c-${id}`);
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const visit = (route: string) => page.evaluate((hash) => location.assign(`#${hash}`), route);
 const waitForMark = (id: string, mark?: string) =>
   row(id)
     .locator(mark ? `[data-mark="${mark}"]` : '> :not([data-mark])')

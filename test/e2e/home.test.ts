@@ -1,27 +1,22 @@
 import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { after, beforeEach, test } from 'node:test';
-import type { ApiConversation, ConversationPage } from '../../src/common/records/conversation.ts';
+import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { listConversations } from '../support/conversations.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const app = await startApplication();
-const { page } = app;
+const { page, visit, currentRoute } = app;
 after(() => app.stop());
 
 const input = page.getByTestId('guid-input');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const choice = (name: string) => page.getByRole('menuitemradio', { name });
-const currentRoute = () => new URL(page.url()).hash.slice(1);
-const visit = (route: string) => page.evaluate((hash) => location.assign(`#${hash}`), route);
-
-async function listConversations(): Promise<ApiConversation[]> {
-  return (await app.backend.call<ConversationPage<ApiConversation>>('GET', '/api/conversations')).items;
-}
 
 async function readOpenedConversation(): Promise<ApiConversation> {
   const id = await waitFor('a conversation to open', () => /^\/conversation\/(.+)/.exec(currentRoute())?.[1]);
@@ -53,7 +48,7 @@ test('a first start leads to the model settings, and the text waits until there 
   await input.fill('What can you do?');
   await input.press('Enter');
   await page.getByRole('alert').filter({ hasText: 'No model configured' }).waitFor();
-  assert.deepEqual(await listConversations(), []);
+  assert.deepEqual((await listConversations(app.backend)).items, []);
 
   await page.getByTestId('guid-model-selector').click();
   await page.getByRole('menuitem', { name: 'Add Model' }).waitFor();
@@ -113,7 +108,10 @@ test("an agent's conversation starts with every choice, and is created once", as
   await page.getByText('mode=plan model=large thought_level=high').waitFor();
   assert.deepEqual([extra.workspace, extra.mcp_servers], [folder.path, ['Notes']]);
   assert.doesNotMatch(JSON.stringify(extra), /TOKEN|very-secret/);
-  assert.equal((await listConversations()).filter((one) => one.assistant?.id === assistant?.id).length, 1);
+  assert.equal(
+    (await listConversations(app.backend)).items.filter((one) => one.assistant?.id === assistant?.id).length,
+    1,
+  );
 
   await button('New Chat').click();
   await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Large · High' }).waitFor();

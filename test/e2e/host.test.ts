@@ -43,12 +43,11 @@ test("the next start has the window's place, zoom, language and close-to-tray, b
 
     await changeWindow(page, { left: 40, top: 50, width: 900, height: 700 });
     await waitFor('the bounds to be saved', () => readSavedWidth(app) === 900);
-    const goTo = (hash: string) => page.evaluate((value) => location.assign(value), hash);
-    await goTo('#/login?next=x');
+    await app.visit('/login?next=x');
     await waitForBounds(page, '1120x640');
-    await goTo('#/guid');
+    await app.visit('/guid');
     await waitForBounds(page, '900x700+40+50');
-    await goTo('#/login');
+    await app.visit('/login');
     await waitForBounds(page, '1120x640');
   }
   await using app = await startWithEmptyPage(folder.path);

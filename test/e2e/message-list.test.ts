@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { startApplication, type TestApplication } from '../support/application.ts';
+import type { TestApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
-import { seedConversations, textRow } from '../support/seed.ts';
-import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { textRow } from '../support/seed.ts';
+import { startSeededApplication } from '../support/seeded-application.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const ROW_COUNT = 200;
@@ -17,14 +15,11 @@ const ROWS = Array.from({ length: ROW_COUNT }, (_, index) =>
     : textRow(`Answer${'\n\nMore.'.repeat(index % 7)}`),
 );
 
-const folder = createTemporaryFolder();
 let app: TestApplication;
 let queries: string[] = [];
 
 before(async () => {
-  const dataDir = join(folder.path, 'kestui');
-  mkdirSync(dataDir);
-  seedConversations(dataDir, [
+  app = await startSeededApplication([
     ...['paged', 'jumped'].map((id) => ({ id, rows: ROWS })),
     { id: 'pictured', rows: ROWS.with(9, textRow('![A chart](https://pictures.test/chart.svg)')) },
     {
@@ -36,15 +31,11 @@ before(async () => {
       ],
     },
   ]);
-  app = await startApplication({ userDataDir: folder.path });
   await app.page.setViewportSize({ width: 1280, height: 800 });
   app.page.on('request', (request) => queries.push(request.url().split('/messages?')[1] ?? ''));
 });
 
-after(async () => {
-  await app?.stop();
-  folder.remove();
-});
+after(() => app?.stop());
 
 const scroller = () => app.page.getByTestId('message-list-scroller');
 const rowAt = (index: number) => app.page.locator(`#message-row-${index}`);
@@ -53,7 +44,7 @@ const waitForBottom = () => waitFor('the list to be at its bottom', async () => 
 
 async function open(id: string): Promise<void> {
   queries = [];
-  await app.page.evaluate((path) => location.assign(path), `#/conversation/${id}`);
+  await app.visit(`/conversation/${id}`);
 }
 
 test('the list opens at its newest page, and older rows come in without moving those on screen', async () => {

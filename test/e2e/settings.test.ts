@@ -21,7 +21,7 @@ const readSettings = () => app.backend.call<Record<string, unknown>>('GET', '/ap
 const listProviders = () => app.backend.call<ModelProvider[]>('GET', '/api/providers');
 
 async function openTab(name: string): Promise<void> {
-  await page.evaluate(() => location.assign('#/settings/account'));
+  await app.visit('/settings/account');
   await button(name, page.locator('aside')).click();
   await page.getByRole('heading', { name, level: 1 }).waitFor();
 }

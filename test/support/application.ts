@@ -43,6 +43,8 @@ export async function startApplication(options: ApplicationOptions = {}) {
     return {
       ...host,
       page,
+      visit: (route: string) => page.evaluate((hash) => location.assign(hash), `#${route}`),
+      currentRoute: () => new URL(page.url()).hash.slice(1),
       /** The backend as the desktop user sees it: `call`, `request` and `openSocket`. */
       get backend() {
         const { backendPort, backendSecret } = host.readAddresses() ?? addresses;

@@ -1,5 +1,6 @@
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import type { TestApplication } from './application.ts';
+import { createConversation } from './conversations.ts';
 import { waitFor } from './wait-for.ts';
 
 /** The conversation page of the real application, as a person uses it. */
@@ -12,12 +13,8 @@ export function driveChatPage(app: TestApplication) {
   const stopButton = composer.getByRole('button', { name: 'Stop', exact: true });
 
   const create = (assistantId: string, fields: object = {}) =>
-    app.backend.call<ApiConversation>('POST', '/api/conversations', {
-      name: 'A chat',
-      assistant: { id: assistantId },
-      ...fields,
-    });
-  const visit = (id: string) => page.evaluate((hash) => location.assign(hash), `#/conversation/${id}`);
+    createConversation(app.backend, { name: 'A chat', assistant: { id: assistantId }, ...fields });
+  const visit = (id: string) => app.visit(`/conversation/${id}`);
 
   /** Opens a new conversation with this assistant. */
   async function open(assistantId: string, fields?: object): Promise<ApiConversation> {
