@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { z } from 'zod';
 import { DEFAULT_LANGUAGE } from '../../common/language.ts';
 import type {
   Assistant,
@@ -12,6 +11,7 @@ import { isRecord } from '../../common/values.ts';
 import type { AgentService } from '../agents/service.ts';
 import type { Database } from '../database/database.ts';
 import { ApiError } from '../errors.ts';
+import { parseInput } from '../validation.ts';
 import { adoptAvatar } from './avatar.ts';
 import { type CatalogueEntry, listCatalogue, shippedRulesOf } from './catalogue.ts';
 import { forgetAgentChoices, rememberChoices, resolveDefaults } from './defaults.ts';
@@ -72,9 +72,8 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
   }
 
   function importOne(candidate: unknown): 'imported' | 'skipped' {
-    const parsed = importedSchema.safeParse(candidate);
-    if (!parsed.success) throw new ApiError('BAD_REQUEST', z.prettifyError(parsed.error));
-    const { id, prompts, models = [], name_i18n, description_i18n, prompts_i18n, ...draft } = parsed.data;
+    const parsed = parseInput(importedSchema, candidate);
+    const { id, prompts, models = [], name_i18n, description_i18n, prompts_i18n, ...draft } = parsed;
     if (find(id)) return 'skipped';
     addOwn(id, { ...draft, recommended_prompts: prompts }, { models, name_i18n, description_i18n, prompts_i18n });
     return 'imported';

@@ -1,5 +1,4 @@
 import { isAbsolute } from 'node:path';
-import { z } from 'zod';
 import type { ManagedAgent } from '../../common/records/agent.ts';
 import type { ApiConversation, ConversationExtra, ConversationOverrides } from '../../common/records/conversation.ts';
 import { type AgentService, KESTRIX_AGENT_ID } from '../agents/service.ts';
@@ -7,6 +6,7 @@ import type { AssistantService } from '../assistants/service.ts';
 import { ApiError } from '../errors.ts';
 import type { McpService } from '../mcp/service.ts';
 import type { SkillService } from '../skills/service.ts';
+import { parseInput } from '../validation.ts';
 import type { Launch } from './contract.ts';
 import { type Creation, sessionServersSchema } from './schemas.ts';
 
@@ -97,9 +97,8 @@ function requireAgent(agents: SetupParts['agents'], id: string): ManagedAgent {
 
 /** Stored servers are kept by id alone: their addresses and tokens change, and windows see them masked. */
 function chooseServers(mcp: SetupParts['mcp'], ids: string[] | undefined, extra: ConversationExtra) {
-  const sent = sessionServersSchema.safeParse(extra.selected_session_mcp_servers);
-  if (!sent.success) throw new ApiError('BAD_REQUEST', z.prettifyError(sent.error));
-  const chosen = mcp.forSession({ ids, refs: sent.data });
+  const refs = parseInput(sessionServersSchema, extra.selected_session_mcp_servers);
+  const chosen = mcp.forSession({ ids, refs });
   const storedIds = mcp.forSession({ ids: chosen.map(({ id }) => id) }).map(({ id }) => id);
   return {
     mcpServerIds: storedIds,

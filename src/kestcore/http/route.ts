@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { z } from 'zod';
+import type { z } from 'zod';
 import type { DesktopCaller } from '../../common/backend-protocol.ts';
-import { ApiError } from '../errors.ts';
+import { parseInput } from '../validation.ts';
 import { readJsonBody, readQuery } from './input.ts';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -75,9 +75,9 @@ export function route(
     path,
     access: options.access ?? 'user',
     async run(context, url, params) {
-      const query = options.query && parse(options.query, readQuery(url));
+      const query = options.query && parseInput(options.query, readQuery(url));
       const body =
-        options.body && parse(options.body, await readJsonBody(context.request, options.access === 'public'));
+        options.body && parseInput(options.body, await readJsonBody(context.request, options.access === 'public'));
       return handle({ ...context, params, query, body });
     },
   };
@@ -94,10 +94,4 @@ export function sendJsonText(response: ServerResponse, status: number, text: str
     'cache-control': 'no-store',
   });
   response.end(text);
-}
-
-function parse<Value>(schema: z.ZodType<Value>, input: unknown): Value {
-  const result = schema.safeParse(input);
-  if (!result.success) throw new ApiError('BAD_REQUEST', z.prettifyError(result.error));
-  return result.data;
 }
