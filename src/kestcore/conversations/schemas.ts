@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { ConversationExtra } from '../../common/records/conversation.ts';
+import { pathSchema } from '../files/service.ts';
 import { mcpServerRefSchema } from '../mcp/service.ts';
 
 const names = z.array(z.string());
-const path = z.string().regex(/^[^\0]*$/, 'A path cannot hold a NUL character');
 const id = z.string().regex(/^[\w-]{1,128}$/, 'An id is made of letters, digits, "-" and "_"');
 const model = z.object({ provider_id: z.string().trim().min(1), model: z.string().trim().min(1) });
 
@@ -12,8 +12,8 @@ const readFields = z
   .object({
     backend: z.string(),
     agent_id: z.string(),
-    workspace: path,
-    default_files: z.array(path),
+    workspace: pathSchema,
+    default_files: z.array(pathSchema),
     session_mode: z.string(),
     current_model_id: z.string(),
     thought_level: z.string(),

@@ -4,7 +4,7 @@ import { ApiError } from '../errors.ts';
 import { resolveInside } from './confinement.ts';
 
 export { followLinks, isInside, resolveInside } from './confinement.ts';
-export { absolutePathSchema, fileRefSchema, projectEntrySchema } from './file-ref.ts';
+export { absolutePathSchema, fileRefSchema, pathSchema, projectEntrySchema } from './file-ref.ts';
 export { mediaTypeOf } from './media-types.ts';
 
 export interface FileService {
