@@ -1,3 +1,5 @@
+import { errorMessage } from '../../common/values.ts';
+
 export type StartupCode =
   | 'CLI_INVALID_ARGUMENTS'
   | 'BOOTSTRAP_PEER_ALREADY_RUNNING'
@@ -12,7 +14,7 @@ export class StartupError extends Error {
   readonly stage: string;
 
   constructor(code: StartupCode, stage: string, cause: unknown) {
-    super(cause instanceof Error ? cause.message : String(cause), { cause });
+    super(errorMessage(cause), { cause });
     this.code = code;
     this.stage = stage;
   }
