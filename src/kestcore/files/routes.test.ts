@@ -1,15 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startTestBackend } from '../../../test/support/backend.ts';
 import { createConversation } from '../../../test/support/conversations.ts';
+import { startServer } from '../../../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
 import type { Project } from '../../common/records/project.ts';
-import { isRecord } from '../../common/values.ts';
 import type { ListedFile, TreeEntry } from './listing.ts';
 
 const backend = await startTestBackend();
@@ -157,15 +155,12 @@ test('copying into a project replaces nothing', async (t) => {
   );
 });
 
-test('only images of a bearable size are fetched, and only from the web', async (t) => {
-  const site = createServer(({ url }, response) => {
+test('only images of a bearable size are fetched, and only from the web', async () => {
+  using site = await startServer(({ url }, response) => {
     response.setHeader('content-type', url === '/page' ? 'text/html' : 'image/png');
     response.end(url === '/huge' ? Buffer.alloc(11 * 1024 * 1024) : 'abc');
   });
-  await once(site.listen(0, '127.0.0.1'), 'listening');
-  t.after(() => site.close().closeAllConnections());
-  const address = site.address();
-  const origin = `http://127.0.0.1:${isRecord(address) && address.port}`;
+  const origin = `http://127.0.0.1:${site.port}`;
 
   assert.equal(await post('fetch-remote-image', { url: `${origin}/a` }), 'data:image/png;base64,YWJj');
   for (const [url, status] of [
