@@ -1,10 +1,8 @@
 import { clsx } from 'clsx';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { classifyConversationBusyError } from '../../composer/busy-error.ts';
+import { postMessage } from '../../conversation/send/turn-requests.ts';
 import { useConversationRuntimeView } from '../../conversation-state/runtime-gate.ts';
-import { eventBus } from '../../events/event-bus.ts';
 import { Button, Input } from '../../kit/index.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
@@ -27,20 +25,10 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
 
   async function send(): Promise<void> {
     setPhase('sending');
-    gate.markSendStarted();
     try {
-      const request = { conversation_id, input: text.trim(), artifact_references: [reference] };
-      const { turn_id, runtime, msg_id } = await ipcBridge.conversation.sendMessage.invoke(request);
-      gate.markSendAccepted(turn_id, runtime, msg_id);
-      eventBus.emit('chat.history.refresh');
+      await postMessage({ conversation_id, input: text.trim(), artifact_references: [reference] }, FAILURE_REASON);
       onSent();
-    } catch (error) {
-      // An agent that refuses because it is at work must not be shown as idle.
-      const busyKind = classifyConversationBusyError(error)?.kind;
-      gate.markSendFailed({
-        reason: FAILURE_REASON,
-        ...(busyKind ? { kind: 'busy_conflict', busyKind } : { kind: 'ordinary' }),
-      });
+    } catch {
       setPhase('failed');
     }
   }

@@ -7,15 +7,18 @@ import { eventBus } from '../../events/event-bus.ts';
 import { getErrorMessage } from '../../utils/error-message.ts';
 import { redactSecrets } from '../../utils/redact-error.ts';
 
-/** Resolves when the backend took the message, and keeps the runtime view in step. */
-export async function postMessage(request: SendMessageRequest): Promise<void> {
+/**
+ * Resolves when the backend took the message, and keeps the runtime view in step. A failure is logged with
+ * `failureReason`, or without one with the error's own words.
+ */
+export async function postMessage(request: SendMessageRequest, failureReason?: string): Promise<void> {
   const gate = createRuntimeGate(request.conversation_id);
   gate.markSendStarted();
   try {
     const { turn_id, runtime, msg_id } = await ipcBridge.conversation.sendMessage.invoke(request);
     gate.markSendAccepted(turn_id, runtime, msg_id);
   } catch (error) {
-    const reason = redactSecrets(getErrorMessage(error));
+    const reason = failureReason ?? redactSecrets(getErrorMessage(error));
     const busy = classifyConversationBusyError(error);
     gate.markSendFailed(
       busy
