@@ -17,6 +17,9 @@ export type CommerceRequest =
   | { kind: 'wallet' | 'redemptions' }
   | { kind: 'usage'; page: number };
 
+/** The account counts in quota units; people are shown credits. */
+export const QUOTA_PER_CREDIT = 500;
+
 /** Whether the account lets a model start a call. Amounts are in quota units. */
 export interface CreditAdmission {
   canStart: boolean;

@@ -1,8 +1,6 @@
-import type { CreditAdmission } from '../../common/api/account.ts';
+import { type CreditAdmission, QUOTA_PER_CREDIT } from '../../common/api/account.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { formatNumber } from '../utils/format.ts';
-
-const QUOTA_PER_CREDIT = 500;
 
 type Wording = [english: string, chinese: string];
 

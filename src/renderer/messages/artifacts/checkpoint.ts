@@ -1,7 +1,7 @@
+import { QUOTA_PER_CREDIT } from '../../../common/api/account.ts';
 import type { TaskCheckpoint } from '../../../common/records/conversation.ts';
 import { isRecord } from '../../../common/values.ts';
 
-const QUOTA_PER_CREDIT = 500;
 const FINISHED_JOB_STATUSES = ['completed', 'success', 'succeeded'];
 
 /** A text of `conversation.taskSurface` with its values. */
