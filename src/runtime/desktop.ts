@@ -20,10 +20,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   async function stop(): Promise<void> {
     isStopping = true;
-    releaseQuit?.();
     await running.stop();
   }
-  const releaseQuit = options.lifecycle?.holdQuitFor(stop);
 
   browser.on('detached', () => {
     if (!isStopping) events.emit('lost');

@@ -21,7 +21,7 @@ export interface LifecycleEvents {
 }
 
 export interface Lifecycle extends EventSource<LifecycleEvents> {
-  /** "before-quit", then the windows close, "will-quit", "quit", and the process ends. Signals call this too. */
+  /** "before-quit", then the work of `holdQuitFor`, "will-quit", "quit", and the process ends. Signals call this too. */
   quit(exitCode?: number): void;
   /** Ends the process at once, without the events. The windows go with it. */
   exit(exitCode: number): never;
@@ -95,8 +95,6 @@ export interface DesktopOptions {
   appId: string;
   site: Site;
   permissions: readonly PagePermission[];
-  /** A quit then closes the windows and waits until the browser is gone. */
-  lifecycle?: Lifecycle;
   /** Runs without a display; windows work but are never seen. */
   isHeadless?: boolean;
   /** For test runs only: lets every program on this machine steer the windows through `devtoolsAddress`. */
@@ -107,7 +105,7 @@ export interface DesktopOptions {
 }
 
 export interface DesktopEvents {
-  /** The last window was closed, other than by `stop` or a quit. */
+  /** The last window was closed, other than by `stop`. */
   'all-windows-closed': [];
   /** The browser ended by itself. Its windows have sent "closed"; this desktop can open no more. */
   lost: [];
