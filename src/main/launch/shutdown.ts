@@ -1,4 +1,5 @@
 import type { Lifecycle } from '../../runtime/index.ts';
+import { logFailure } from '../log/failures.ts';
 import { runWithTimeout } from './time-limit.ts';
 
 /** The backend has 5 s to end, and after it its agents have some more. */
@@ -21,6 +22,6 @@ export async function runQuitCleanup(steps: QuitSteps, timeoutMs = DEFAULT_QUIT_
 
 async function runInTurn(steps: QuitSteps): Promise<void> {
   for (const [name, step] of Object.entries(steps)) {
-    await step().catch((error) => console.error(`[App] Failed to ${name}:`, error));
+    await step().catch(logFailure(`[App] Failed to ${name}:`));
   }
 }

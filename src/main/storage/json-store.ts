@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { copyFile, mkdir, open, rename, rm, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { hasErrorCode, isRecord } from '../../common/values.ts';
+import { logFailure } from '../log/failures.ts';
 
 type StoreContent = Record<string, unknown>;
 export type JsonStore = ReturnType<typeof JsonFileBuilder>;
@@ -126,11 +127,9 @@ async function setAside(path: string): Promise<void> {
 
 function takeTurn(path: string, failureText: string, work: () => Promise<void>): Promise<void> {
   const result = (writeChains.get(path) ?? Promise.resolve()).then(work);
-  const chain = result
-    .catch((error) => console.error(failureText, error))
-    .finally(() => {
-      if (writeChains.get(path) === chain) writeChains.delete(path);
-    });
+  const chain = result.catch(logFailure(failureText)).finally(() => {
+    if (writeChains.get(path) === chain) writeChains.delete(path);
+  });
   writeChains.set(path, chain);
   return result;
 }

@@ -1,5 +1,6 @@
 import { isRecord } from '../../common/values.ts';
 import type { AppWindow, Bounds, Display, Size } from '../../runtime/index.ts';
+import { logFailure } from '../log/failures.ts';
 
 export const MINIMUM_WINDOW_SIZE: Size = { width: 800, height: 600 };
 const DEFAULT_SIZE_RATIO = 0.8;
@@ -29,7 +30,7 @@ export function attachWindowBoundsPersistence(
   function saveNow(): void {
     clearTimeout(timer);
     if (isLoginSized() || window.state !== 'normal') return;
-    save(window.normalBounds).catch((error) => console.error('[Orvel Rure] Failed to persist window bounds:', error));
+    save(window.normalBounds).catch(logFailure('[Orvel Rure] Failed to persist window bounds:'));
   }
 
   window.on('closed', saveNow);
