@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, lstatSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, lstatSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { createTemporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
 import {
   copyDirectoryRecursively,
   copyFilesToDirectory,
@@ -15,12 +15,8 @@ import { readDirectoryRecursive, type TreeNode } from './tree.ts';
 function createFiles(t: TestContext, ...names: string[]): (name: string) => string {
   const folder = createTemporaryFolder();
   t.after(folder.remove);
-  const at = (name: string) => join(folder.path, name);
-  for (const name of names) {
-    mkdirSync(dirname(at(name)), { recursive: true });
-    writeFileSync(at(name), name);
-  }
-  return at;
+  writeFiles(folder.path, Object.fromEntries(names.map((name) => [name, name])));
+  return (name) => join(folder.path, name);
 }
 
 function listPaths(node: TreeNode | null): string[] {
