@@ -22,7 +22,8 @@ export interface SkillChoice {
 
 export interface SkillService {
   list(): Promise<SkillInfo[]>;
-  find(name: string): Promise<Skill | undefined>;
+  /** In the order of the names. An unknown one is passed over. */
+  findAll(names: readonly string[]): Promise<Skill[]>;
   /** What a session gets: the auto-injected skills that are not switched off, and the enabled ones. */
   forSession(choice: SkillChoice): Promise<Skill[]>;
 }
@@ -46,7 +47,10 @@ export function createSkillService(dataDir: string, builtinFolder = BUILTIN_FOLD
 
   return {
     list: async () => (await readAll()).map(({ folder: _folder, text: _text, ...info }) => info),
-    find: async (name) => (await readAll()).find((skill) => skill.name === name),
+    async findAll(names) {
+      const all = names.length > 0 ? await readAll() : [];
+      return names.flatMap((name) => all.find((skill) => skill.name === name) ?? []);
+    },
     forSession: async ({ enabled = [], disabledBuiltin = [] }) =>
       (await readAll()).filter(
         ({ name, is_auto_inject }) => enabled.includes(name) || (is_auto_inject && !disabledBuiltin.includes(name)),

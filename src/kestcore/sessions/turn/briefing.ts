@@ -1,14 +1,14 @@
 import { isRecord } from '../../../common/values.ts';
 import type { Launch } from '../../conversations/service.ts';
 import type { MessageService } from '../../messages/service.ts';
-import type { Skill, SkillService } from '../../skills/service.ts';
+import type { SkillService } from '../../skills/service.ts';
 
 const RETOLD_ROWS = 100;
 const RETOLD_LENGTH = 40_000;
 
 /** What an agent should know throughout the conversation; empty when there is nothing. */
 export async function describeAssistant(skills: SkillService, launch: Launch): Promise<string> {
-  const skillLines = (await findSkills(skills, launch.skills)).map(
+  const skillLines = (await skills.findAll(launch.skills)).map(
     ({ name, description, location }) => `- ${name} (${location}): ${description}`,
   );
   return [
@@ -26,12 +26,12 @@ export async function listNamedPaths(
   launch: Launch,
   moreSkills: readonly string[],
 ): Promise<string[]> {
-  const found = await findSkills(skills, [...launch.skills, ...moreSkills]);
+  const found = await skills.findAll([...launch.skills, ...moreSkills]);
   return [...found.map(({ folder }) => folder), ...launch.defaultFiles];
 }
 
 export async function quoteSkills(skills: SkillService, names: readonly string[]): Promise<string[]> {
-  return (await findSkills(skills, names)).map(({ name, folder, text }) =>
+  return (await skills.findAll(names)).map(({ name, folder, text }) =>
     tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`),
   );
 }
@@ -52,9 +52,4 @@ export function retell(messages: MessageService, conversationId: string, exceptT
 /** Empty when the body is. */
 export function tagged(tag: string, body: string, lead?: string): string {
   return body.trim() === '' ? '' : [`<${tag}>`, lead, body, `</${tag}>`].filter(Boolean).join('\n');
-}
-
-async function findSkills(skills: SkillService, names: readonly string[]): Promise<Skill[]> {
-  const found = await Promise.all(names.map((name) => skills.find(name)));
-  return found.filter((skill) => skill !== undefined);
 }
