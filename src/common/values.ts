@@ -21,3 +21,10 @@ export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
 export function errorMessage(error: unknown): string {
   return isRecord(error) && typeof error.message === 'string' ? error.message : String(error);
 }
+
+/** For records that leave a field out rather than carry it empty: laid over another, it would wipe the value below. */
+export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
+  const copy = { ...fields };
+  for (const key in copy) if (copy[key] === undefined) delete copy[key];
+  return copy;
+}

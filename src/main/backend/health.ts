@@ -1,6 +1,7 @@
 import { connect } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { codeOf, messageOf, withoutAbsent } from './startup-error.ts';
+import { withoutAbsent } from '../../common/values.ts';
+import { codeOf, messageOf } from './startup-error.ts';
 
 const INTERVAL_MS = 200;
 const REQUEST_LIMIT_MS = 2_000;

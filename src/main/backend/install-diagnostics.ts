@@ -1,9 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join, posix, win32 } from 'node:path';
-import { errorMessage, isRecord, parseJson } from '../../common/values.ts';
+import { errorMessage, isRecord, parseJson, withoutAbsent } from '../../common/values.ts';
 import { BUNDLED_BACKEND_DIR } from './binary.ts';
 import { type Details, textListOf, textOf } from './details.ts';
-import { withoutAbsent } from './startup-error.ts';
 
 const UPDATE_DIAGNOSTICS_FILE = 'auto-update-diagnostics.json';
 

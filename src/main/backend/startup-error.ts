@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/values.ts';
+import { isRecord, withoutAbsent } from '../../common/values.ts';
 
 export type StartupStage =
   'resolve_binary' | 'spawn' | 'spawn_error' | 'early_exit' | 'listen_timeout' | 'health_timeout';
@@ -42,11 +42,4 @@ export function messageOf(error: unknown): string | undefined {
 export function codeOf(error: unknown): string | undefined {
   const code = isRecord(error) ? error.code : undefined;
   return typeof code === 'string' || typeof code === 'number' ? String(code) : undefined;
-}
-
-/** Diagnostic records leave a field out rather than carry it empty. */
-export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
-  const copy = { ...fields };
-  for (const key in copy) if (copy[key] === undefined) delete copy[key];
-  return copy;
 }

@@ -1,8 +1,8 @@
 import type { BackendStartupFailureInfo, BackendStartupFailureReason } from '../../common/records/startup-failure.ts';
-import { isRecord } from '../../common/values.ts';
+import { isRecord, withoutAbsent } from '../../common/values.ts';
 import { type Details, textOf } from './details.ts';
 import { classifyIncompleteInstallation } from './incomplete-installation.ts';
-import { messageOf, PEER_ALREADY_RUNNING_BOUNDARY_CODE, withoutAbsent } from './startup-error.ts';
+import { messageOf, PEER_ALREADY_RUNNING_BOUNDARY_CODE } from './startup-error.ts';
 
 type Verdict = BackendStartupFailureInfo | undefined;
 

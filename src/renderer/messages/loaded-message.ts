@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../common/records/message.ts';
 import type { TipsMessageContent } from '../../common/records/tip.ts';
-import { isRecord, parseJson } from '../../common/values.ts';
-import { asText, firstText, oneOf, withoutAbsent } from '../utils/fields.ts';
+import { isRecord, parseJson, withoutAbsent } from '../../common/values.ts';
+import { asText, firstText, oneOf } from '../utils/fields.ts';
 import { classifyTipErrorCode, classifyWorkspacePathError } from './history/classify-error.ts';
 import { parseTextContent } from './text-content.ts';
 import { normalizeTipError } from './tip-error.ts';

@@ -1,6 +1,6 @@
 import type { CronTriggerMeta, TextMessageContent } from '../../common/records/message.ts';
-import { isRecord, parseJson } from '../../common/values.ts';
-import { firstText, withoutAbsent } from '../utils/fields.ts';
+import { isRecord, parseJson, withoutAbsent } from '../../common/values.ts';
+import { firstText } from '../utils/fields.ts';
 
 interface TextOptions {
   replace?: boolean;

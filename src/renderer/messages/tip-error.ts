@@ -6,8 +6,8 @@ import {
   type TipErrorInfo,
   type TipErrorResolution,
 } from '../../common/records/tip.ts';
-import { isRecord } from '../../common/values.ts';
-import { asBoolean, asText, firstText, oneOf, withoutAbsent } from '../utils/fields.ts';
+import { isRecord, withoutAbsent } from '../../common/values.ts';
+import { asBoolean, asText, firstText, oneOf } from '../utils/fields.ts';
 
 /** Keeps the well-formed fields of an error. A bare message is no error information. */
 export function normalizeTipError(value: unknown): TipErrorInfo | undefined {

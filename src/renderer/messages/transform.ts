@@ -8,8 +8,8 @@ import {
 } from '../../common/records/message.ts';
 import type { ResponseStreamEvent, StreamFrameType, StreamPayloads } from '../../common/records/stream.ts';
 import type { TipsMessageContent } from '../../common/records/tip.ts';
-import { isRecord } from '../../common/values.ts';
-import { asText, firstText, oneOf, withoutAbsent } from '../utils/fields.ts';
+import { isRecord, withoutAbsent } from '../../common/values.ts';
+import { asText, firstText, oneOf } from '../utils/fields.ts';
 import { generateId } from '../utils/id.ts';
 import { parseTextContent } from './text-content.ts';
 import { normalizeTipError } from './tip-error.ts';

@@ -10,12 +10,3 @@ export const firstText = (...values: unknown[]) => values.map(asText).find(Boole
 export function oneOf<Word extends string>(words: readonly Word[], value: unknown): Word | undefined {
   return words.find((word) => word === value);
 }
-
-/** For fields that are laid over others, where an `undefined` would wipe the value below. */
-export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
-  const kept = { ...fields };
-  for (const name in kept) {
-    if (kept[name] === undefined) delete kept[name];
-  }
-  return kept;
-}

@@ -1,7 +1,7 @@
 import { type MappingAlgorithm, type ThemeConfig, theme } from 'antd';
 import { useLayoutEffect, useState } from 'react';
+import { withoutAbsent } from '../../../common/values.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
-import { withoutAbsent } from '../../utils/fields.ts';
 import { watchMediaQuery } from '../../utils/media-query.ts';
 import { textColorOn, tint, toHexColor } from './color.ts';
 

@@ -1,5 +1,5 @@
 import type { ChatMessage, ChatMessageKind } from '../../../common/records/message.ts';
-import { withoutAbsent } from '../../utils/fields.ts';
+import { withoutAbsent } from '../../../common/values.ts';
 import { mergeTextContent } from '../text-content.ts';
 import { mergeAcpToolCallContent, stripToolCallImagePayload } from '../tool-result.ts';
 import { placePiece, startRow } from './pieces.ts';
