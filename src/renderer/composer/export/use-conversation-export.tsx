@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, toast } from '../../kit/index.ts';
-import { copyAndTell } from '../../markdown/view/export-text.ts';
+import { copyAndTell } from '../../markdown/export-text.ts';
 import { copyText } from '../../utils/clipboard.ts';
 import { type PreparedExport, prepareExport, saveExport } from './export-file.ts';
 

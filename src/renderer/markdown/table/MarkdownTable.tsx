@@ -2,8 +2,8 @@ import { Copy, Download } from 'lucide-react';
 import { type ReactNode, use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MarkdownStreamingContext, useRegisterWideContent } from '../contexts.ts';
+import { copyAndTell, downloadAndTell } from '../export-text.ts';
 import { ActionButton } from '../view/ActionButton.tsx';
-import { copyAndTell, downloadAndTell } from '../view/export-text.ts';
 import { toCsvText, toTabSeparatedText } from './table-text.ts';
 
 interface MarkdownTableProps {

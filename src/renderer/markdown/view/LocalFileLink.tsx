@@ -3,9 +3,9 @@ import { Children, type MouseEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getLastSegment } from '../../files/file-names.ts';
 import { copyText } from '../../utils/clipboard.ts';
+import { tellCopyFailed } from '../export-text.ts';
 import { formatLocationBadge, type LocalFileReference, type OpenLocalFile } from '../file-links.ts';
 import { ActionButton } from './ActionButton.tsx';
-import { tellCopyFailed } from './export-text.ts';
 
 interface LocalFileLinkProps {
   reference: LocalFileReference;

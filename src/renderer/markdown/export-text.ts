@@ -1,7 +1,7 @@
-import { toast } from '../../kit/feedback.ts';
-import { i18n } from '../../language/i18n.ts';
-import { copyText } from '../../utils/clipboard.ts';
-import { downloadTextFile } from '../download.ts';
+import { toast } from '../kit/feedback.ts';
+import { i18n } from '../language/i18n.ts';
+import { copyText } from '../utils/clipboard.ts';
+import { downloadTextFile } from './download.ts';
 
 export function copyAndTell(text: string): void {
   copyText(text).then(() => toast.success(i18n.t('common.copySuccess')), tellCopyFailed);
