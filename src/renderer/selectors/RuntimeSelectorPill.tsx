@@ -2,6 +2,7 @@ import { clsx } from 'clsx';
 import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react';
 import { useLayoutContext } from '../layout/layout-context.ts';
+import { reducedMotion } from '../utils/media-query.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
 import styles from './RuntimeSelectorPill.module.css';
 
@@ -50,7 +51,7 @@ function PillMarqueeLabel({ children }: { children: string }) {
   const [distancePx, setDistancePx] = useState(0);
 
   function start({ currentTarget: { scrollWidth, clientWidth } }: PointerEvent<HTMLElement>): void {
-    if (isMobile || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (isMobile || reducedMotion.get()) return;
     if (scrollWidth > clientWidth) setDistancePx(scrollWidth + MARQUEE_GAP_PX);
   }
 

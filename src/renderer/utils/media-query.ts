@@ -15,3 +15,5 @@ export function watchMediaQuery(query: string): ReadableStore<boolean> {
     },
   };
 }
+
+export const reducedMotion = watchMediaQuery('(prefers-reduced-motion: reduce)');

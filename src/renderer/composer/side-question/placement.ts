@@ -1,3 +1,5 @@
+import { clamp } from '../../utils/clamp.ts';
+
 const MARGIN = 16;
 const GAP = 8;
 const DEFAULT_HEADER_BOTTOM = 60;
@@ -11,7 +13,7 @@ export function placeSideQuestion(composer: Element | null) {
   const width = Math.max(320, Math.min(anchor?.width ?? room, 760, room));
   const column = header ?? anchor;
   const centre = column ? column.left + column.width / 2 : innerWidth / 2;
-  const left = Math.max(MARGIN, Math.min(centre - width / 2, innerWidth - width - MARGIN));
+  const left = clamp(centre - width / 2, MARGIN, innerWidth - width - MARGIN);
   const bottom = anchor ? anchor.top - GAP : innerHeight - MARGIN;
   return { top, left, width, maxHeight: Math.max(180, bottom - top) };
 }

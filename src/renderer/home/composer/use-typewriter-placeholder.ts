@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { reducedMotion } from '../../utils/media-query.ts';
 
 const START_DELAY_MS = 300;
 const LETTER_MS = 80;
@@ -8,7 +9,7 @@ export function useTypewriterPlaceholder(text: string): string {
   const [typed, setTyped] = useState('');
   useEffect(() => {
     setTyped('');
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+    if (reducedMotion.get()) return;
     const letters = [...text];
     let timer = setTimeout(() => type(0), START_DELAY_MS);
     function type(count: number): void {

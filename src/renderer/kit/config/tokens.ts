@@ -2,7 +2,7 @@ import { type MappingAlgorithm, type ThemeConfig, theme } from 'antd';
 import { useLayoutEffect, useState } from 'react';
 import { withoutAbsent } from '../../../common/values.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
-import { watchMediaQuery } from '../../utils/media-query.ts';
+import { reducedMotion, watchMediaQuery } from '../../utils/media-query.ts';
 import { textColorOn, tint, toHexColor } from './color.ts';
 
 /** Fills primary buttons, unless the theme brings an accent of its own. */
@@ -15,7 +15,6 @@ const darkAlgorithm: MappingAlgorithm = (seed, map) => {
   return { ...theme.darkAlgorithm(seed, map), ...given };
 };
 
-const reducedMotion = watchMediaQuery('(prefers-reduced-motion: reduce)');
 const touchScreen = watchMediaQuery('(pointer: coarse)');
 
 /** The page's computed theme as plain values: the kit derives shades from them, which it cannot do from `var()`. */

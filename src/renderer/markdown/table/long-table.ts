@@ -1,3 +1,4 @@
+import { clamp } from '../../utils/clamp.ts';
 import { splitCells } from '../parsing/piped-table.ts';
 
 /** Beyond this the browser needs more than a frame to fit the columns to every row. */
@@ -11,6 +12,6 @@ export function getColumnShares(source: string): number[] | undefined {
   const sample = [head, ...rows.slice(0, LONG_TABLE_ROWS)].map(splitCells);
   return splitCells(head).map((_, column) => {
     const longest = Math.max(...sample.map((cells) => cells[column]?.length ?? 0));
-    return Math.min(Math.max(longest, SHARE_LIMITS.least), SHARE_LIMITS.most);
+    return clamp(longest, SHARE_LIMITS.least, SHARE_LIMITS.most);
   });
 }

@@ -1,3 +1,5 @@
+import { clamp } from '../../utils/clamp.ts';
+
 const LIST_OVERSCAN_PX = 300;
 const TOP_MARGIN_PX = 12;
 /** Assumed for an item that has not been drawn yet. */
@@ -60,7 +62,7 @@ export function shiftOf(layout: Layout, anchors: readonly Anchor[]): number {
 export function topCentring(layout: Layout, index: number, viewHeight: number): number {
   const top = edgeAt(layout, index);
   const centred = top - Math.max(0, viewHeight - (edgeAt(layout, index + 1) - top)) / 2;
-  return Math.max(0, Math.min(centred, totalHeight(layout) - viewHeight));
+  return clamp(centred, 0, totalHeight(layout) - viewHeight);
 }
 
 function edgeAt({ edges }: Layout, index: number): number {

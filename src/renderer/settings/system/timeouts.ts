@@ -1,3 +1,5 @@
+import { clamp } from '../../utils/clamp.ts';
+
 export interface Timeout {
   key: string;
   label: string;
@@ -29,5 +31,5 @@ export const AGENT_IDLE_TIMEOUT: Timeout = {
 
 /** Anything but a number, such as an emptied field, stands for the usual value. */
 export function clampTimeout({ min, max, usual }: Timeout, value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.min(max, Math.max(min, Math.round(value))) : usual;
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(Math.round(value), min, max) : usual;
 }
