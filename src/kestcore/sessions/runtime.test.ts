@@ -174,9 +174,10 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
   const [leased, asking, idle] = await Promise.all([own.openChat(), own.openChat(), own.openChat()]);
   const sent = await asking.send('write a.txt b ; wait');
   const request = await asking.waitForRequest();
-  await ensure(leased);
+  // The idle time runs from the request to start, so a slow start could use it up before a later first beat.
   const heartbeat = setInterval(() => void leased.call('POST', '/active-lease'), 100);
   try {
+    await ensure(leased);
     await ensure(idle);
     await waitFor('the idle agent to end', () => pidsOf(idle, own.dataDir).length === 0);
     assert.equal(pidsOf(leased, own.dataDir).length, 1);
