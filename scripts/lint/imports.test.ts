@@ -11,7 +11,7 @@ for (const [path, source, isAllowed] of [
   ['src/renderer/a/load.ts', 'await import(`../../locales/${code}.json`);', true],
   ['src/common/values.ts', "import 'node:fs';", false],
   ['src/renderer/a/View.tsx', "import locale from 'antd/locale/fa_IR';", false],
-  ['src/renderer/kit/index.ts', "export { Button } from 'antd';", true],
+  ['src/renderer/base/kit/index.ts', "export { Button } from 'antd';", true],
   ['src/kestcore/app.ts', "import '../../test/support/backend.ts';", false],
   ['src/kestcore/app.test.ts', "import '../../test/support/backend.ts';", true],
 ] as const) {

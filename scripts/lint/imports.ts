@@ -16,7 +16,7 @@ const RUNS_IN_WINDOWS = ['common', 'renderer'];
 
 /** Libraries that have one place which imports them. */
 const HOME_OF_PACKAGE: Record<string, string> = {
-  antd: 'src/renderer/kit/',
+  antd: 'src/renderer/base/kit/',
   'node:sqlite': 'src/kestcore/database/',
 };
 

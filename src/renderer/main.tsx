@@ -1,14 +1,14 @@
-import './styles/base.css';
+import './base/theme/base.css';
 import { createRoot } from 'react-dom/client';
-import { initializeConfig } from './boot/client-settings.ts';
-import { installNoiseGuards } from './boot/noise.ts';
-import { Root } from './boot/Root.tsx';
-import { holdEarlyTrayEvents } from './events/page-events.ts';
-import { initLanguage } from './language/language.ts';
-import { listenToHostCommands } from './layout/host-commands.ts';
-import { initThemeAtBoot } from './theme/active-theme.ts';
-import { initFontsAtBoot } from './theme/fonts.ts';
-import { installBridgeTransport } from './transport/install.ts';
+import { initializeConfig } from './app/boot/client-settings.ts';
+import { installNoiseGuards } from './app/boot/noise.ts';
+import { Root } from './app/boot/Root.tsx';
+import { listenToHostCommands } from './app/layout/host-commands.ts';
+import { initLanguage } from './base/language/language.ts';
+import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
+import { initThemeAtBoot } from './base/theme/active-theme.ts';
+import { initFontsAtBoot } from './base/theme/fonts.ts';
+import { installBridgeTransport } from './base/transport/install.ts';
 
 installNoiseGuards();
 installBridgeTransport();

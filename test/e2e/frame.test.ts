@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import { PAGES } from '../../src/renderer/routes/route-table.ts';
+import { PAGES } from '../../src/renderer/app/routes/route-table.ts';
 import { startApplication } from '../support/application.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';

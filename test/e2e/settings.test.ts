@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ManagedAgent } from '../../src/common/records/agent.ts';
 import type { ModelProvider } from '../../src/common/records/provider.ts';
-import { joinArguments } from '../../src/renderer/settings/agents/arguments.ts';
+import { joinArguments } from '../../src/renderer/pages/settings/agents/arguments.ts';
 import { startApplication } from '../support/application.ts';
 import { STUB_KEY, STUB_MODEL, STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { SCRIPTED_AGENT } from '../support/scripted-conversation.ts';

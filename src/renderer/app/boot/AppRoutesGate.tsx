@@ -1,0 +1,23 @@
+import { useEffect, useState } from 'react';
+import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
+import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { AppLayout } from '../layout/AppLayout.tsx';
+import { AppRouter } from '../routes/AppRouter.tsx';
+import { AppSider } from '../sider/AppSider.tsx';
+import { initializeConfig } from './client-settings.ts';
+
+/** Holds the router back until it is known who is signed in, and the client settings have had their chance to load. */
+export function AppRoutesGate() {
+  const { ready, status } = useAuth();
+  const isSignedIn = status === 'authenticated';
+  const [isOpen, setOpen] = useState(false);
+
+  // A load that was refused before the sign-in, or that found no backend, is tried again.
+  useEffect(() => {
+    if (!ready) return;
+    void initializeConfig().then(() => setOpen(true));
+    if (isSignedIn) return wsEmitter(REALTIME_RECONNECTED_EVENT).on(initializeConfig);
+  }, [ready, isSignedIn]);
+
+  return isOpen ? <AppRouter layout={<AppLayout sider={<AppSider />} />} /> : null;
+}

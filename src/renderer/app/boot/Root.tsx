@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react';
+import { SWRConfig } from 'swr';
+import { AuthProvider } from '../../base/auth/AuthProvider.tsx';
+import { UiConfigProvider } from '../../base/kit/UiConfigProvider.tsx';
+import { ThemeProvider } from '../../base/theme/ThemeProvider.tsx';
+import { FilePickerHolder } from '../../features/file-picker/FilePickerHolder.tsx';
+import { BackendStartingView } from '../startup/BackendStartingView.tsx';
+import { BackendStartupFailureScreen } from '../startup/BackendStartupFailureScreen.tsx';
+import { BackendStartupGate } from '../startup/BackendStartupGate.tsx';
+import { GpuAutoDisableNotice } from '../startup/GpuAutoDisableNotice.tsx';
+import { AppRoutesGate } from './AppRoutesGate.tsx';
+
+const QUERY_OPTIONS = { revalidateOnFocus: false };
+
+export function Root() {
+  return (
+    <UiConfigProvider>
+      <BackendStartupGate
+        renderStarting={() => <BackendStartingView />}
+        renderFailure={(failure) => <BackendStartupFailureScreen failure={failure} />}
+        renderApplication={() => (
+          <RootProviders>
+            <AppRoutesGate />
+          </RootProviders>
+        )}
+      />
+    </UiConfigProvider>
+  );
+}
+
+function RootProviders({ children }: { children: ReactNode }) {
+  return (
+    <SWRConfig value={QUERY_OPTIONS}>
+      <AuthProvider>
+        <ThemeProvider>
+          <GpuAutoDisableNotice />
+          <FilePickerHolder />
+          {children}
+        </ThemeProvider>
+      </AuthProvider>
+    </SWRConfig>
+  );
+}

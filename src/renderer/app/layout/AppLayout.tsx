@@ -1,0 +1,51 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
+import { rememberLastPage } from '../../base/navigation/last-page.ts';
+import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
+import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
+import { useConversationListSync } from '../../state/conversations/list-sync.ts';
+import { useTurnNotifications } from '../notifications/turn-notifications.ts';
+import { TitleBar } from '../title-bar/TitleBar.tsx';
+import styles from './AppLayout.module.css';
+import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
+import { SiderFrame } from './frame/SiderFrame.tsx';
+
+/** The frame around every page of a signed-in window. */
+export function AppLayout({ sider }: { sider: ReactNode }) {
+  const layout = useLayout();
+  const navigate = useNavigate();
+  const path = createPath(useLocation());
+
+  useConversationListSync();
+  useTurnNotifications();
+  useGlobalShortcuts(layout);
+  useEffect(() => rememberLastPage(path), [path]);
+  useEffect(() => {
+    setGlobalNavigate(navigate);
+    return () => setGlobalNavigate(undefined);
+  }, [navigate]);
+
+  return (
+    <LayoutContext value={layout}>
+      <div className={styles.shell}>
+        <TitleBar {...layout} />
+        <div className={styles.row}>
+          <SiderFrame {...layout}>{sider}</SiderFrame>
+          <main className={styles.content} inert={layout.isMobile && !layout.siderCollapsed}>
+            <Outlet />
+          </main>
+        </div>
+      </div>
+    </LayoutContext>
+  );
+}
+
+function useLayout(): Layout {
+  const isMobile = useIsMobileViewport();
+  const [siderCollapsed, setSiderCollapsed] = useState(isMobile);
+  useEffect(() => {
+    if (isMobile) setSiderCollapsed(true);
+  }, [isMobile]);
+  return useMemo(() => ({ isMobile, siderCollapsed, setSiderCollapsed }), [isMobile, siderCollapsed]);
+}

@@ -1,0 +1,47 @@
+import { useLocation, useNavigate } from 'react-router';
+import {
+  cycleConversation,
+  isCtrlTabShortcut,
+  isNewChatShortcut,
+  matchesShortcut,
+} from '../../../base/keyboard/shortcuts.ts';
+import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
+import { conversationPath, getRouteConversationId, HOME_PATH } from '../../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
+import type { Layout } from '../../../base/viewport/layout-context.ts';
+import { readExpandedWorkspaces } from '../../../features/history/expanded-workspaces.ts';
+import { getVisibleConversationIds, groupConversationHistory } from '../../../features/history/grouping.ts';
+import { conversationList } from '../../../state/conversations/conversation-list.ts';
+import { requestWorkspaceToggle } from '../../../state/events/workspace-events.ts';
+
+/** A browser keeps these keys for itself, so only the desktop application has them. */
+export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout): void {
+  const navigate = useNavigate();
+  const currentId = getRouteConversationId(useLocation().pathname);
+
+  function openNeighbour(step: 1 | -1): void {
+    const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
+    if (nextId) void navigate(conversationPath(nextId));
+  }
+
+  useKeyDown(isDesktopApp(), (event) => {
+    if (event.defaultPrevented || event.isComposing) return;
+    if (isCtrlTabShortcut(event)) {
+      event.preventDefault();
+      openNeighbour(event.shiftKey ? -1 : 1);
+    } else if (isNewChatShortcut(event)) {
+      event.preventDefault();
+      void navigate(HOME_PATH);
+    } else if (matchesShortcut(event, { key: 'b', targetGuard: 'embedded-editor' })) {
+      event.preventDefault();
+      setSiderCollapsed(!siderCollapsed);
+    } else if (matchesShortcut(event, { key: 'l', targetGuard: 'embedded-editor' })) {
+      if (requestWorkspaceToggle()) event.preventDefault();
+    }
+  });
+}
+
+function listVisibleIds(siderCollapsed: boolean): string[] {
+  const history = groupConversationHistory(conversationList.get().conversations, (title) => title);
+  return getVisibleConversationIds({ ...history, expandedWorkspaces: readExpandedWorkspaces(), siderCollapsed });
+}

@@ -1,0 +1,56 @@
+import type { ComponentType } from 'react';
+import { HOME_PATH } from '../../base/navigation/navigation.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+
+// Every page is a lazy view, so that its code is fetched only when its route is first shown.
+const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'UnavailablePage');
+
+export const LoginPage = UnavailablePage;
+
+/** The pages behind the sign-in, by path. A page reads its own parameters. */
+export const PAGES: Record<string, ComponentType> = {
+  '/guid': lazyView(() => import('../../pages/home/GuidPage.tsx'), 'GuidPage'),
+  '/canvas': UnavailablePage,
+  '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
+  '/team/:id': UnavailablePage,
+  '/assistants': UnavailablePage,
+  '/skills': UnavailablePage,
+  '/skills/market': UnavailablePage,
+  '/skills/connectors': UnavailablePage,
+  '/skills/import-history': UnavailablePage,
+  '/skills/detail/:skillName': UnavailablePage,
+  '/scheduled': UnavailablePage,
+  '/scheduled/:job_id': UnavailablePage,
+  '/settings/account': lazyView(() => import('../../pages/settings/AccountSettings.tsx'), 'AccountSettings'),
+  '/settings/commerce': lazyView(() => import('../../pages/settings/CommerceSettings.tsx'), 'CommerceSettings'),
+  '/settings/skills': UnavailablePage,
+  '/settings/skills/import-history': UnavailablePage,
+  '/settings/skills/detail/:skillName': UnavailablePage,
+  '/settings/tools': UnavailablePage,
+  '/settings/appearance': lazyView(() => import('../../pages/settings/AppearanceSettings.tsx'), 'AppearanceSettings'),
+  '/settings/webui': UnavailablePage,
+  '/settings/pet': UnavailablePage,
+  '/settings/archived': UnavailablePage,
+  '/settings/system': lazyView(() => import('../../pages/settings/SystemSettings.tsx'), 'SystemSettings'),
+  '/settings/memory': UnavailablePage,
+  '/settings/ext/:tabId': UnavailablePage,
+  '/test/components': lazyView(() => import('../../pages/showcase/TestShowcase.tsx'), 'TestShowcase'),
+};
+
+export type RedirectTarget = string | ((query: URLSearchParams) => string);
+
+/** Former addresses, and where any unknown one leads. */
+export const REDIRECTS: Record<string, RedirectTarget> = {
+  '/': HOME_PATH,
+  '/settings': '/settings/account',
+  '/settings/model': '/settings/commerce',
+  '/settings/assistants': '/assistants',
+  '/settings/agent': '/settings/account',
+  '/settings/agent/:id/repair': '/settings/account',
+  '/settings/capabilities': (query) => (query.get('tab') === 'tools' ? '/settings/tools' : '/settings/skills'),
+  '/settings/capabilities/skills/import-history': '/settings/skills/import-history',
+  '/settings/skills-hub': '/settings/skills',
+  '/settings/display': '/settings/appearance',
+  '/settings/about': '/settings/system',
+  '*': HOME_PATH,
+};

@@ -1,0 +1,79 @@
+import { clsx } from 'clsx';
+import { ArrowLeft, PanelLeft, Search } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useLocation, useNavigate } from 'react-router';
+import { getLastNonSettingsPath } from '../../base/navigation/last-page.ts';
+import { getRouteConversationId, isSettingsPath } from '../../base/navigation/navigation.ts';
+import { isDesktopApp, isFrameless, isMacPlatform } from '../../base/platform/platform.ts';
+import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
+import type { Layout } from '../../base/viewport/layout-context.ts';
+import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
+import { HistoryButtons } from './parts/HistoryButtons.tsx';
+import { MobileTitle } from './parts/MobileTitle.tsx';
+import { UpdateBadge } from './parts/UpdateBadge.tsx';
+import styles from './TitleBar.module.css';
+import { WindowControls } from './WindowControls.tsx';
+
+/** Its row runs left to right in every language, as a window's own buttons have fixed places. */
+export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  const hasSystemButtons = isFrameless() && isMacPlatform() && !isMobile;
+
+  return (
+    <header
+      dir="ltr"
+      className={clsx(styles.bar, isFrameless() && styles.dragArea)}
+      style={{ minBlockSize: getBarHeight(isMobile) }}
+    >
+      <div className={clsx(styles.menu, hasSystemButtons && styles.besideSystemButtons)}>
+        {isMobile && isSettingsPath(pathname) ? (
+          <IconButton
+            size="bar"
+            icon={ArrowLeft}
+            label={t('common.back')}
+            onClick={() => navigate(getLastNonSettingsPath())}
+          />
+        ) : (
+          <IconButton
+            size="bar"
+            icon={PanelLeft}
+            isMirrored
+            label={t(siderCollapsed ? 'common.expandMore' : 'common.collapse')}
+            tooltip={isMobile ? null : undefined}
+            onClick={() => setSiderCollapsed(!siderCollapsed)}
+          />
+        )}
+        <HistoryButtons isHidden={isMobile} />
+        {!isMobile && (
+          <ConversationSearchPopover
+            renderTrigger={({ onClick, isActive }) => (
+              <IconButton
+                size="bar"
+                icon={Search}
+                label={t('conversation.historySearch.tooltip')}
+                aria-expanded={isActive}
+                onClick={onClick}
+              />
+            )}
+          />
+        )}
+        {isDesktopApp() && !isMobile && <UpdateBadge />}
+      </div>
+      <div className={styles.title}>
+        {isMobile && <MobileTitle conversationId={getRouteConversationId(pathname)} />}
+      </div>
+      <div className={styles.toolbar}>
+        {isMobile && <div id={TITLEBAR_ACTIONS_SLOT_ID} className={styles.slot} />}
+        <WindowControls />
+      </div>
+    </header>
+  );
+}
+
+function getBarHeight(isMobile: boolean): number {
+  if (isDesktopApp()) return isMacPlatform() ? 45 : 42;
+  return isMobile ? 48 : 36;
+}

@@ -1,0 +1,30 @@
+import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
+import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
+import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
+import { toConversationAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
+import { getConversationBackend } from '../../../state/agents/conversation-agent.ts';
+import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+
+/** The open conversation's logo and name; the product's name while there is none. */
+export function MobileTitle({ conversationId }: { conversationId: string | undefined }) {
+  const { t } = useTranslation();
+  const { data: conversation } = useSWR(conversationId && conversationCacheKey(conversationId), () =>
+    conversationId ? getConversationOrNull(conversationId) : null,
+  );
+  const assistant = conversation?.assistant && toConversationAssistantDisplayInfo(conversation.assistant);
+  return (
+    <>
+      {conversation && (
+        <AgentLogo
+          backend={getConversationBackend(conversation)}
+          agent_name={assistant?.name}
+          agentLogo={assistant?.logo}
+          agentLogoIsEmoji={assistant?.isEmoji}
+          agentLogoIsFallback={assistant?.isFallback}
+        />
+      )}
+      <EllipsisText dir="auto">{conversation?.name || t('login.brand')}</EllipsisText>
+    </>
+  );
+}

@@ -1,0 +1,133 @@
+import { refreshSession } from '../../../common/backend-client/session.ts';
+import { errorMessage, isRecord } from '../../../common/values.ts';
+import {
+  type AuthSource,
+  type AuthUser,
+  type Credentials,
+  clearAuthCache,
+  type LoginResult,
+  updateAuth,
+} from './session.ts';
+
+const CURRENT_USER_PATH = '/api/auth/user';
+
+export function createBrowserAuthSource(): AuthSource {
+  let check: AbortController | undefined;
+
+  async function refresh(): Promise<void> {
+    check?.abort();
+    check = new AbortController();
+    const { signal } = check;
+    updateAuth({ status: 'checking' });
+
+    const remote = await fetchIsRemote(signal);
+    if (signal.aborted) return;
+    globalThis.__orvelRemoteAccess = remote;
+    updateAuth({ remote, commercial: remote });
+
+    const user = await fetchCurrentUser(signal);
+    if (!signal.aborted) setUser(user);
+  }
+
+  function setUser(user: AuthUser | null): void {
+    // A check from before a sign-in or sign-out would undo it.
+    check?.abort();
+    updateAuth({ user, status: user ? 'authenticated' : 'unauthenticated', ready: true });
+  }
+
+  async function login({ username, password, remember }: Credentials): Promise<LoginResult> {
+    try {
+      const response = await postJson('/login', { username, password, remember });
+      const body: unknown = await response.json();
+      const user = response.ok ? readUser(body) : null;
+      if (!user) return forgetCacheIfAsked(describeRefusal(response.status, body));
+      setUser(user);
+      globalThis.__websocketReconnect?.();
+      return { success: true };
+    } catch (error) {
+      console.error('Login request failed:', error);
+      return forgetCacheIfAsked(describeException(error));
+    }
+  }
+
+  async function logout(): Promise<void> {
+    try {
+      const response = await postJson('/logout', {});
+      if (!response.ok) throw new Error(`The server answered ${response.status}`);
+    } catch (error) {
+      console.error('Logout request failed:', error);
+    }
+    setUser(null);
+    clearAuthCache();
+  }
+
+  function watch(): () => void {
+    void refresh();
+    return () => check?.abort();
+  }
+
+  return { refresh, login, logout, watch };
+}
+
+export async function fetchCurrentUser(signal: AbortSignal): Promise<AuthUser | null> {
+  const ask = () => fetch(CURRENT_USER_PATH, { credentials: 'include', signal });
+  try {
+    let response = await ask();
+    if (response.status === 401 && (await refreshSession())) response = await ask();
+    return response.ok ? readUser(await response.json()) : null;
+  } catch (error) {
+    if (!signal.aborted) console.error('Failed to fetch current user:', error);
+    return null;
+  }
+}
+
+async function fetchIsRemote(signal: AbortSignal): Promise<boolean> {
+  try {
+    const body: unknown = await (await fetch('/api/auth/status', { signal })).json();
+    return isRecord(body) && body.remote === true;
+  } catch {
+    // Only the remote-access server says yes; the check of the user tells whether any server is there.
+    return false;
+  }
+}
+
+function postJson(path: string, body: unknown): Promise<Response> {
+  const headers = { 'Content-Type': 'application/json' };
+  return fetch(path, { method: 'POST', headers, credentials: 'include', body: JSON.stringify(body) });
+}
+
+function readUser(body: unknown): AuthUser | null {
+  return isRecord(body) && body.success === true && isUser(body.user) ? body.user : null;
+}
+
+function isUser(value: unknown): value is AuthUser {
+  return isRecord(value) && 'id' in value;
+}
+
+function describeRefusal(status: number, body: unknown): LoginResult {
+  if (status === 403) {
+    const message = 'Security token expired. Please try again.';
+    return { success: false, message, code: 'csrfError', shouldClearCache: true };
+  }
+  const message = isRecord(body) && typeof body.message === 'string' ? body.message : 'Login failed';
+  return { success: false, message, code: codeOfStatus(status), shouldClearCache: false };
+}
+
+function codeOfStatus(status: number): string {
+  if (status === 401) return 'invalidCredentials';
+  if (status === 429) return 'tooManyAttempts';
+  return status >= 500 ? 'serverError' : 'unknown';
+}
+
+function describeException(error: unknown): LoginResult {
+  if (/parse|csrf|cookie/.test(errorMessage(error))) {
+    const message = 'Login failed due to cached data. Please clear your browser cache and try again.';
+    return { success: false, message, code: 'csrfError', shouldClearCache: true };
+  }
+  return { success: false, message: 'Network error. Please try again.', code: 'networkError' };
+}
+
+function forgetCacheIfAsked(result: LoginResult): LoginResult {
+  if (result.shouldClearCache) clearAuthCache();
+  return result;
+}

@@ -1,0 +1,40 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { type AuthSource, authStore, type Credentials, clearAuthCache, updateAuth } from './session.ts';
+
+const RECHECK_INTERVAL_MS = 60_000;
+
+export const desktopAuthSource: AuthSource = { refresh, login, logout, watch };
+
+async function refresh(): Promise<void> {
+  const { success, user, commercial } = await ipcBridge.rezuAccount.current.invoke();
+  const status = success ? 'authenticated' : 'unauthenticated';
+  updateAuth({ status, user: user ?? null, commercial: commercial === true, ready: true });
+}
+
+async function login({ username, password }: Credentials) {
+  const answer = await ipcBridge.rezuAccount.login.invoke({ username, password });
+  if (answer.success && answer.user) updateAuth({ user: answer.user, status: 'authenticated' });
+  updateAuth({ commercial: answer.commercial === true, ready: true });
+  return answer;
+}
+
+async function logout(): Promise<void> {
+  const { local } = await ipcBridge.rezuAccount.logout.invoke();
+  updateAuth({ user: null, status: local ? 'authenticated' : 'unauthenticated', ready: true });
+  clearAuthCache();
+}
+
+function watch(): () => void {
+  function check(): void {
+    refresh().catch((error: unknown) => {
+      console.error('Failed to check the login state:', error);
+      // A failed re-check keeps what was known; a failed first one must not leave the window blank.
+      if (!authStore.get().ready) updateAuth({ status: 'unauthenticated', ready: true });
+    });
+  }
+  check();
+  const timer = setInterval(() => {
+    if (authStore.get().status === 'authenticated' && !document.hidden) check();
+  }, RECHECK_INTERVAL_MS);
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,26 @@
+import { parseJson } from '../../../common/values.ts';
+
+/** Local storage for conveniences: a browser may refuse it or be full, and the page then goes on without. */
+
+export function readStored(key: string): string | undefined {
+  try {
+    return localStorage.getItem(key) ?? undefined;
+  } catch {
+    // Refused storage holds nothing.
+    return undefined;
+  }
+}
+
+/** The texts of a stored JSON array; none when anything else is stored. */
+export function readStoredTexts(key: string): string[] {
+  const stored = parseJson(readStored(key) ?? '');
+  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
+}
+
+export function writeStored(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value);
+  } catch {
+    // The value only isn't remembered at the next start.
+  }
+}

@@ -1,0 +1,120 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { configService } from '../../../common/backend-client/config-service.ts';
+import type { ThemeRecord } from '../../../common/records/theme.ts';
+import { isRecord } from '../../../common/values.ts';
+import { isSignedOut } from '../auth/session.ts';
+import { writeStored } from '../platform/local-storage.ts';
+import { isDesktopApp } from '../platform/platform.ts';
+import { createStore } from '../react/store.ts';
+import { getDocumentTheme } from './document-theme.ts';
+import {
+  applyTheme,
+  BUILTIN_THEMES,
+  onColorSchemeChange,
+  prefersDarkScheme,
+  resolveActiveTheme,
+  THEME_LIGHT,
+  THEME_SYSTEM,
+} from './engine.ts';
+
+export const ACTIVE_THEME_KEY = 'theme.activeId';
+export const USER_THEMES_KEY = 'theme.userThemes';
+/** The scripts in index.html read it, to paint in the right appearance before any other code runs. */
+const THEME_APPEARANCE_KEY = '__kestui_theme';
+
+/** Empty until the start-up theme is known. `activeId` is what the user chose, which may be "system". */
+export const activeThemeStore = createStore<{ activeTheme?: ThemeRecord; activeId?: string }>({});
+
+/** Applies the stored theme when the client settings arrive, however late that is. */
+export function initThemeAtBoot(): void {
+  configService.onLoaded(() => {
+    const id = getActiveThemeId();
+    const theme = resolveTheme(id);
+    applyTheme(theme);
+    publish(theme, id);
+    broadcastActiveTheme(theme).catch(() => {
+      // This window has its theme; the others load theirs from the same settings.
+    });
+  });
+  configService.whenReady().catch((error: unknown) => {
+    console.error('init theme failed', error);
+    // The start-up screens and the sign-in page keep the appearance that the page was first painted in.
+    const theme = resolveTheme(getDocumentTheme());
+    applyTheme(theme);
+    activeThemeStore.set({ activeTheme: theme, activeId: theme.id });
+  });
+}
+
+export function getActiveThemeId(): string {
+  return readStoredId() ?? THEME_LIGHT;
+}
+
+export function readUserThemes(): ThemeRecord[] {
+  const stored = configService.get(USER_THEMES_KEY);
+  return Array.isArray(stored) ? stored.filter(isThemeRecord) : [];
+}
+
+/** Shows the theme at once, then stores the id and tells the other windows. */
+export async function activateTheme(id: string): Promise<ThemeRecord> {
+  const theme = resolveTheme(id);
+  applyTheme(theme);
+  if (isSignedOut()) {
+    configService.setLocal(ACTIVE_THEME_KEY, id);
+  } else {
+    await configService.set(ACTIVE_THEME_KEY, id);
+    await broadcastActiveTheme(theme);
+  }
+  return theme;
+}
+
+export async function selectTheme(id: string): Promise<void> {
+  publish(await activateTheme(id), id);
+}
+
+/** Follows the choices of other windows, and the system's colour scheme while the id is "system". */
+export function watchActiveTheme(): () => void {
+  const stopRelay = ipcBridge.theme.changed.on((theme) => {
+    applyTheme(theme);
+    const { activeTheme } = activeThemeStore.get();
+    publish(activeTheme?.id === theme.id ? activeTheme : theme, readStoredId() ?? theme.id);
+  });
+  const stopSystem = watchSystemTheme();
+  return () => {
+    stopRelay();
+    stopSystem();
+  };
+}
+
+function watchSystemTheme(): () => void {
+  return onColorSchemeChange(() => {
+    if (getActiveThemeId() !== THEME_SYSTEM) return;
+    selectTheme(THEME_SYSTEM).catch((error: unknown) => console.error('re-apply system theme failed', error));
+  });
+}
+
+async function broadcastActiveTheme(theme: ThemeRecord): Promise<void> {
+  if (isDesktopApp()) await ipcBridge.theme.setActive.invoke(theme);
+}
+
+function resolveTheme(id: string): ThemeRecord {
+  return resolveActiveTheme(id, [...BUILTIN_THEMES, ...readUserThemes()], prefersDarkScheme());
+}
+
+function publish(activeTheme: ThemeRecord, activeId: string): void {
+  activeThemeStore.set({ activeTheme, activeId });
+  writeStored(THEME_APPEARANCE_KEY, activeTheme.appearance);
+}
+
+function readStoredId(): string | undefined {
+  const id = configService.get(ACTIVE_THEME_KEY);
+  return typeof id === 'string' && id ? id : undefined;
+}
+
+function isThemeRecord(value: unknown): value is ThemeRecord {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    (value.appearance === 'light' || value.appearance === 'dark') &&
+    typeof (value.css ?? '') === 'string'
+  );
+}

@@ -1,0 +1,131 @@
+import { refreshSession } from '../../../common/backend-client/session.ts';
+import {
+  AUTH_EXPIRED_FRAME,
+  type BridgeEvent,
+  isBridgeEvent,
+  PING_FRAME,
+  PONG_FRAME,
+  UNRECOVERABLE_ERROR_FRAME,
+} from '../../../common/bridge/protocol.ts';
+import { parseJson } from '../../../common/values.ts';
+
+const RECONNECT_BASE_DELAY_MS = 500;
+const RECONNECT_MAX_DELAY_MS = 8000;
+const STABLE_CONNECTION_MS = 5000;
+const DEFAULT_WEBUI_PORT = 25808;
+const LOGIN_DELAY_MS = 1000;
+const MAX_QUEUED_FRAMES = 200;
+
+/** A socket to the page's own server that keeps itself open, and holds frames back while it is not. */
+export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
+  let socket: WebSocket | undefined;
+  let queue: string[] = [];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let delayMs = RECONNECT_BASE_DELAY_MS;
+  let mayReconnect = true;
+
+  function connect(): void {
+    if (socket?.readyState === WebSocket.OPEN || socket?.readyState === WebSocket.CONNECTING) return;
+    try {
+      socket = open();
+    } catch (error) {
+      console.warn('[WebSocket] Could not connect:', error);
+      scheduleReconnect();
+    }
+  }
+
+  function open(): WebSocket {
+    const next = new WebSocket(socketAddress());
+    let openedAtMs: number | undefined;
+    next.addEventListener('open', () => {
+      openedAtMs = Date.now();
+      for (const frame of queue.splice(0)) next.send(frame);
+    });
+    next.addEventListener('message', ({ data }) => {
+      const event = parseJson(String(data));
+      if (isBridgeEvent(event)) receive(event, next);
+    });
+    next.addEventListener('error', () => next.close());
+    next.addEventListener('close', () => {
+      if (socket === next) socket = undefined;
+      if (openedAtMs !== undefined && Date.now() - openedAtMs >= STABLE_CONNECTION_MS) {
+        delayMs = RECONNECT_BASE_DELAY_MS;
+      }
+      scheduleReconnect();
+    });
+    return next;
+  }
+
+  function receive(event: BridgeEvent, source: WebSocket): void {
+    switch (event.name) {
+      case PING_FRAME:
+        source.send(JSON.stringify({ name: PONG_FRAME, data: { timestamp: Date.now() } }));
+        break;
+      case AUTH_EXPIRED_FRAME:
+        console.warn('[WebSocket] Authentication expired, attempting silent refresh');
+        mayReconnect = false;
+        cancelTimer();
+        source.close();
+        void renewSession();
+        break;
+      case UNRECOVERABLE_ERROR_FRAME:
+        console.warn('[WebSocket] Unrecoverable realtime error, reconnecting');
+        source.close();
+        deliver(event);
+        break;
+      default:
+        deliver(event);
+    }
+  }
+
+  async function renewSession(): Promise<void> {
+    if (await refreshSession()) return reconnect();
+    // What this session left unsent must not go out under the next one.
+    queue = [];
+    if (location.pathname === '/login' || location.hash.includes('/login')) return;
+    setTimeout(() => {
+      location.hash = '/login';
+    }, LOGIN_DELAY_MS);
+  }
+
+  function scheduleReconnect(): void {
+    if (timer !== undefined || !mayReconnect) return;
+    timer = setTimeout(() => {
+      timer = undefined;
+      delayMs = Math.min(delayMs * 2, RECONNECT_MAX_DELAY_MS);
+      connect();
+    }, delayMs);
+  }
+
+  function cancelTimer(): void {
+    clearTimeout(timer);
+    timer = undefined;
+  }
+
+  /** Connects unless a wait is running or the session has ended. */
+  function ensureConnection(): void {
+    if (mayReconnect && timer === undefined) connect();
+  }
+
+  /** Connects at once, as after a sign-in. */
+  function reconnect(): void {
+    mayReconnect = true;
+    delayMs = RECONNECT_BASE_DELAY_MS;
+    cancelTimer();
+    connect();
+  }
+
+  function send(event: BridgeEvent): void {
+    const frame = JSON.stringify(event);
+    ensureConnection();
+    if (socket?.readyState === WebSocket.OPEN) socket.send(frame);
+    else queue = [...queue, frame].slice(-MAX_QUEUED_FRAMES);
+  }
+
+  return { send, ensureConnection, reconnect };
+}
+
+function socketAddress(): string {
+  const host = location.host || `${location.hostname}:${DEFAULT_WEBUI_PORT}`;
+  return `${location.protocol === 'https:' ? 'wss:' : 'ws:'}//${host}/ws`;
+}

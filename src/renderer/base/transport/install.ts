@@ -1,0 +1,16 @@
+import { bridge } from '../../../common/bridge/bridge.ts';
+import { getHostApi } from '../../../common/host-interface.ts';
+import { createBrowserTransport } from './browser.ts';
+import { createDesktopTransport } from './desktop.ts';
+
+/** Joins this page's bridge to the host. Call it once, before anything is drawn. */
+export function installBridgeTransport(): void {
+  const hostApi = getHostApi();
+  if (hostApi) {
+    bridge.adapter(createDesktopTransport(hostApi));
+    return;
+  }
+  const transport = createBrowserTransport();
+  bridge.adapter(transport);
+  globalThis.__websocketReconnect = transport.reconnect;
+}

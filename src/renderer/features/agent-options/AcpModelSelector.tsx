@@ -1,0 +1,56 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { RuntimeSelectorPill } from '../../base/menus/RuntimeSelectorPill.tsx';
+import { isRuntimeConfigSetting } from './config-options.ts';
+import { ModelPicker, StaticModelPill } from './parts/ModelPicker.tsx';
+import { RuntimeSelector } from './RuntimeSelector.tsx';
+import { type AcpModelSource, useAcpModelInfo } from './use-acp-model-info.ts';
+
+interface AcpModelSelectorProps extends AcpModelSource {
+  onRuntimeReadyChange?(isReady: boolean): void;
+}
+
+const TEST_ID = 'acp-model-selector';
+
+/** The models and thought levels that the agent of a conversation offers. */
+export function AcpModelSelector({ onRuntimeReadyChange, ...source }: AcpModelSelectorProps) {
+  const { t } = useTranslation();
+  const state = useAcpModelInfo(source);
+  const { model_info, thoughtLevel, isRuntimeReady } = state;
+  const reportReady = useEffectEvent((isReady: boolean) => onRuntimeReadyChange?.(isReady));
+  useEffect(() => {
+    reportReady(isRuntimeReady);
+  }, [isRuntimeReady]);
+
+  if (state.isLoading) return <RuntimeSelectorPill loading disabled aria-label={t('common.loading')} />;
+
+  const isBusy = isRuntimeConfigSetting(state.setStatus);
+  const label = model_info?.current_model_label || t('conversation.welcome.useCliModel');
+  return (
+    <RuntimeSelector
+      modelLabel={label}
+      thoughtLevel={thoughtLevel}
+      loading={isBusy}
+      thoughtDisabled={isBusy || (thoughtLevel !== null && state.isConfigOptionBlocked(thoughtLevel.id))}
+      onSelect={state.selectThoughtLevel}
+    >
+      {model_info && state.canSwitch ? (
+        <ModelPicker
+          testId={TEST_ID}
+          label={label}
+          models={model_info.available_models}
+          currentModelId={model_info.current_model_id}
+          loading={state.isSetting}
+          disabled={isBusy}
+          onSelect={state.selectModel}
+        />
+      ) : (
+        <StaticModelPill
+          testId={TEST_ID}
+          label={label}
+          tooltip={model_info ? label : t('conversation.welcome.modelSwitchNotSupported')}
+        />
+      )}
+    </RuntimeSelector>
+  );
+}

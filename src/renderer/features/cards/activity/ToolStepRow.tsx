@@ -1,0 +1,72 @@
+import { clsx } from 'clsx';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../../base/kit/index.ts';
+import { CodeText } from '../parts/CodeText.tsx';
+import card from '../parts/card.module.css';
+import { Disclosure } from '../parts/Disclosure.tsx';
+import { Note, StatusDot, type Tone } from '../parts/marks.tsx';
+import { useUnfolded } from '../parts/use-unfolded.ts';
+import { ToolImage } from '../tools/ToolImage.tsx';
+import styles from './activity.module.css';
+import type { StepStatus, ToolStepItem } from './tool-steps.ts';
+import { useFullStep } from './use-full-step.ts';
+import { toolStepDisplay } from './wording.ts';
+
+const TONES: Record<StepStatus, Tone> = {
+  completed: 'success',
+  error: 'error',
+  running: 'info',
+  canceled: 'neutral',
+  pending: 'neutral',
+};
+
+export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect?(): void }) {
+  const { t } = useTranslation();
+  const { key, status, imagePath } = step;
+  const hasFailed = status === 'error';
+  // A failure opens the panel, whatever was chosen before it.
+  const [isOpen, setOpen] = useUnfolded(`step:${key}:${hasFailed}`, hasFailed);
+  const full = useFullStep(step, isOpen);
+  const { input, output } = full.shown;
+  const { name, description } = toolStepDisplay(full.shown, t);
+  const hasDetails = Boolean(input || output || step.fullRow);
+
+  return (
+    <div data-testid="tool-step" data-status={status}>
+      <Disclosure
+        icon={<StatusDot tone={TONES[status]} isBusy={status === 'running'} />}
+        disabled={!hasDetails}
+        isOpen={isOpen && hasDetails}
+        onToggle={setOpen}
+        onInspect={onInspect}
+      >
+        <bdi className={styles.name}>{name}</bdi>
+        {description && (
+          <span className={styles.aside}>
+            <bdi>{description}</bdi>
+          </span>
+        )}
+      </Disclosure>
+      {isOpen && hasDetails && (
+        <div className={clsx(card.stack, styles.panel)}>
+          {input && <CodeText label={t('conversation.contextUsage.input')}>{input}</CodeText>}
+          {output && <CodeText label={t('conversation.contextUsage.output')}>{output}</CodeText>}
+          {full.isLoading && <Note tone="neutral">{t('common.loading')}</Note>}
+          {full.hasFailed && (
+            <div className={card.actions}>
+              <Note tone="error">{t('messages.toolOutputLoadFailed')}</Note>
+              <Button size="small" onClick={full.retry}>
+                {t('common.retry')}
+              </Button>
+            </div>
+          )}
+        </div>
+      )}
+      {imagePath && (
+        <div className={styles.panel}>
+          <ToolImage image={imagePath} />
+        </div>
+      )}
+    </div>
+  );
+}

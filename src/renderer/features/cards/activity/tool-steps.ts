@@ -1,0 +1,157 @@
+import type { ChatMessage } from '../../../../common/records/message.ts';
+import type {
+  AcpToolCallItem,
+  ToolCallContent,
+  ToolConfirmationDetails,
+  ToolGroupItem,
+  ToolResultDisplay,
+} from '../../../../common/records/tool-call.ts';
+import { isRecord } from '../../../../common/values.ts';
+import { asText, firstText, oneOf } from '../../../base/values/fields.ts';
+import { getToolCallImagePath } from '../../../state/messages/tool-result.ts';
+import { formatValue, joinLines } from '../parts/format.ts';
+
+const STEP_STATUSES = ['completed', 'error', 'running', 'canceled', 'pending'] as const;
+const MAX_DESCRIPTION_LENGTH = 100;
+
+export type StepStatus = (typeof STEP_STATUSES)[number];
+
+const GROUP_STATUSES: Partial<Record<string, StepStatus>> = {
+  Success: 'completed',
+  Error: 'error',
+  Canceled: 'canceled',
+  Pending: 'pending',
+};
+const ACP_STATUSES: Partial<Record<string, StepStatus>> = {
+  completed: 'completed',
+  failed: 'error',
+  in_progress: 'running',
+};
+
+/** One tool call, whichever kind of row reported it. */
+export interface ToolStepItem {
+  key: string;
+  name: string;
+  status: StepStatus;
+  description?: string;
+  input?: string;
+  output?: string;
+  /** Of a step that was shortened for a compact page: the stored row that holds all of it. */
+  fullRow?: { conversation_id: string; message_id: string };
+  imagePath?: string;
+}
+
+/** Rows never change in place, and a group of hundreds is drawn again whenever one of them is replaced. */
+const stepsByRow = new WeakMap<ChatMessage, ToolStepItem[]>();
+
+export function toToolStepItems(row: ChatMessage): ToolStepItem[] {
+  const steps = stepsByRow.get(row) ?? readSteps(row);
+  stepsByRow.set(row, steps);
+  return steps;
+}
+
+function readSteps(row: ChatMessage): ToolStepItem[] {
+  switch (row.type) {
+    case 'tool_group':
+      return Array.isArray(row.content) ? row.content.map(readGroupItem) : [];
+    case 'acp_tool_call':
+      return row.content?.update ? [readAcpCall(row)] : [];
+    case 'tool_call':
+      return row.content?.call_id ? [readToolCall(row.content)] : [];
+    default:
+      return [];
+  }
+}
+
+function readToolCall({ call_id, name = '', status, input, args, output, description }: ToolCallContent): ToolStepItem {
+  return {
+    key: call_id,
+    name,
+    status: oneOf(STEP_STATUSES, status) ?? 'pending',
+    description,
+    input: formatValue(input) ?? formatFields(args),
+    output: formatValue(output),
+  };
+}
+
+function readGroupItem(item: ToolGroupItem): ToolStepItem {
+  const { call_id, name, confirmationDetails: details } = item;
+  const description = asText(item.description);
+  const { title: _title, type: _type, ...fields } = details ?? {};
+  return {
+    key: call_id,
+    name,
+    status: GROUP_STATUSES[item.status] ?? 'running',
+    description: (details && describeConfirmation(details)) ?? description?.slice(0, MAX_DESCRIPTION_LENGTH),
+    input: details ? formatFields(fields) : description,
+    output: readResult(item.result_display),
+  };
+}
+
+function describeConfirmation(details: ToolConfirmationDetails): string | undefined {
+  switch (details.type) {
+    case 'edit':
+      return details.file_name;
+    case 'exec':
+      return details.command;
+    case 'info':
+      return details.urls?.join(';') || details.title;
+    case 'mcp':
+      return `${details.server_name}:${details.tool_name}`;
+  }
+}
+
+function readResult(result: ToolResultDisplay | undefined): string | undefined {
+  if (!result || typeof result === 'string') return result;
+  return 'file_diff' in result ? result.file_diff : result.relative_path || result.img_url;
+}
+
+function readAcpCall({
+  id,
+  conversation_id,
+  content: { update, _compact },
+}: ChatMessage<'acp_tool_call'>): ToolStepItem {
+  const input = update.rawInput ?? update.raw_input;
+  return {
+    key: update.tool_call_id,
+    name: update.title ?? '',
+    status: ACP_STATUSES[update.status ?? ''] ?? 'pending',
+    description: firstText(input, isRecord(input) && (describeInput(update.kind, input) || input.command), update.kind),
+    input: formatValue(input),
+    output: Array.isArray(update.content) ? joinLines(...update.content.map(readContentItem)) : undefined,
+    fullRow: _compact?.truncated ? { conversation_id, message_id: id } : undefined,
+    imagePath: getToolCallImagePath(update),
+  };
+}
+
+function readContentItem(item: AcpToolCallItem): string | undefined {
+  if (item.type === 'content') return asText(item.content?.text);
+  return item.type === 'diff' && item.path ? `[diff] ${item.path}` : undefined;
+}
+
+function describeInput(kind: string | undefined, input: Record<string, unknown>): string | undefined {
+  const { file_path, path, file_name, command, glob, query, url } = input;
+  const pattern = firstText(input.pattern);
+  const within = (what: string | undefined, where: string | undefined) =>
+    [what, where && `in ${where}`].filter(Boolean).join(' ');
+  switch (kind) {
+    case 'read':
+    case 'edit':
+      return firstText(file_path, path, file_name);
+    case 'write':
+      return firstText(file_path, path);
+    case 'execute':
+      return firstText(command);
+    case 'search':
+    case 'grep':
+      return within(pattern && `"${pattern}"`, firstText(path, glob));
+    case 'glob':
+      return within(pattern, firstText(path));
+    default:
+      return firstText(file_path, command, path, pattern, query, url);
+  }
+}
+
+function formatFields(fields: object | undefined): string | undefined {
+  return fields && Object.keys(fields).length > 0 ? formatValue(fields) : undefined;
+}

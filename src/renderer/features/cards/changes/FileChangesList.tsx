@@ -1,0 +1,13 @@
+import { useMemo } from 'react';
+import type { WriteFileDiff } from '../../../state/messages/display-item.ts';
+import { FileChangesPanel, type PanelPlace } from './FileChangesPanel.tsx';
+import { parseUnifiedDiff, uniqueByPath } from './unified-diff.ts';
+
+/** Changes that come as unified diffs. */
+export function FileChangesList({ changes, ...place }: PanelPlace & { changes: readonly WriteFileDiff[] }) {
+  const files = useMemo(
+    () => uniqueByPath(changes.map(({ file_diff = '', file_name }) => parseUnifiedDiff(file_diff, file_name))),
+    [changes],
+  );
+  return <FileChangesPanel files={files} {...place} />;
+}

@@ -1,0 +1,14 @@
+import { useMemo } from 'react';
+import { asText } from '../../../base/values/fields.ts';
+import { FileChangesPanel, type PanelPlace } from './FileChangesPanel.tsx';
+import { diffTexts } from './unified-diff.ts';
+
+/** A change that comes as the text before and after. Whatever is no text counts as empty. */
+export function SingleFileDiff(props: PanelPlace & { path: unknown; oldText: unknown; newText: unknown }) {
+  const { path, oldText, newText, ...place } = props;
+  const files = useMemo(
+    () => [diffTexts(asText(path) ?? '', asText(oldText) ?? '', asText(newText) ?? '')],
+    [path, oldText, newText],
+  );
+  return <FileChangesPanel files={files} {...place} />;
+}

@@ -1,0 +1,104 @@
+import { Download, Ellipsis, Paperclip } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Dropdown, Select } from '../../../base/kit/index.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { KestModal } from '../../../base/widgets/KestModal.tsx';
+import { appendFileToSendBox } from '../../../state/events/event-bus.ts';
+import card from '../parts/card.module.css';
+import { Note } from '../parts/marks.tsx';
+import { DeliverableFileCard } from './DeliverableFileCard.tsx';
+import { RevisionRequestForm } from './RevisionRequestForm.tsx';
+import { useDeliverableActions } from './use-actions.ts';
+import type { VersionOfArtifact } from './use-version-content.ts';
+import { VersionComparison } from './VersionComparison.tsx';
+import { ArtifactVersionPreview } from './VersionPreview.tsx';
+import { getMediaKind, listVersionOptions } from './versions.ts';
+
+const DIALOG = {
+  variant: 'standard',
+  size: 'large',
+  footer: null,
+  unmountOnExit: true,
+  style: { height: 'auto' },
+} as const;
+
+export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { onChoose(versionId: string): void }) {
+  const { t } = useTranslation(undefined, { keyPrefix: 'conversation.taskSurface' });
+  const { t: tGlobal } = useTranslation();
+  const { artifact, version } = target;
+  const { title, versions, adopted_version_id } = artifact.payload;
+  const { isBusy, failure, download, openInSystem, adopt } = useDeliverableActions(target);
+  const [dialog, setDialog] = useState<'compare' | 'modify'>();
+  const close = () => setDialog(undefined);
+  const mediaKind = getMediaKind(version);
+  const hasSeveral = versions.length > 1;
+  const isReady = version.state === 'ready';
+  const disabled = isBusy || !isReady;
+
+  const entries = [
+    { key: 'open-system', label: tGlobal('preview.openInSystemApp'), disabled, onClick: openInSystem },
+    version.version_id !== adopted_version_id && { key: 'adopt', label: t('adopt'), disabled, onClick: adopt },
+    hasSeveral && { key: 'compare', label: t('compare'), onClick: () => setDialog('compare') },
+    mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => setDialog('modify') },
+  ];
+  const moreMenu = (
+    <Dropdown trigger={['click']} placement="bottomRight" menu={{ items: entries.filter((entry) => entry !== false) }}>
+      <IconButton icon={Ellipsis} label={tGlobal('common.more')} disabled={isBusy} />
+    </Dropdown>
+  );
+
+  return (
+    <>
+      {mediaKind ? (
+        <ArtifactVersionPreview {...target} />
+      ) : (
+        <DeliverableFileCard
+          title={title}
+          fileName={version.file_name}
+          status={isReady ? undefined : t(`states.${version.state}`)}
+        >
+          <IconButton icon={Download} label={t('download')} disabled={disabled} onClick={download} />
+          {moreMenu}
+        </DeliverableFileCard>
+      )}
+      {(hasSeveral || mediaKind) && (
+        <div className={card.actions}>
+          {hasSeveral && (
+            <Select
+              variant="borderless"
+              popupMatchSelectWidth={false}
+              aria-label={t('selectVersion', { title })}
+              options={listVersionOptions(artifact.payload, tGlobal)}
+              value={version.version_id}
+              onChange={onChoose}
+            />
+          )}
+          {mediaKind && (
+            <Button type="text" icon={<Download size={16} />} disabled={disabled} onClick={download}>
+              {t('download')}
+            </Button>
+          )}
+          {mediaKind === 'image' && (
+            <Button
+              type="text"
+              icon={<Paperclip size={16} />}
+              disabled={disabled}
+              onClick={() => appendFileToSendBox(version.file_path, artifact.conversation_id)}
+            >
+              {t('reference')}
+            </Button>
+          )}
+          {mediaKind && moreMenu}
+        </div>
+      )}
+      {failure && <Note tone="error">{t(failure)}</Note>}
+      <KestModal {...DIALOG} visible={dialog === 'compare'} title={t('compareTitle', { title })} onCancel={close}>
+        <VersionComparison {...target} />
+      </KestModal>
+      <KestModal {...DIALOG} visible={dialog === 'modify'} title={t('modify')} onCancel={close}>
+        <RevisionRequestForm {...target} onSent={close} />
+      </KestModal>
+    </>
+  );
+}

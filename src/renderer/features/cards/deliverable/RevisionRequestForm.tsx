@@ -1,0 +1,64 @@
+import { clsx } from 'clsx';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Input } from '../../../base/kit/index.ts';
+import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
+import { postMessage } from '../../../state/conversations/turn-requests.ts';
+import card from '../parts/card.module.css';
+import { Note } from '../parts/marks.tsx';
+import styles from './deliverable.module.css';
+import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
+import { ArtifactVersionPreview } from './VersionPreview.tsx';
+
+const FAILURE_REASON = 'artifact_revision_send_failed';
+
+/** Asks the agent to change one version. */
+export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & { onSent(): void }) {
+  const { t } = useTranslation();
+  const { conversation_id, ...reference } = toVersionRef(target);
+  const gate = useConversationRuntimeView(conversation_id);
+  const [text, setText] = useState('');
+  const [phase, setPhase] = useState<'editing' | 'sending' | 'failed'>('editing');
+  const isHeld = gate.state === 'waiting_confirmation' || gate.state === 'cancelling';
+  const takesChanges = gate.canSendMessage && !isHeld && (!gate.isProcessing || gate.supportsMidturnDelivery);
+  const { title, versions } = target.artifact.payload;
+
+  async function send(): Promise<void> {
+    setPhase('sending');
+    try {
+      await postMessage({ conversation_id, input: text.trim(), artifact_references: [reference] }, FAILURE_REASON);
+      onSent();
+    } catch {
+      setPhase('failed');
+    }
+  }
+
+  return (
+    <div className={clsx(card.stack, styles.form)}>
+      <p className={card.secondary}>
+        <bdi>{title}</bdi> · {t('conversation.taskSurface.version', { number: versions.indexOf(target.version) + 1 })}
+      </p>
+      <ArtifactVersionPreview {...target} />
+      <Input.TextArea
+        autoFocus
+        autoSize={{ minRows: 3, maxRows: 8 }}
+        aria-label={t('conversation.taskSurface.modifyPrompt')}
+        placeholder={t('conversation.taskSurface.modifyPrompt')}
+        disabled={phase === 'sending'}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      {!takesChanges && phase !== 'sending' && <Note tone="info">{t('conversation.taskSurface.modifyWaiting')}</Note>}
+      {phase === 'failed' && <Note tone="error">{t('conversation.taskSurface.modifyFailed')}</Note>}
+      <Button
+        type="primary"
+        className={styles.send}
+        disabled={!gate.hydrated || !takesChanges || !text.trim()}
+        loading={phase === 'sending'}
+        onClick={send}
+      >
+        {t('conversation.taskSurface.sendModification')}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,80 @@
+import { clsx } from 'clsx';
+import type { PropsWithChildren } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Image } from '../../../base/kit/index.ts';
+import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { MarkdownView } from '../../markdown/MarkdownView.tsx';
+import { CodeText } from '../parts/CodeText.tsx';
+import card from '../parts/card.module.css';
+import { Note } from '../parts/marks.tsx';
+import styles from './deliverable.module.css';
+import { useArtifactVersionContent, type VersionContent, type VersionOfArtifact } from './use-version-content.ts';
+import { getMediaKind, isMarkdownVersion } from './versions.ts';
+
+const MAX_MARKDOWN_LENGTH = 100_000;
+
+export function ArtifactVersionPreview(target: VersionOfArtifact) {
+  return <VersionPreview {...target} content={useArtifactVersionContent(target)} />;
+}
+
+/** For a view that has loaded the content itself. */
+export function VersionPreview({ artifact, version, content }: VersionOfArtifact & { content: VersionContent }) {
+  const { t } = useTranslation();
+  if (version.state !== 'ready')
+    return <Placeholder>{t(`conversation.taskSurface.states.${version.state}`)}</Placeholder>;
+  if (content.phase === 'loading') {
+    return (
+      <Placeholder>
+        <Spinner size={20} />
+      </Placeholder>
+    );
+  }
+  if (content.phase === 'failed') {
+    return (
+      <Placeholder>
+        <Note tone="error">{t('conversation.taskSurface.previewFailed')}</Note>
+        <Button onClick={content.reload}>{t('common.retry')}</Button>
+      </Placeholder>
+    );
+  }
+
+  const { title } = artifact.payload;
+  const mediaKind = getMediaKind(version);
+  if (mediaKind) {
+    const source = { src: content.url, onError: content.markBroken };
+    return (
+      <div className={styles.media}>
+        {mediaKind === 'image' ? (
+          <Image alt={title} {...source} />
+        ) : (
+          <video controls playsInline preload="metadata" aria-label={title} {...source} />
+        )}
+      </div>
+    );
+  }
+
+  const downloadHint = <p className={card.secondary}>{t('conversation.taskSurface.documentDownload')}</p>;
+  if (content.text === undefined) {
+    return (
+      <Placeholder>
+        <bdi className={card.text}>{version.file_name}</bdi>
+        {downloadHint}
+      </Placeholder>
+    );
+  }
+  if (!isMarkdownVersion(version)) return <CodeText>{content.text}</CodeText>;
+  return (
+    <div className={clsx(card.frame, styles.document)}>
+      <MarkdownView>{content.text.slice(0, MAX_MARKDOWN_LENGTH)}</MarkdownView>
+      {content.text.length > MAX_MARKDOWN_LENGTH && downloadHint}
+    </div>
+  );
+}
+
+export function Placeholder({ className, children }: PropsWithChildren<{ className?: string }>) {
+  return (
+    <div className={clsx(card.card, styles.placeholder, className)} role="status">
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,76 @@
+import type { PropsWithChildren } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../../base/kit/index.ts';
+import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { CodeText } from '../parts/CodeText.tsx';
+import card from '../parts/card.module.css';
+import { Details } from '../parts/Disclosure.tsx';
+import { Label, Note } from '../parts/marks.tsx';
+import type { PermissionRequest } from './permission.ts';
+import styles from './requests.module.css';
+import { useAnswer } from './use-answer.ts';
+
+interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
+  requestKey: string;
+  testIdPrefix: string;
+  onConfirm(value: string): Promise<unknown>;
+}
+
+export function PermissionCard(props: PermissionCardProps) {
+  const { requestKey, testIdPrefix, title, description, operationKind, detail, onConfirm, children } = props;
+  const { t } = useTranslation();
+  const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
+  const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
+  const isSending = answer.phase === 'sending';
+
+  return (
+    <section className={card.card} aria-label={title} aria-busy={isSending} data-testid={`${testIdPrefix}-card`}>
+      <div className={card.stack}>
+        <p className={styles.heading}>
+          <bdi className={card.title}>{title}</bdi>
+          <Label>{t(`messages.permissionOperation.${operationKind}`)}</Label>
+        </p>
+        {description && (
+          <p className={card.secondary}>
+            <bdi>{description}</bdi>
+          </p>
+        )}
+        {children}
+        {detail && (
+          <Details>
+            <CodeText label={detail.label}>{detail.text}</CodeText>
+          </Details>
+        )}
+      </div>
+      {answer.phase === 'sent' ? (
+        <Note tone="success" testId={`${testIdPrefix}-status`}>
+          {t('messages.responseSentSuccessfully')}
+        </Note>
+      ) : (
+        <fieldset className={styles.fieldset} disabled={isSending}>
+          <legend className={card.caption}>{t('messages.chooseAction')}</legend>
+          <div className={card.actions} data-testid={`${testIdPrefix}-options`}>
+            {options.map(({ id, value, label }, index) => (
+              <Button
+                key={id}
+                className={styles.option}
+                disabled={isSending}
+                loading={isSending && answer.choice === id && { icon: <Spinner /> }}
+                data-testid={`${testIdPrefix}-option-${value || `option_${index}`}`}
+                onClick={() => answer.send(id, () => onConfirm(value))}
+              >
+                {label}
+              </Button>
+            ))}
+            {options.length === 0 && <p className={card.secondary}>{t('messages.noOptionsAvailable')}</p>}
+          </div>
+        </fieldset>
+      )}
+      {answer.phase === 'failed' && (
+        <Note tone="error" testId={`${testIdPrefix}-error`}>
+          {t('messages.permissionResponseFailed')}
+        </Note>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,147 @@
+import { clsx } from 'clsx';
+import { useId } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { AskQuestion } from '../../../../common/records/confirmation.ts';
+import type { ChatMessage } from '../../../../common/records/message.ts';
+import { Checkbox, Input, Radio } from '../../../base/kit/index.ts';
+import { createKeptState } from '../../../state/messages/kept-state.ts';
+import card from '../parts/card.module.css';
+import { AnswerForm } from './AnswerForm.tsx';
+import { NO_ANSWER, type QuestionAnswerState, readQuestionFlags, toAskAnswers } from './questions.ts';
+import styles from './requests.module.css';
+import { useAnswer } from './use-answer.ts';
+
+/** Stands for "Other" among the radio buttons, and is never sent. */
+const ASK_OTHER_OPTION_VALUE = '__kestui_other__';
+
+const useAnswerStates = createKeptState<Record<number, QuestionAnswerState>>({});
+
+export function QuestionCard({ message: { id, conversation_id, content } }: { message: ChatMessage<'ask'> }) {
+  const { t } = useTranslation();
+  const request = { conversation_id, request_id: content.request_id || id };
+  const [states, setStates] = useAnswerStates(request.request_id);
+  const answer = useAnswer(`${id}:${request.request_id}`);
+  const { questions } = content;
+  if (!Array.isArray(questions) || questions.length === 0) return null;
+
+  const answers = toAskAnswers(questions, states);
+  const { answerAsk } = ipcBridge.conversation;
+  return (
+    <AnswerForm
+      testId="message-question"
+      answer={answer}
+      canSubmit={answers !== undefined}
+      submit={{
+        label: t('messages.askSubmit'),
+        outcome: t('messages.askAnswered'),
+        send: () => answerAsk.invoke({ ...request, answers }),
+      }}
+      decline={{
+        label: t('messages.askDecline'),
+        outcome: t('messages.askDeclined'),
+        send: () => answerAsk.invoke({ ...request, decline: true }),
+      }}
+    >
+      <div className={clsx(card.stack, styles.questions)}>
+        {[...questions.entries()].map(([place, question]) => (
+          <Question
+            key={place}
+            place={place}
+            question={question}
+            state={states[place] ?? NO_ANSWER}
+            disabled={answer.isLocked}
+            onChange={(change) => setStates({ ...states, [place]: { ...NO_ANSWER, ...states[place], ...change } })}
+          />
+        ))}
+      </div>
+    </AnswerForm>
+  );
+}
+
+interface QuestionProps {
+  place: number;
+  question: AskQuestion;
+  state: QuestionAnswerState;
+  disabled: boolean;
+  onChange(change: Partial<QuestionAnswerState>): void;
+}
+
+function Question(props: QuestionProps) {
+  const { place, question, state, disabled, onChange } = props;
+  const { t } = useTranslation();
+  const hasOptions = Boolean(question.options?.length);
+  const TextInput = readQuestionFlags(question).isSecret ? Input.Password : Input;
+  return (
+    <fieldset className={styles.fieldset} data-testid={`message-question-item-${place}`}>
+      <legend>
+        {question.header && (
+          <span className={clsx(card.caption, styles.block)}>
+            <bdi>{question.header}</bdi>
+          </span>
+        )}
+        <bdi className={card.title}>{question.question}</bdi>
+      </legend>
+      <div className={card.stack}>
+        {hasOptions && <Choices {...props} />}
+        {(!hasOptions || state.otherSelected) && (
+          <TextInput
+            dir="auto"
+            autoComplete="off"
+            aria-label={question.question}
+            placeholder={t('messages.askOtherPlaceholder')}
+            disabled={disabled}
+            value={state.other}
+            data-testid={`message-question-other-input-${place}`}
+            onChange={({ target }) => onChange({ other: target.value, otherSelected: true })}
+          />
+        )}
+      </div>
+    </fieldset>
+  );
+}
+
+function Choices({ place, question, state, disabled, onChange }: QuestionProps) {
+  const { t } = useTranslation();
+  const name = useId();
+  const { isMultiple, offersOther } = readQuestionFlags(question);
+  const group = { name, disabled, className: styles.choices };
+  const Choice = isMultiple ? Checkbox : Radio;
+  const choices = question.options?.map(({ label, description }) => (
+    <Choice key={label} value={label} data-testid={`message-question-option-${place}-${label}`}>
+      <bdi className={card.text}>{label}</bdi>
+      {description && (
+        <span className={clsx(card.secondary, styles.block)}>
+          <bdi>{description}</bdi>
+        </span>
+      )}
+    </Choice>
+  ));
+
+  function chooseOne(value: string): void {
+    const otherSelected = value === ASK_OTHER_OPTION_VALUE;
+    onChange({ labels: otherSelected ? [] : [value], otherSelected });
+  }
+
+  if (isMultiple) {
+    return (
+      <Checkbox.Group {...group} value={state.labels} onChange={(labels) => onChange({ labels })}>
+        {choices}
+      </Checkbox.Group>
+    );
+  }
+  return (
+    <Radio.Group
+      {...group}
+      value={state.otherSelected ? ASK_OTHER_OPTION_VALUE : state.labels[0]}
+      onChange={({ target }) => chooseOne(target.value)}
+    >
+      {choices}
+      {offersOther && (
+        <Radio value={ASK_OTHER_OPTION_VALUE} data-testid={`message-question-option-${place}-other`}>
+          {t('messages.askOther')}
+        </Radio>
+      )}
+    </Radio.Group>
+  );
+}

@@ -1,0 +1,49 @@
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { ChatMessage } from '../../../../common/records/message.ts';
+import { ElicitationForm } from './ElicitationForm.tsx';
+import { parseElicitationSchema } from './elicitation.ts';
+import { MediaQuoteDetails } from './MediaQuoteDetails.tsx';
+import { PermissionCard } from './PermissionCard.tsx';
+import { describeAcpPermission, describeToolPermission, isMediaQuote, toToolPermissionAnswer } from './permission.ts';
+
+/** A request whose options are answered by value. */
+export function ToolPermissionCard({ message }: { message: ChatMessage<'permission'> }) {
+  const { t } = useTranslation();
+  const { id, msg_id = '', conversation_id, content } = message;
+  const call = { conversation_id, call_id: content.call_id, msg_id };
+  const requestKey = `${id}:${call.call_id}`;
+  const form = parseElicitationSchema(content.raw_input);
+  if (form) return <ElicitationForm form={form} requestKey={requestKey} call={{ ...call, msg_id: msg_id || id }} />;
+  return (
+    <PermissionCard
+      {...describeToolPermission(content, t)}
+      requestKey={requestKey}
+      testIdPrefix="message-permission"
+      onConfirm={(value) =>
+        ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(content, value) })
+      }
+    >
+      {isMediaQuote(content) && <MediaQuoteDetails quote={content.raw_input} />}
+    </PermissionCard>
+  );
+}
+
+/** A request of an ACP agent, whose options are answered by id. */
+export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permission'> }) {
+  const { t } = useTranslation();
+  const { id, conversation_id, content } = message;
+  if (!content?.tool_call) return null;
+  const call = { conversation_id, call_id: content.tool_call.tool_call_id || id, msg_id: id };
+  const requestKey = `${id}:${call.call_id}`;
+  const form = parseElicitationSchema(content.tool_call.raw_input);
+  if (form) return <ElicitationForm form={form} requestKey={requestKey} call={call} />;
+  return (
+    <PermissionCard
+      {...describeAcpPermission(content, t)}
+      requestKey={requestKey}
+      testIdPrefix="message-acp-permission"
+      onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}
+    />
+  );
+}

@@ -1,0 +1,34 @@
+import type { AskAnswer, AskQuestion } from '../../../../common/records/confirmation.ts';
+
+export interface QuestionAnswerState {
+  labels: string[];
+  /** Stays when an option is chosen instead, for a change of mind. */
+  other: string;
+  otherSelected: boolean;
+}
+
+export const NO_ANSWER: QuestionAnswerState = { labels: [], other: '', otherSelected: false };
+
+/** Some agents spell a question's flags in camel case. */
+export function readQuestionFlags(
+  question: AskQuestion & Partial<Record<'multiSelect' | 'isSecret' | 'isOther', boolean>>,
+) {
+  return {
+    isMultiple: question.multi_select === true || question.multiSelect === true,
+    isSecret: Boolean(question.is_secret || question.isSecret),
+    offersOther: question.is_other !== false && question.isOther !== false,
+  };
+}
+
+/** Nothing while a question is still open. */
+export function toAskAnswers(
+  questions: readonly AskQuestion[],
+  states: Readonly<Record<number, QuestionAnswerState>>,
+): AskAnswer[] | undefined {
+  const answers = questions.map(({ id, question }, index) => {
+    const { labels, other, otherSelected } = states[index] ?? NO_ANSWER;
+    const typed = otherSelected ? other.trim() : '';
+    return { ...(id && { id }), question, labels: typed ? [...labels, typed] : labels };
+  });
+  return answers.every(({ labels }) => labels.length > 0) ? answers : undefined;
+}

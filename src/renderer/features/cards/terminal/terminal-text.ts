@@ -1,0 +1,35 @@
+import type { TFunction } from 'i18next';
+import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
+import type { Tone } from '../parts/marks.tsx';
+
+export const TERMINAL_COLLAPSED_LINES = 12;
+
+const [ESC, BEL] = ['\u001b', '\u0007'];
+/** Colours and cursor moves, window titles and links, character sets. */
+const ESCAPE_SEQUENCE = new RegExp(
+  `${ESC}(\\[[0-?]*[ -/]*[@-~]|\\][^${BEL}${ESC}]*(${BEL}|${ESC}\\\\)|[()][012AB])`,
+  'g',
+);
+
+export function stripAnsi(text: string): string {
+  return text.replace(ESCAPE_SEQUENCE, '');
+}
+
+/** The output as plain lines, and its last ones for a finished card. */
+export function readTerminalOutput(output = '') {
+  const text = stripAnsi(output).replace(/\r\n?/g, '\n');
+  // The line break that ends the last line begins no further one.
+  const lines = text.replace(/\n$/, '').split('\n');
+  const hiddenCount = Math.max(lines.length - TERMINAL_COLLAPSED_LINES, 0);
+  return { text, tail: lines.slice(hiddenCount).join('\n'), hiddenCount };
+}
+
+export function describeExit(
+  exit: AcpTerminalOutputContent['exit_status'],
+  t: TFunction,
+): { tone: Tone; text: string } {
+  if (!exit) return { tone: 'info', text: t('conversation.terminal.running') };
+  if (exit.signaled) return { tone: 'warning', text: t('conversation.terminal.stopped') };
+  const text = t('conversation.terminal.exited', { code: exit.exit_code ?? '?' });
+  return { tone: exit.exit_code === 0 ? 'success' : 'error', text };
+}

@@ -1,0 +1,20 @@
+import { clsx } from 'clsx';
+import { Stethoscope } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { Button } from '../../../base/kit/index.ts';
+import { talkToButler } from '../../../state/assistants/talk-to-butler.ts';
+import card from '../parts/card.module.css';
+import styles from './tips.module.css';
+
+export function ButlerDiagnoseButton({ errorText }: { errorText: string }) {
+  const { t } = useTranslation();
+  const ask = () =>
+    talkToButler({ prompt: t('settings.talkToButler.prompt.diagnoseChatError', { error: errorText.trim() }) });
+  return (
+    <div className={clsx(card.actions, styles.end)}>
+      <Button size="small" shape="round" icon={<Stethoscope size={14} />} onClick={ask}>
+        {t('settings.talkToButler.solveWithButler')}
+      </Button>
+    </div>
+  );
+}

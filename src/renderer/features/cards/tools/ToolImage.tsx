@@ -1,0 +1,72 @@
+import { Copy, Download } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Image, toast } from '../../../base/kit/index.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
+import { getImageFileName } from '../../../state/messages/tool-result.ts';
+import { downloadBlob } from '../../markdown/download.ts';
+import { Note } from '../parts/marks.tsx';
+import { copyImage, fetchImage, resolveImageSource } from './image-files.ts';
+import styles from './tools.module.css';
+
+interface ToolImageProps {
+  /** An address or a path. */
+  image: string;
+  /** Gives the picture its name, when `image` does not. */
+  path?: string;
+}
+
+/** A picture that a tool has made. It opens in the list's viewer. */
+export function ToolImage({ image, path = image }: ToolImageProps) {
+  const { t } = useTranslation();
+  const workspace = useConversationContext()?.workspace;
+  const [loaded, setLoaded] = useState<{ image: string; source?: string }>();
+  useEffect(() => {
+    let isWanted = true;
+    void resolveImageSource(image, workspace)
+      .catch((error: unknown) => void console.error('Failed to load image:', error))
+      .then((source) => isWanted && setLoaded({ image, source }));
+    return () => {
+      isWanted = false;
+    };
+  }, [image, workspace]);
+
+  if (loaded?.image !== image) return <Note tone="neutral">{t('common.loading')}</Note>;
+  const { source } = loaded;
+  if (!source) return <Note tone="error">{t('messages.imageLoadFailed')}</Note>;
+
+  const name = getImageFileName(path);
+  const copy = async () => copyImage(await fetchImage(source));
+  const download = async () => downloadBlob(await fetchImage(source), name);
+  return (
+    <div className={styles.picture}>
+      <Image src={source} alt={name} referrerPolicy="no-referrer" onError={() => setLoaded({ image })} />
+      <div className={styles.pictureActions}>
+        <IconButton
+          size="small"
+          icon={Copy}
+          label={t('common.copy')}
+          onClick={() => tellOutcome(copy(), t('messages.copySuccess'), t('messages.copyFailed'))}
+        />
+        <IconButton
+          size="small"
+          icon={Download}
+          label={t('acp.image.download_aria')}
+          tooltip={t('acp.image.download')}
+          onClick={() => tellOutcome(download(), t('acp.image.download_success'), t('acp.image.download_error'))}
+        />
+      </div>
+    </div>
+  );
+}
+
+async function tellOutcome(action: Promise<void>, success: string, failure: string): Promise<void> {
+  try {
+    await action;
+    toast.success(success);
+  } catch (error) {
+    console.error('Failed to export an image:', error);
+    toast.error(failure);
+  }
+}

@@ -1,0 +1,48 @@
+import { type PropsWithChildren, type ReactNode, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { blurActiveElement } from '../../base/keyboard/focus.ts';
+import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
+import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import styles from './ChatLayout.module.css';
+import { ChatTitleEditor } from './layout/ChatTitleEditor.tsx';
+
+type ChatLayoutProps = PropsWithChildren<{
+  conversation_id: string;
+  title: string;
+  /** Before the title, such as the agent's logo. */
+  headerLeading?: ReactNode;
+  /** Controls at the header's end. */
+  headerExtra?: ReactNode;
+}>;
+
+/** The frame of an open conversation. On a phone the title bar stands in for its header. */
+export function ChatLayout({ conversation_id, title, headerLeading, headerExtra, children }: ChatLayoutProps) {
+  return (
+    <div className={styles.layout}>
+      {useLayoutContext()?.isMobile ? (
+        <TitleBarActions key={conversation_id}>{headerExtra}</TitleBarActions>
+      ) : (
+        <div className={`chat-layout-header ${styles.header}`}>
+          <div className={styles.titleArea}>
+            {headerLeading}
+            <ChatTitleEditor conversationId={conversation_id} title={title} />
+          </div>
+          <div className={styles.extra}>{headerExtra}</div>
+        </div>
+      )}
+      {children}
+    </div>
+  );
+}
+
+function TitleBarActions({ children }: PropsWithChildren) {
+  const [slot, setSlot] = useState<HTMLElement | null>(null);
+  useEffect(() => {
+    // The title bar draws its slot in the same pass as this view, since both follow one flag.
+    setSlot(document.getElementById(TITLEBAR_ACTIONS_SLOT_ID));
+    // An open keyboard would cover the conversation that has just been chosen.
+    const frame = requestAnimationFrame(blurActiveElement);
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return slot && createPortal(children, slot);
+}

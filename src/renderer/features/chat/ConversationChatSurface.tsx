@@ -1,0 +1,81 @@
+import { useEffect, useMemo } from 'react';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { AgentLogo } from '../../state/agents/AgentLogo.tsx';
+import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity.ts';
+import { getConversationBackend } from '../../state/agents/conversation-agent.ts';
+import { useConversationAssistantInfo } from '../../state/assistants/use-conversation-assistant-info.ts';
+import type { ConversationContextValue } from '../../state/conversations/conversation-context.ts';
+import { getCronJobIdFromExtra } from '../../state/schedules/jobs.ts';
+import { MessageList } from '../message-list/MessageList.tsx';
+import { holdActiveLease } from './active-lease.ts';
+import { ChatLayout } from './ChatLayout.tsx';
+import { ChatColumn } from './chat/ChatColumn.tsx';
+import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
+import { isLegacyConversationType } from './chat/conversation-kind.ts';
+import { LiveChat } from './chat/LiveChat.tsx';
+import { RuntimeRestartButton } from './restart/RuntimeRestartButton.tsx';
+import { createAgentSession } from './stream/agent-session.ts';
+
+const DEFAULT_ACP_BACKEND = 'claude';
+
+/** One conversation with its header. Give it the conversation's id as its key: none of its state fits another. */
+export function ConversationChatSurface({ conversation }: { conversation: Conversation }) {
+  const { id, name, extra } = conversation;
+  const { info, isLoading } = useConversationAssistantInfo(conversation);
+  const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
+  const agentName = info?.name || extra.agent_name;
+  const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
+  const session = useMemo(() => createAgentSession(id), [id]);
+  const isMobile = useLayoutContext()?.isMobile;
+
+  useEffect(() => holdActiveLease(id), [id]);
+
+  const logo = (
+    <AgentLogo
+      backend={backend}
+      agent_name={agentName}
+      agentLogo={info?.logo}
+      agentLogoIsEmoji={info?.isEmoji}
+      agentLogoIsFallback={info?.isFallback}
+    />
+  );
+  const restartButton = <RuntimeRestartButton conversationId={id} session={session} />;
+  const emptySlot = <ConversationEmptyState name={agentName} backend={backend} assistant={info} />;
+
+  return (
+    <ChatLayout
+      conversation_id={id}
+      title={name}
+      headerLeading={!isLoading && logo}
+      headerExtra={conversation.type === 'acp' && !isMobile && restartButton}
+    >
+      <ChatColumn context={context}>
+        {context.hideSendBox ? (
+          <MessageList isProcessing={false} emptySlot={emptySlot} />
+        ) : (
+          <LiveChat {...{ id, type: context.type, conversation, backend, agentName, session }} emptySlot={emptySlot} />
+        )}
+      </ChatColumn>
+    </ChatLayout>
+  );
+}
+
+function toContextValue(conversation: Conversation, info: AssistantDisplayInfo | null): ConversationContextValue {
+  const { id, type, extra } = conversation;
+  const isReadOnly = isLegacyConversationType(type);
+  return {
+    conversation_id: id,
+    type: type === 'kestrix' ? type : 'acp',
+    workspace: extra.workspace,
+    hideSendBox: isReadOnly,
+    cron_job_id: getCronJobIdFromExtra(extra),
+    loadedSkills: extra.skills,
+    loadedMcpServers: extra.mcp_servers,
+    loadedMcpStatuses: extra.mcp_statuses,
+    assistantId: info?.assistantId,
+    assistantAvatar: conversation.assistant?.avatar || info?.logo,
+    forkCapability: isReadOnly ? undefined : conversation.fork_capability,
+    promptCapability: conversation.prompt_capability,
+  };
+}

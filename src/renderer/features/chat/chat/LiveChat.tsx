@@ -1,0 +1,42 @@
+import { type ReactNode, useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../../base/kit/index.ts';
+import { getAgentErrorMessage } from '../../../state/conversations/agent-error.ts';
+import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
+import { useMessageStore } from '../../../state/messages/use-messages.ts';
+import { MessageList } from '../../message-list/MessageList.tsx';
+import { ConversationPlanBar } from '../plan/ConversationPlanBar.tsx';
+import { followLatestPlan } from '../plan/recover-plan.ts';
+import { followOpenRequests } from '../requests/follow-requests.ts';
+import { AcpSendBox } from '../send-box/AcpSendBox.tsx';
+import { KestrixSendBox } from '../send-box/KestrixSendBox.tsx';
+import { followStream } from '../stream/follow-stream.ts';
+import type { OpenChat } from './open-chat.ts';
+
+/** A conversation whose agent can be spoken to: its rows as they come, the running plan and the composer. */
+export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { emptySlot: ReactNode }) {
+  const { t } = useTranslation();
+  const { id, type, session } = chat;
+  const store = useMessageStore();
+  const runtime = useConversationRuntimeView(id).view;
+  const { isProcessing, activeTurnId } = runtime;
+
+  const reportFailedStart = useEffectEvent((error: unknown) => {
+    // Any other agent's failure is told by the turn that needs it, with advice.
+    if (type === 'kestrix') toast.error(getAgentErrorMessage(error, t));
+  });
+
+  useEffect(() => followStream(id, type, store), [id, type, store]);
+  useEffect(() => followOpenRequests(id, store), [id, store]);
+  useEffect(() => (activeTurnId ? followLatestPlan(id, store) : undefined), [id, store, activeTurnId]);
+  useEffect(() => session.follow((error) => reportFailedStart(error)), [session]);
+
+  const SendBox = type === 'kestrix' ? KestrixSendBox : AcpSendBox;
+  return (
+    <>
+      <MessageList isProcessing={isProcessing} emptySlot={emptySlot} />
+      <ConversationPlanBar isProcessing={isProcessing} activeTurnId={activeTurnId} />
+      <SendBox chat={{ ...chat, runtime }} />
+    </>
+  );
+}

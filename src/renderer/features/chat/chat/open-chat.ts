@@ -1,0 +1,15 @@
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { ConversationRuntimeView } from '../../../state/conversations/runtime-view.ts';
+import type { AgentSession } from '../stream/agent-session.ts';
+
+/** What the parts of a live chat share. */
+export interface OpenChat {
+  id: string;
+  /** "acp" for every agent but the built-in engine. */
+  type: 'acp' | 'kestrix';
+  conversation: Conversation;
+  backend: string;
+  agentName: string | undefined;
+  session: AgentSession;
+  runtime: ConversationRuntimeView;
+}

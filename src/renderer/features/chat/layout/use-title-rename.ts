@@ -1,0 +1,40 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { toast } from '../../../base/kit/index.ts';
+import { refreshConversationCache } from '../../../state/conversations/conversation-cache.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+
+export function useTitleRename(conversationId: string, title: string) {
+  const { t } = useTranslation();
+  /** Nothing while the title is not being edited. */
+  const [draft, setDraft] = useState<string>();
+  const [isSaving, setSaving] = useState(false);
+
+  async function submit(): Promise<void> {
+    if (isSaving) return;
+    const name = draft?.trim();
+    if (!name || name === title.trim()) return setDraft(undefined);
+    setSaving(true);
+    const isRenamed = await rename(conversationId, name);
+    setSaving(false);
+    if (!isRenamed) return toast.error(t('conversation.history.renameFailed'));
+    setDraft(undefined);
+    toast.success(t('conversation.history.renameSuccess'));
+  }
+
+  return { draft, setDraft, isSaving, submit };
+}
+
+async function rename(id: string, name: string): Promise<boolean> {
+  try {
+    if (!(await ipcBridge.conversation.update.invoke({ id, updates: { name } }))) return false;
+  } catch (error) {
+    console.error('Failed to update conversation title:', error);
+    return false;
+  }
+  // The name is stored whether or not it can be read back.
+  await refreshConversationCache(id).catch((error: unknown) => console.warn('Failed to read the new title:', error));
+  eventBus.emit('chat.history.refresh');
+  return true;
+}

@@ -1,0 +1,112 @@
+import { clsx } from 'clsx';
+import { type ReactNode, Suspense, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.ts';
+import { lazyView } from '../../../base/react/lazy-view.ts';
+import { useStore } from '../../../base/react/store.ts';
+import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { AgentModeSelector } from '../../agent-options/AgentModeSelector.tsx';
+import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
+import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
+import { CrossSessionDisabledBanner } from '../../composer/CrossSessionDisabledBanner.tsx';
+import { DraftAttachments } from '../../composer/DraftAttachments.tsx';
+import { useSendBoxDraft } from '../../composer/drafts.ts';
+import { SendBox } from '../../composer/SendBox.tsx';
+import { SendBoxAttachMenu } from '../../composer/SendBoxAttachMenu.tsx';
+import type { SendBoxProps } from '../../composer/send-box-props.ts';
+import { supportsSideQuestion } from '../../composer/side-question.ts';
+import { useSlashCommands } from '../../composer/use-slash-commands.ts';
+import { CHAT_SURFACE_FLUID_CLASS } from '../../message-list/chat-surface.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+import type { SendConditions } from '../send/use-send-message.ts';
+import styles from './ChatSendBox.module.css';
+import { useComposerActions } from './use-composer-actions.ts';
+import { useDraftEvents } from './use-draft-events.ts';
+
+const ToolsSheet = lazyView(() => import('./ToolsSheet.tsx'), 'ToolsSheet');
+
+interface ChatSendBoxProps extends SendConditions {
+  chat: OpenChat;
+  /** Whom the placeholder names. */
+  recipient: string;
+  modelSelector: ReactNode;
+  /** What stands for `modelSelector` in a phone's action sheet. */
+  modelEntries: MobileActionSheetEntry[];
+  sendButtonPrefix?: ReactNode;
+}
+
+/** The composer of every live chat, with its queue above it. */
+export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...props }: ChatSendBoxProps) {
+  const { id, type, backend, session, conversation } = chat;
+  const { extra } = conversation;
+  const { t } = useTranslation();
+  const isMobile = useLayoutContext()?.isMobile;
+  const [isSheetOpen, setSheetOpen] = useState(false);
+  const { queue, queueActions, composerActions, isWorking, isBlocked } = useComposerActions(chat, props);
+  const attachments = useMemo(() => createSendBoxAttachments(id), [id]);
+  const loadedCommands = useSlashCommands(
+    id,
+    useStore(session, ({ status }) => status === 'ready'),
+  );
+  const announcedCommands = useStore(session, (state) => state.announcedCommands);
+  const dynamicModes = useStore(session, ({ modes }) => modes);
+  useDraftEvents(chat);
+
+  const modeSource = { backend, conversation_id: id, initialMode: extra.session_mode, dynamicModes };
+  const fileSources = {
+    conversationId: id,
+    openFileSelector: attachments.openFileSelector,
+    onLocalFilesAdded: attachments.handleFilesAdded,
+    loadedMcpStatuses: getLoadedMcpStatuses(extra),
+  };
+
+  return (
+    <div className={clsx(CHAT_SURFACE_FLUID_CLASS, styles.column)}>
+      <CommandQueuePanel queue={queue} {...queueActions} />
+      <CrossSessionDisabledBanner />
+      <DraftSendBox
+        {...composerActions}
+        data-testid={`${type}-sendbox`}
+        conversationId={id}
+        loadedSkills={extra.skills}
+        loading={isWorking}
+        allowSendWhileLoading
+        disabled={!props.hasModel}
+        sendDisabled={isBlocked}
+        sendDisabledTooltip={t('conversation.commandQueue.midturnBlockedSendHint')}
+        placeholder={
+          props.hasModel ? t('acp.sendbox.placeholder', { backend: recipient }) : t('conversation.chat.noModelSelected')
+        }
+        enableBtw={supportsSideQuestion(chat)}
+        slash_commands={announcedCommands ?? loadedCommands}
+        onFilesAdded={attachments.handleFilesAdded}
+        onSlashBuiltinCommand={attachments.onSlashBuiltinCommand}
+        prefix={<DraftAttachments conversationId={id} promptCapability={conversation.prompt_capability} />}
+        tools={<SendBoxAttachMenu {...fileSources} />}
+        permissionTools={<AgentModeSelector {...modeSource} agent_name={chat.agentName} />}
+        rightTools={modelSelector}
+        sendButtonPrefix={props.sendButtonPrefix}
+        onMobilePlusClick={() => setSheetOpen(true)}
+      />
+      {isMobile && (
+        <Suspense>
+          <ToolsSheet
+            open={isSheetOpen}
+            onClose={() => setSheetOpen(false)}
+            modelEntries={modelEntries}
+            modeSource={modeSource}
+            fileSources={fileSources}
+            loadedSkills={extra.skills ?? []}
+          />
+        </Suspense>
+      )}
+    </div>
+  );
+}
+
+/** Reads the draft down here, so that a key press redraws neither the tools nor the queue. */
+function DraftSendBox(props: Omit<SendBoxProps, 'value' | 'onChange'>) {
+  const { content, setContent, atPath, uploadFile } = useSendBoxDraft(props.conversationId);
+  const hasPendingAttachments = atPath.length > 0 || uploadFile.length > 0;
+  return <SendBox {...props} value={content} onChange={setContent} hasPendingAttachments={hasPendingAttachments} />;
+}

@@ -1,0 +1,73 @@
+import { useTranslation } from 'react-i18next';
+import type { FileRef } from '../../../../common/records/file.ts';
+import { toast } from '../../../base/kit/index.ts';
+import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
+import type { QueuedCommand } from '../../command-queue/queue-state.ts';
+import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
+import { getSendBoxDraft, removeDraftAttachments, restoreToDraft } from '../../composer/drafts.ts';
+import { setSelectedSkills } from '../../composer/selected-skills.ts';
+import { mergeSendFileRefs } from '../../composer/send-files.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+import { type SendConditions, useSendMessage } from '../send/use-send-message.ts';
+
+/** What the buttons of the composer and of its queue do. */
+export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
+  const { id, type, runtime } = chat;
+  const { t } = useTranslation();
+  const { send, execute } = useSendMessage(chat, conditions);
+  const queue = useConversationCommandQueue({ conversation_id: id, onExecute: execute });
+  const takesMidturn = type === 'acp' && runtime.supportsMidturnDelivery;
+  const isWorking = runtime.isProcessing || !runtime.canSendMessage;
+  const isBlocked = isWorking && !takesMidturn;
+
+  /** The attachments leave the draft only when `handOver` has found them a taker. */
+  async function withAttachments(handOver: (files: FileRef[]) => Promise<boolean> | boolean): Promise<boolean> {
+    const draft = getSendBoxDraft(id);
+    if (!(await handOver(mergeSendFileRefs(draft.uploadFile, draft.atPath)))) return false;
+    removeDraftAttachments(id, draft);
+    eventBus.emit(`${type}.selected.file.clear`);
+    return true;
+  }
+
+  async function onSend(input: string): Promise<boolean> {
+    if (!isBlocked) return withAttachments((files) => send({ input, files }));
+    toast.warning(t('conversation.commandQueue.midturnBlocked'));
+    return false;
+  }
+
+  async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
+    const skillRules = await wrapPromptWithSelectedSkills('', skillNames);
+    return withAttachments((files) => queue.enqueue({ input, files, skillNames, skillRules }) !== undefined);
+  }
+
+  async function onStop(): Promise<void> {
+    await stopActiveTurn(id).catch((error: unknown) => console.warn('[ChatSendBox] stop request failed', error));
+    queue.resetActiveExecution('stop');
+  }
+
+  function onEdit(item: QueuedCommand): void {
+    queue.remove(item.id);
+    restoreToDraft(id, item);
+    setSelectedSkills(id, item.skillNames ?? []);
+    eventBus.emit('sendbox.focus', id);
+  }
+
+  function onSendNow(item: QueuedCommand): void {
+    if (takesMidturn) {
+      queue.sendAtOnce(item.id);
+    } else {
+      queue.prioritize(item.id);
+      void onStop();
+    }
+  }
+
+  return {
+    queue,
+    isWorking,
+    isBlocked,
+    composerActions: { onSend, onAddToDraft, onStop },
+    queueActions: { onEdit, onSendNow },
+  };
+}

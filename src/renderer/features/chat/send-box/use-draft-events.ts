@@ -1,0 +1,16 @@
+import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
+import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
+import { updateSendBoxDraft } from '../../composer/drafts.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+
+/** Lets other views put text and files into the open chat's draft. */
+export function useDraftEvents({ id, type }: OpenChat): void {
+  useEventBusListener('sendbox.fill', (text) => updateSendBoxDraft(id, ({ content }) => ({ content: content + text })));
+  useEventBusListener(`${type}.selected.file`, (atPath, target) => {
+    if (isForConversation(target, id)) updateSendBoxDraft(id, () => ({ atPath }));
+  });
+  useEventBusListener(`${type}.selected.file.append`, (items, target) => {
+    if (!isForConversation(target, id)) return;
+    updateSendBoxDraft(id, ({ atPath }) => ({ atPath: mergeSelectedFiles(atPath, items) }));
+  });
+}

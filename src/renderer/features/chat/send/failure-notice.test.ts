@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { t } from '../../../../../test/support/english.ts';
+import { BackendHttpError } from '../../../../common/backend-client/error.ts';
+import type { TipErrorInfo } from '../../../../common/records/tip.ts';
+import { buildSendErrorDetail } from './error-detail.ts';
+import { describeSendFailure } from './failure-notice.ts';
+
+const ACP = { type: 'acp', backend: 'gemini' } as const;
+
+function refusal(status: number, code: string, error = 'No', details?: object) {
+  return new BackendHttpError({ method: 'POST', path: '/messages', status, body: { code, error, details } });
+}
+
+const VERDICTS: [error: unknown, expected: Partial<TipErrorInfo>][] = [
+  [
+    refusal(400, 'WORKSPACE_PATH_UNAVAILABLE', 'acp protocol not connected', { workspace_path: '/w' }),
+    { code: 'WORKSPACE_PATH_UNAVAILABLE', workspacePath: '/w', retryable: false },
+  ],
+  [refusal(502, 'MCP_TCP_READ_FAILED'), { code: 'MCP_TCP_READ_FAILED', ownership: 'kestui', retryable: true }],
+  [refusal(400, 'TEAM_ASSISTANT_NOT_FOUND'), { code: 'TEAM_ASSISTANT_NOT_FOUND', retryable: false }],
+  [
+    refusal(502, 'BAD_GATEWAY', 'ACP protocol is not connected'),
+    { code: 'USER_AGENT_DISCONNECTED', resolution: { kind: 'reconnect_agent', target: 'agent_settings' } },
+  ],
+  [refusal(502, 'BAD_GATEWAY'), { code: 'UNKNOWN_UPSTREAM_ERROR', ownership: 'unknown_upstream' }],
+  [refusal(409, 'CONFLICT', 'already running'), { resolution: { kind: 'wait_for_current_response' } }],
+  [refusal(409, 'CONFLICT', 'runtime is shutting down'), { code: 'KESTUI_CONVERSATION_BUSY', resolution: undefined }],
+  ['', { code: 'KESTUI_INTERNAL_ERROR', rawError: undefined }],
+];
+
+test('a failed send is laid at the right door', () => {
+  for (const [error, expected] of VERDICTS)
+    assert.partialDeepStrictEqual(buildSendErrorDetail(error, 'text'), expected);
+});
+
+test('the raw error is redacted before it is cut', () => {
+  const error = new Error(`${'x '.repeat(245)}sk-${'a'.repeat(100)} ${'y'.repeat(100)}`);
+  error.stack = 's'.repeat(1000);
+  const { rawError } = buildSendErrorDetail(error, 'text');
+  assert.equal(rawError?.message, `${'x '.repeat(245)}[REDACTED…`);
+  assert.equal(rawError?.stack, error.stack);
+});
+
+test('no key reaches the chat, while a path does', () => {
+  const error = refusal(500, 'INTERNAL_ERROR', 'Key sk-0123456789 in /home/ada/.env');
+  for (const type of ['acp', 'kestrix'] as const) {
+    const shown = JSON.stringify(describeSendFailure(error, { ...ACP, type }, t));
+    assert.ok(shown.includes('Key [REDACTED_KEY] in /home/ada/.env') && !shown.includes('0123456789'), shown);
+  }
+});
+
+test('an archived conversation gets a long toast, and a failed sign-in a row with advice', () => {
+  assert.deepEqual(describeSendFailure(refusal(409, 'CONVERSATION_ARCHIVED', 'Archived'), ACP, t), {
+    kind: 'toast',
+    text: 'Archived',
+    duration: 6,
+  });
+  const advice = 'Please check your local CLI tool authentication status';
+  assert.deepEqual(describeSendFailure(refusal(502, 'BAD_GATEWAY', '[ACP-AUTH-1] Expired'), ACP, t), {
+    kind: 'row',
+    tip: { type: 'error', content: `gemini authentication failed:\n\n[ACP-AUTH-1] Expired\n\n${advice}` },
+  });
+});

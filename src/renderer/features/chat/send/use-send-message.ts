@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../../base/kit/index.ts';
+import { generateId } from '../../../base/values/id.ts';
+import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
+import { type FirstMessage, takeFirstMessage } from '../../../state/conversations/first-message.ts';
+import { postMessage } from '../../../state/conversations/turn-requests.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+import { useAddOrUpdateMessage } from '../../../state/messages/use-messages.ts';
+import type { CommandDraft } from '../../command-queue/queue-state.ts';
+import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
+import { assertCreditAdmission } from '../../composer/credit-admission.ts';
+import { restoreToDraft } from '../../composer/drafts.ts';
+import type { OpenChat } from '../chat/open-chat.ts';
+import { describeSendFailure } from './failure-notice.ts';
+
+export interface SendConditions {
+  /** False while the conversation needs a model and has none. */
+  hasModel: boolean;
+  /** The model, when its calls are paid from the account's credits. */
+  billedModel: string | undefined;
+}
+
+/** The one way of every message to the backend: typed, queued, or left by the page that made the conversation. */
+export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendConditions) {
+  const { id, type } = chat;
+  const { t, i18n } = useTranslation();
+  const addOrUpdateMessage = useAddOrUpdateMessage();
+
+  async function deliver({ input, files, sessions, skillRules = '' }: CommandDraft): Promise<void> {
+    if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
+    await assertCreditAdmission(billedModel, i18n.language);
+    void checkAndUpdateTitle(id, input);
+    await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
+    if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
+  }
+
+  function report(error: unknown): void {
+    const notice = describeSendFailure(error, chat, t);
+    if (notice.kind === 'toast') {
+      toast.error(notice.text, { duration: notice.duration });
+      return;
+    }
+    const envelope = { id: generateId(), msg_id: generateId(), conversation_id: id, created_at: Date.now() };
+    addOrUpdateMessage({ ...envelope, type: 'tips', position: 'center', content: notice.tip }, true);
+  }
+
+  /** For the queue, which takes a busy agent silently and needs the error to decide what becomes of its item. */
+  async function execute(message: CommandDraft): Promise<void> {
+    try {
+      await deliver(message);
+    } catch (error) {
+      if (!classifyConversationBusyError(error)) report(error);
+      throw error;
+    }
+  }
+
+  /** Whether the backend took the message. When not, the person has been told why. */
+  async function send(message: CommandDraft): Promise<boolean> {
+    try {
+      await execute(message);
+      return true;
+    } catch (error) {
+      if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
+      return false;
+    }
+  }
+
+  const sendFirstMessage = useEffectEvent(async () => {
+    let message: FirstMessage | undefined;
+    try {
+      message = takeFirstMessage(type, id);
+    } catch (error) {
+      report(error);
+    }
+    if (message && !(await send(message))) restoreToDraft(id, message);
+  });
+  useEffect(() => void sendFirstMessage(), []);
+
+  return { send, execute };
+}

@@ -1,0 +1,96 @@
+import { toast } from '../../../base/kit/feedback.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { redactErrorText } from '../../../base/values/redact-error.ts';
+import { writeHostLog } from '../../../state/conversations/host-log.ts';
+import { followRuntime } from '../../../state/conversations/runtime-gate.ts';
+import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversations/runtime-view.ts';
+import { subscribeEventBus } from '../../../state/events/event-bus.ts';
+import { COMMAND_QUEUE_MAX_FILES, COMMAND_QUEUE_MAX_ITEMS, type QueuedCommand } from '../queue-state.ts';
+import { createCommandQueue } from './queue.ts';
+
+export type Executor = (item: QueuedCommand) => Promise<unknown>;
+
+const queues = new Map<string, ReturnType<typeof connectQueue>>();
+
+subscribeRuntimeView(() => {
+  for (const queue of queues.values()) queue.examine();
+});
+
+subscribeEventBus('conversation.deleted', (id) => {
+  getCommandQueue(id).operations.clear();
+  queues.delete(id);
+});
+
+/** One for each conversation, for the life of the window. */
+export function getCommandQueue(conversationId: string) {
+  const queue = queues.get(conversationId) ?? connectQueue(conversationId);
+  queues.set(conversationId, queue);
+  return queue;
+}
+
+function connectQueue(conversationId: string) {
+  /** That of the chat which was open last; it goes on serving when the chat is closed. */
+  let executor: Executor | undefined;
+  let openViews = 0;
+  let stopFollowing: (() => void) | undefined;
+
+  const queue = createCommandQueue({
+    conversationId,
+    storage: sessionStorage,
+    isFree() {
+      const { hydrated, canSendMessage, isProcessing } = getRuntimeView(conversationId);
+      return executor !== undefined && hydrated && canSendMessage && !isProcessing;
+    },
+    execute: async (item) => executor?.(item),
+    log: (event, data) => logCommandQueueEvent(conversationId, event, data),
+    warn(reason) {
+      const limits = { count: COMMAND_QUEUE_MAX_ITEMS, files: COMMAND_QUEUE_MAX_FILES };
+      toast.warning(i18n.t(`conversation.commandQueue.${reason}`, limits));
+    },
+  });
+
+  /** An open chat keeps the runtime view current. Without one the queue does, while it has something to send. */
+  function followWhileUnseen(): void {
+    const { items, mode, isPaused } = queue.shown.get();
+    if (openViews === 0 && items.length > 0 && mode === 'auto' && !isPaused) {
+      stopFollowing ??= followRuntime(conversationId);
+    } else {
+      stopFollowing?.();
+      stopFollowing = undefined;
+    }
+  }
+  queue.shown.subscribe(followWhileUnseen);
+
+  function countView(change: 1 | -1): void {
+    openViews += change;
+    followWhileUnseen();
+    queue.examine();
+  }
+
+  return {
+    ...queue,
+    setExecutor(next: Executor): void {
+      executor = next;
+    },
+    /** Until the returned function is called, a chat shows this queue. */
+    open(): () => void {
+      countView(1);
+      return () => countView(-1);
+    },
+  };
+}
+
+function logCommandQueueEvent(
+  conversation_id: string,
+  event: string,
+  { error, ...details }: Record<string, unknown> = {},
+) {
+  const data = {
+    conversation_id,
+    ...details,
+    ...(error !== undefined && { error: redactErrorText(getErrorMessage(error)) }),
+  };
+  console.info('[conversation-command-queue]', { event, ...data });
+  writeHostLog({ level: 'info', tag: 'conversationCommandQueue', message: event, data });
+}

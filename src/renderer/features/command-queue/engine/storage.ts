@@ -1,0 +1,38 @@
+import { isRecord } from '../../../../common/values.ts';
+import { type CommandQueueState, moveQueuedCommand, normalizeCommandQueueState } from '../queue-state.ts';
+
+export type QueueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+
+export interface StoredQueue extends CommandQueueState {
+  /** The item on its way to the backend. It stays among the items until it was taken, so a reload cannot lose it. */
+  inFlightId?: string;
+}
+
+const storageKey = (conversationId: string) => `conversation-command-queue/${conversationId}`;
+
+/** Nobody knows whether an item that was in flight arrived, so it waits at the head until the person decides. */
+export function readCommandQueueState(storage: QueueStorage, conversationId: string): CommandQueueState | undefined {
+  try {
+    const text = storage.getItem(storageKey(conversationId));
+    if (text === null) return undefined;
+    const stored: unknown = JSON.parse(text);
+    const state = normalizeCommandQueueState(stored);
+    const inFlight = isRecord(stored) && state.items.find(({ id }) => id === stored.inFlightId);
+    if (!inFlight) return state;
+    return { ...state, items: moveQueuedCommand(state.items, inFlight.id, state.items[0]?.id), isPaused: true };
+  } catch (error) {
+    console.warn('[conversation-command-queue] Failed to read persisted queue state:', error);
+    return undefined;
+  }
+}
+
+export function persistCommandQueueState(storage: QueueStorage, conversationId: string, state: StoredQueue): void {
+  const isDefault = state.items.length === 0 && state.mode === 'manual';
+  try {
+    if (isDefault) storage.removeItem(storageKey(conversationId));
+    else storage.setItem(storageKey(conversationId), JSON.stringify(state));
+  } catch (error) {
+    const action = isDefault ? 'remove persisted' : 'persist';
+    console.warn(`[conversation-command-queue] Failed to ${action} queue state:`, error);
+  }
+}

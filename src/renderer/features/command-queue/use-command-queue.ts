@@ -1,0 +1,16 @@
+import { useEffect } from 'react';
+import { useStore } from '../../base/react/store.ts';
+import { type Executor, getCommandQueue } from './engine/registry.ts';
+
+export type ConversationCommandQueue = ReturnType<typeof useConversationCommandQueue>;
+
+/**
+ * The messages that wait for a conversation's agent. The queue reads the runtime view by itself. `onExecute` must
+ * reject with the backend's error, and is still called after the chat has closed.
+ */
+export function useConversationCommandQueue(options: { conversation_id: string; onExecute: Executor }) {
+  const queue = getCommandQueue(options.conversation_id);
+  useEffect(() => queue.setExecutor(options.onExecute), [queue, options.onExecute]);
+  useEffect(() => queue.open(), [queue]);
+  return { ...useStore(queue.shown), ...queue.operations };
+}

@@ -1,0 +1,50 @@
+import { clsx } from 'clsx';
+import { ArrowUp, Square } from 'lucide-react';
+import type { ComponentProps, CSSProperties, KeyboardEvent } from 'react';
+import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
+import styles from './ComposerPanel.module.css';
+
+/** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
+const IME_KEY_CODE = 229;
+
+/** The card around a composer. It glows while its text has the focus. */
+export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>) {
+  return <div className={clsx(styles.panel, className)} {...divProps} />;
+}
+
+/** Grows with its text. The keys of an input-method composition never reach `onKeyDown`. */
+export function ComposerTextArea({
+  minRows = 1,
+  maxRows = 10,
+  className,
+  onKeyDown,
+  ...textAreaProps
+}: ComponentProps<'textarea'> & { minRows?: number; maxRows?: number }) {
+  const style: CSSProperties = { minBlockSize: `${minRows}lh`, maxBlockSize: `min(${maxRows}lh, 35vh)` };
+  return (
+    <textarea
+      rows={minRows}
+      // Empty, it follows the page, so that the placeholder does.
+      dir={textAreaProps.value ? 'auto' : undefined}
+      className={clsx(styles.text, className)}
+      style={style}
+      onKeyDown={(event) => isComposing(event) || onKeyDown?.(event)}
+      {...textAreaProps}
+    />
+  );
+}
+
+/** The round button that sends, or with `isStop` stops. */
+export function SendButton({ isStop = false, ...buttonProps }: Omit<IconButtonProps, 'icon'> & { isStop?: boolean }) {
+  return (
+    <IconButton
+      icon={isStop ? Square : ArrowUp}
+      className={clsx(styles.send, isStop && styles.stop)}
+      {...buttonProps}
+    />
+  );
+}
+
+export function isComposing({ nativeEvent }: KeyboardEvent): boolean {
+  return nativeEvent.isComposing || nativeEvent.keyCode === IME_KEY_CODE;
+}

@@ -1,0 +1,151 @@
+import { clsx } from 'clsx';
+import { Plus } from 'lucide-react';
+import { type KeyboardEvent, Suspense, useEffect, useEffectEvent, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { useEventBusListener } from '../../state/events/event-bus.ts';
+import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
+import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
+import { abortUploads } from '../../state/uploads/upload-tracker.ts';
+import { useFileIntake } from '../../state/uploads/use-file-intake.ts';
+import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
+import { appendDraftText } from './drafts.ts';
+import { ExportMenu } from './export/ExportMenu.tsx';
+import { useConversationExport } from './export/use-conversation-export.tsx';
+import { receiveSendBoxPrefills } from './prefill.ts';
+import styles from './SendBox.module.css';
+import { SlashCommandMenu } from './SlashCommandMenu.tsx';
+import { useConversationSelectedSkills } from './selected-skills.ts';
+import { ActionButtons } from './send-box/ActionButtons.tsx';
+import { QuoteCard } from './send-box/QuoteCard.tsx';
+import { useCommands } from './send-box/use-commands.ts';
+import { useComposerFocus } from './send-box/use-composer-focus.ts';
+import { usePromptHistory } from './send-box/use-prompt-history.ts';
+import { useSingleLine } from './send-box/use-single-line.ts';
+import { useSubmit } from './send-box/use-submit.ts';
+import type { SendBoxProps } from './send-box-props.ts';
+import { useSlashCommandMenu } from './use-slash-command-menu.ts';
+
+const SideQuestionPanel = lazyView(() => import('./side-question/SideQuestionPanel.tsx'), 'SideQuestionPanel');
+
+/** The composer of a conversation. It stands inside the conversation's `MessageStoreProvider`. */
+export function SendBox(props: SendBoxProps) {
+  // Quote, recall, export and side question belong to one conversation.
+  return <Composer key={props.conversationId} {...props} />;
+}
+
+function Composer(props: SendBoxProps) {
+  const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
+  const { t } = useTranslation();
+  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isCompact = isMobile && onMobilePlusClick !== undefined;
+  const panelRef = useRef<HTMLDivElement>(null);
+  const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled);
+  const isSingleLine = useSingleLine(value, textRef, isCompact);
+  const { selectedSkills, setSelectedSkills } = useConversationSelectedSkills(conversationId);
+  const intakeProps = useFileIntake(conversationId, props.onFilesAdded);
+  const submission = useSubmit(props);
+  const { sideQuestion, quote } = submission;
+  const history = usePromptHistory(value, onChange);
+  const exportFlow = useConversationExport(conversationId, focusAtEnd);
+  const { commands, ...commandActions } = useCommands(props, exportFlow.open);
+  // A recalled command must not open the menu, which would take the arrow keys.
+  const slashMenu = useSlashCommandMenu({
+    input: value,
+    commands: history.isRecalling ? [] : commands,
+    ...commandActions,
+  });
+
+  const prefill = useEffectEvent((prompt: string) => {
+    onChange((text) => appendDraftText(text, prompt));
+    focusAtEnd();
+  });
+  useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
+  useEventBusListener('sendbox.reply', focusAtEnd);
+
+  useEffect(() => {
+    abortUploads({ source: 'sendbox', exceptConversationId: conversationId });
+    return () => abortUploads({ source: 'sendbox' });
+  }, [conversationId]);
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
+    const isEnter = event.key === 'Enter' && !event.shiftKey;
+    if (isEnter && isPrimaryModifierPressed(event) && !event.altKey) {
+      event.preventDefault();
+      if (!event.repeat) submission.addToDraft();
+      return;
+    }
+    if (exportFlow.handleKeyDown(event) || slashMenu.onKeyDown(event) || history.onKeyDown(event) || !isEnter) return;
+    event.preventDefault();
+    submission.submit();
+  }
+
+  const hint = t('messages.slash.hint');
+  const { placeholder = hint } = props;
+  const showsHint = placeholder !== hint && !isCompact && !disabled;
+
+  return (
+    <ComposerPanel ref={panelRef} className={props.className} data-testid={props['data-testid']} {...intakeProps}>
+      {(exportFlow.state || slashMenu.isOpen) && (
+        <div className={styles.menu}>
+          {exportFlow.state ? (
+            <ExportMenu flow={exportFlow} state={exportFlow.state} />
+          ) : (
+            <SlashCommandMenu {...slashMenu.menuProps} />
+          )}
+        </div>
+      )}
+      <div className={styles.above}>
+        {props.prefix}
+        {quote !== undefined && <QuoteCard content={quote} onRemove={submission.removeQuote} />}
+        <UploadProgressList source="sendbox" />
+      </div>
+      <div className={clsx(styles.body, isSingleLine && styles.singleLine)}>
+        <ComposerTextArea
+          {...textProps}
+          {...slashMenu.inputProps}
+          className={styles.text}
+          minRows={isCompact ? 1 : 2}
+          value={value}
+          disabled={disabled}
+          aria-label={placeholder}
+          placeholder={showsHint ? `${placeholder}  ${hint}` : placeholder}
+          onKeyDown={onKeyDown}
+          onChange={(event) => {
+            exportFlow.close();
+            onChange(event.target.value);
+          }}
+        />
+        <div className={styles.tools}>
+          {isCompact ? (
+            <IconButton icon={Plus} label={t('common.more')} className={styles.more} onClick={onMobilePlusClick} />
+          ) : (
+            <>
+              {props.tools}
+              {props.permissionTools}
+              <SkillPicker value={selectedSkills} onChange={setSelectedSkills} loadedSkills={props.loadedSkills} />
+            </>
+          )}
+        </div>
+        <div className={styles.actions}>
+          {!isCompact && props.rightTools}
+          {props.sendButtonPrefix}
+          <ActionButtons props={props} submission={submission} />
+        </div>
+      </div>
+      {sideQuestion.current && (
+        <Suspense>
+          <SideQuestionPanel
+            {...sideQuestion.current}
+            anchorRef={panelRef}
+            parentTaskRunning={props.loading ?? false}
+            onDismiss={sideQuestion.dismiss}
+          />
+        </Suspense>
+      )}
+    </ComposerPanel>
+  );
+}

@@ -1,0 +1,53 @@
+import { Plug, Plus } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { McpServerStatus } from '../../../common/records/mcp.ts';
+import { Dropdown, type MenuProps } from '../../base/kit/index.ts';
+import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
+import { IconButton } from '../../base/widgets/IconButton.tsx';
+import styles from './SendBoxAttachMenu.module.css';
+import { type FileSources, useLocalFileUploadEntries } from './use-local-file-upload-entries.ts';
+
+export function SendBoxAttachMenu({
+  loadedMcpStatuses = [],
+  ...sources
+}: FileSources & { loadedMcpStatuses?: readonly McpServerStatus[] }) {
+  const { t } = useTranslation();
+  const { entries, isUploading, hiddenFileInput } = useLocalFileUploadEntries(sources);
+  const button = { icon: Plus, label: t('common.fileAttach.addFiles'), className: styles.button };
+  if (entries.length === 1 && loadedMcpStatuses.length === 0) {
+    return <IconButton {...button} onClick={() => sources.openFileSelector()} />;
+  }
+
+  const items: MenuProps['items'] = entries
+    .toReversed()
+    .map(({ icon: Icon, ...entry }) => ({ ...entry, icon: <Icon size={16} /> }));
+  if (loadedMcpStatuses.length > 0) {
+    const label = `${t('conversation.mcp.selected')} · ${loadedMcpStatuses.length}`;
+    const children = loadedMcpStatuses.map((server) => ({ key: server.id, label: <McpServerLine {...server} /> }));
+    items.unshift({ key: 'mcp', icon: <Plug size={16} />, label, children }, { type: 'divider' });
+  }
+
+  return (
+    <>
+      <Dropdown
+        trigger={['click']}
+        placement="topLeft"
+        disabled={isUploading}
+        menu={{ items, subMenuOpenDelay: 0.1, subMenuCloseDelay: 0.15 }}
+      >
+        <IconButton {...button} isBusy={isUploading} aria-haspopup="menu" />
+      </Dropdown>
+      {hiddenFileInput}
+    </>
+  );
+}
+
+function McpServerLine({ name, status, reason }: McpServerStatus) {
+  const { t } = useTranslation();
+  return (
+    <span className={styles.server} title={reason}>
+      <EllipsisText>{name}</EllipsisText>
+      {status !== 'loaded' && <span className={styles[status]}>{t(`conversation.mcp.status.${status}`)}</span>}
+    </span>
+  );
+}

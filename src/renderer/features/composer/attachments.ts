@@ -1,0 +1,43 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { ConversationExtra } from '../../../common/records/conversation.ts';
+import type { McpServerStatus } from '../../../common/records/mcp.ts';
+import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
+import { updateSendBoxDraft } from './drafts.ts';
+
+/** The system's file dialog, for a button and for the slash command "open". */
+export function createFileSelector(onFilesSelected: (paths: string[]) => void) {
+  async function openFileSelector(): Promise<void> {
+    try {
+      const paths = await ipcBridge.dialog.showOpen.invoke({ properties: ['openFile', 'multiSelections'] });
+      if (paths?.length) onFilesSelected(paths);
+    } catch (error) {
+      console.error('[useOpenFileSelector] Failed to open file selector:', error);
+    }
+  }
+
+  function onSlashBuiltinCommand(name: string): void {
+    if (name === 'open') void openFileSelector();
+  }
+
+  return { openFileSelector, onSlashBuiltinCommand };
+}
+
+/** The ways in which files get into a conversation's draft. */
+export function createSendBoxAttachments(conversationId: string) {
+  return {
+    ...createFileSelector((paths) =>
+      updateSendBoxDraft(conversationId, ({ atPath }) => ({
+        atPath: mergeSelectedFiles(atPath, toSelectedFileItems(paths)),
+      })),
+    ),
+    handleFilesAdded: (uploaded: readonly { path: string }[]) =>
+      updateSendBoxDraft(conversationId, ({ uploadFile }) => ({
+        uploadFile: [...new Set([...uploadFile, ...uploaded.map(({ path }) => path)])],
+      })),
+  };
+}
+
+/** Servers of which the conversation knows only the names count as loaded. */
+export function getLoadedMcpStatuses({ mcp_statuses, mcp_servers = [] }: ConversationExtra): McpServerStatus[] {
+  return mcp_statuses?.length ? mcp_statuses : mcp_servers.map((name) => ({ id: name, name, status: 'loaded' }));
+}

@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../state/files/file-ref.ts';
+import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
+import { getSendBoxDraft, removeDraftAttachments, restoreToDraft, updateSendBoxDraft } from './drafts.ts';
+import { receiveSendBoxPrefills, requestSendBoxPrefill } from './prefill.ts';
+import { mergeSendFileRefs } from './send-files.ts';
+
+test('a message that comes back keeps its files and does not replace what was typed since', () => {
+  const files = [makeUploadFileRef('/up/a.png'), makeLocalFileRef('/b.txt'), makeProjectFileRef('p', 'src/c.ts')];
+  updateSendBoxDraft('back', () => ({ content: 'newer', uploadFile: ['/up/a.png'] }));
+  restoreToDraft('back', { input: 'first', files });
+  const { content, uploadFile, atPath } = getSendBoxDraft('back');
+  assert.equal(content, 'first\n\nnewer');
+  assert.deepEqual(mergeSendFileRefs(uploadFile, atPath), files);
+});
+
+test('files attached while a send is on its way stay attached', () => {
+  const sent = { atPath: toSelectedFileItems(['/a']), uploadFile: ['/up/1'] };
+  updateSendBoxDraft('sent', () => ({ atPath: [...sent.atPath, '/b'], uploadFile: ['/up/1', '/up/2'] }));
+  removeDraftAttachments('sent', sent);
+  assert.deepEqual(getSendBoxDraft('sent'), { content: '', atPath: ['/b'], uploadFile: ['/up/2'] });
+});
+
+test('a file is attached once, as the fuller of its two forms', () => {
+  const items = toSelectedFileItems(['a.txt']);
+  assert.deepEqual(mergeSelectedFiles(['a.txt'], items), items);
+  assert.equal(mergeSelectedFiles(items, ['a.txt', '']), items);
+});
+
+test('a prefill waits for its composer and arrives once', () => {
+  const heard: string[] = [];
+  requestSendBoxPrefill('a', 'early');
+  const leaveOld = receiveSendBoxPrefills('a', (prompt) => heard.push(`old ${prompt}`));
+  receiveSendBoxPrefills('a', (prompt) => heard.push(`new ${prompt}`));
+  leaveOld();
+  requestSendBoxPrefill('a', 'late');
+  assert.deepEqual(heard, ['old early', 'new late']);
+});

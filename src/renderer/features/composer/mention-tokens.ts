@@ -1,0 +1,122 @@
+/** The syntax of "@file" and "@@conversation" in a composer's text. A backslash keeps a boundary inside a token. */
+
+import type { SelectedFile } from '../../state/files/selected-file.ts';
+
+const BOUNDARY = String.raw`\s,;!?()[\]{}`;
+const BOUNDARY_CHARACTER = new RegExp(`[${BOUNDARY}]`);
+const NEEDS_ESCAPE = new RegExp(String.raw`[\\${BOUNDARY}]`, 'g');
+const MENTION = new RegExp(String.raw`(?<=^|[${BOUNDARY}])(@@?)((?:\\.|[^${BOUNDARY}])*)`, 'gs');
+
+export interface MentionToken {
+  start: number;
+  end: number;
+  /** What follows the marks, without its escapes. */
+  query: string;
+  rawQuery: string;
+  token: string;
+}
+
+export function findSessionMentions(text: string): MentionToken[] {
+  return findMentions(text, '@@');
+}
+
+export function findFileMentions(text: string): MentionToken[] {
+  return findMentions(text, '@');
+}
+
+export function parseSessionMentionAt(text: string, caret: number): MentionToken | undefined {
+  return findSessionMentions(text).find(isAround(clamp(caret, text)));
+}
+
+export function parseFileMentionAt(text: string, caret: number): MentionToken | undefined {
+  return findFileMentions(text).find(isAround(clamp(caret, text)));
+}
+
+export function formatSessionMention(name: string): string {
+  return `@@${name.replace(NEEDS_ESCAPE, '\\$&')}`;
+}
+
+export function formatFileMention({ relativePath, path }: SelectedFile): string | undefined {
+  const target = relativePath || path;
+  return target ? `@${target.replace(NEEDS_ESCAPE, '\\$&')}` : undefined;
+}
+
+export function getMentionMenuAction(key: string, hasItems: boolean): 'dismiss' | 'down' | 'up' | 'accept' | undefined {
+  if (key === 'Escape') return 'dismiss';
+  if (!hasItems) return undefined;
+  if (key === 'ArrowDown') return 'down';
+  if (key === 'ArrowUp') return 'up';
+  return key === 'Enter' || key === 'Tab' ? 'accept' : undefined;
+}
+
+export function replaceMentionToken(text: string, start: number, end: number, token: string) {
+  return splice(text, start, end, end >= text.length ? `${token} ` : token);
+}
+
+/** With the blanks that keep the token apart from its neighbours. */
+export function insertTokenAtCaret(text: string, caret: number, token: string) {
+  const at = clamp(caret, text);
+  const before = at > 0 && !BOUNDARY_CHARACTER.test(text.charAt(at - 1)) ? ' ' : '';
+  const after = BOUNDARY_CHARACTER.test(text.charAt(at)) ? '' : ' ';
+  return splice(text, at, at, before + token + after);
+}
+
+/** The selected conversations that the text still mentions; each mention keeps one. */
+export function pruneSessionMentions<Session extends { id: string }>(
+  text: string,
+  selected: Session[],
+  queryById: ReadonlyMap<string, string>,
+): Session[] {
+  if (selected.length === 0) return selected;
+  const take = createTaker(findSessionMentions(text).map(({ query }) => query));
+  return selected.filter(({ id }) => {
+    const query = queryById.get(id);
+    return query === undefined || take(query);
+  });
+}
+
+/** The tokens that stand for something attached. */
+export function getMentionHighlightRanges(
+  fileTokens: readonly MentionToken[],
+  attachedFileKeys: ReadonlySet<string>,
+  sessionTokens: readonly MentionToken[],
+  attachedNames: readonly string[],
+): { start: number; end: number }[] {
+  const take = createTaker(attachedNames);
+  return [
+    ...fileTokens.filter(({ query }) => attachedFileKeys.has(query)),
+    ...sessionTokens.filter(({ query }) => take(query)),
+  ]
+    .map(({ start, end }) => ({ start, end }))
+    .sort((a, b) => a.start - b.start);
+}
+
+function findMentions(text: string, marks: '@' | '@@'): MentionToken[] {
+  return [...text.matchAll(MENTION)]
+    .filter((match) => match[1] === marks)
+    .map(({ 0: token, 2: rawQuery = '', index: start }) => ({
+      start,
+      end: start + token.length,
+      query: rawQuery.replace(/\\(.)/gs, '$1'),
+      rawQuery,
+      token,
+    }));
+}
+
+function isAround(caret: number) {
+  return ({ start, end }: MentionToken) => start < caret && caret <= end;
+}
+
+function clamp(caret: number, text: string): number {
+  return Math.min(Math.max(caret, 0), text.length);
+}
+
+function splice(text: string, start: number, end: number, inserted: string) {
+  return { text: text.slice(0, start) + inserted + text.slice(end), caret: start + inserted.length };
+}
+
+/** Says yes to each value as often as it is in the list. */
+function createTaker(values: readonly string[]): (value: string) => boolean {
+  const left = [...values];
+  return (value) => left.includes(value) && left.splice(left.indexOf(value), 1).length > 0;
+}

@@ -1,0 +1,51 @@
+import type { ReactNode, SetStateAction } from 'react';
+import type { DroppedFileInfo } from '../../state/uploads/upload-file.ts';
+import type { SlashCommandItem } from './slash-commands.ts';
+
+export interface SendBoxProps {
+  conversationId: string;
+  /** The skills that the conversation has loaded; each is offered as a slash command. */
+  loadedSkills?: readonly string[];
+
+  value: string;
+  /** Must also work after the composer is gone, as `setContent` of `useSendBoxDraft` does: a send may outlast it. */
+  onChange(next: SetStateAction<string>): void;
+  /**
+   * Gets the text with its quote and selected skills folded in. The text stays in the composer until this resolves,
+   * and for good when it answers false or fails. The composer shows the failure.
+   */
+  onSend(message: string): Promise<boolean>;
+  /** False when the queue refused it. Otherwise the composer clears the text. */
+  onAddToDraft?(draft: { input: string; skillNames: string[] }): Promise<boolean>;
+  onStop(): Promise<void>;
+
+  /** The agent works. */
+  loading?: boolean;
+  disabled?: boolean;
+  /** Only the button: Enter still reaches `onSend`, which decides. */
+  sendDisabled?: boolean;
+  sendDisabledTooltip?: string;
+  allowSendWhileLoading?: boolean;
+  hasPendingAttachments?: boolean;
+  /** Gets the files that were dropped or pasted, once they are uploaded. */
+  onFilesAdded(files: DroppedFileInfo[]): void;
+  /** Offers side questions; see `supportsSideQuestion`. */
+  enableBtw?: boolean;
+
+  /** The agent's own commands. */
+  slash_commands?: readonly SlashCommandItem[];
+  /** Adds the command "open"; see `createSendBoxAttachments`. */
+  onSlashBuiltinCommand?(name: string): void;
+
+  placeholder?: string;
+  /** Above the text, for `DraftAttachments`. */
+  prefix?: ReactNode;
+  tools?: ReactNode;
+  permissionTools?: ReactNode;
+  rightTools?: ReactNode;
+  sendButtonPrefix?: ReactNode;
+  /** On a phone a More button that calls this takes the place of the tools, and a short text stands in one row. */
+  onMobilePlusClick?(): void;
+  className?: string;
+  'data-testid'?: string;
+}

@@ -1,0 +1,42 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
+import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
+
+const TAP_WINDOW_MS = 1500;
+
+/** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard. */
+export function useComposerFocus(conversationId: string, isMobile: boolean, isDisabled: boolean) {
+  const textRef = useRef<HTMLTextAreaElement>(null);
+  const tappedAt = useRef(0);
+  const [requestCount, setRequestCount] = useState(0);
+  /** Takes effect with the next render, when a text that was just set is there. */
+  const focusAtEnd = () => setRequestCount((count) => count + 1);
+
+  useLayoutEffect(() => {
+    if (!textRef.current || isMobile || isDisabled) return;
+    textRef.current.focus({ preventScroll: true });
+    moveCaretToEnd(textRef.current);
+  }, [requestCount, isMobile, isDisabled]);
+
+  useEffect(() => {
+    if (isMobile) blurActiveElement();
+  }, [isMobile]);
+
+  useEventBusListener('sendbox.focus', (id) => isForConversation(id, conversationId) && focusAtEnd());
+
+  const textProps = {
+    ref: textRef,
+    onPointerDown(): void {
+      tappedAt.current = Date.now();
+    },
+    onFocus(): void {
+      if (isMobile && (Date.now() - tappedAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
+    },
+  };
+  return { textRef, textProps, focusAtEnd };
+}
+
+export function moveCaretToEnd(area: HTMLTextAreaElement): void {
+  area.setSelectionRange(area.value.length, area.value.length);
+  area.scrollTop = area.scrollHeight;
+}

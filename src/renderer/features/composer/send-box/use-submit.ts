@@ -1,0 +1,83 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../../base/kit/index.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
+import { useEventBusListener } from '../../../state/events/event-bus.ts';
+import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
+import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
+import { getSelectedSkills } from '../selected-skills.ts';
+import type { SendBoxProps } from '../send-box-props.ts';
+import { useSideQuestion } from '../side-question/use-side-question.ts';
+import { parseSideQuestion } from '../side-question.ts';
+import { buildMessage, removeSentText } from './message-text.ts';
+
+export type Submission = ReturnType<typeof useSubmit>;
+
+/** The ways in which the text leaves the composer. It goes only once somebody else has it. */
+export function useSubmit(props: SendBoxProps) {
+  const { conversationId, value, onChange, onSend, onAddToDraft } = props;
+  const { t } = useTranslation();
+  const [isSubmitting, setSubmitting] = useState(false);
+  const [quote, setQuote] = useState<string>();
+  const isUploading = useIsUploading('sendbox');
+  const sideQuestion = useSideQuestion(conversationId);
+  const isReady = !props.disabled && !isSubmitting && !isUploading && value.trim() !== '';
+
+  useEventBusListener('sendbox.reply', ({ content }) => setQuote(content));
+  useEventBusListener('sendbox.reply.clear', () => setQuote(undefined));
+
+  async function handOver(deliver: () => Promise<boolean>): Promise<void> {
+    setSubmitting(true);
+    try {
+      if (await deliver()) onChange((current) => removeSentText(current, value));
+    } catch (error) {
+      if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
+      else toast.error(getErrorMessage(error));
+    } finally {
+      setSubmitting(false);
+    }
+  }
+
+  async function send(): Promise<boolean> {
+    const message = await wrapPromptWithSelectedSkills(buildMessage(value, quote), getSelectedSkills(conversationId));
+    const isSent = await onSend(message);
+    if (isSent) setQuote((current) => (current === quote ? undefined : current));
+    return isSent;
+  }
+
+  function askOnTheSide(question: string): void {
+    if (!question) toast.warning(t('conversation.sideQuestion.emptyQuestion'));
+    else if (sideQuestion.isLoading) toast.warning(t('conversation.sideQuestion.alreadyRunning'));
+    else if (props.hasPendingAttachments) toast.warning(t('conversation.sideQuestion.attachmentsNotAllowed'));
+    else {
+      onChange('');
+      void sideQuestion.ask(question);
+    }
+  }
+
+  const question = props.enableBtw ? parseSideQuestion(value) : undefined;
+
+  function submit(): void {
+    if (!isReady) return;
+    if (question !== undefined) askOnTheSide(question);
+    else if (props.loading && !props.allowSendWhileLoading) toast.warning(t('messages.conversationInProgress'));
+    else void handOver(send);
+  }
+
+  function addToDraft(): void {
+    if (!isReady || !onAddToDraft) return;
+    void handOver(() => onAddToDraft({ input: value, skillNames: getSelectedSkills(conversationId) }));
+  }
+
+  return {
+    isReady,
+    isSubmitting,
+    isSideQuestion: question !== undefined,
+    submit,
+    addToDraft,
+    sideQuestion,
+    quote,
+    removeQuote: () => setQuote(undefined),
+  };
+}

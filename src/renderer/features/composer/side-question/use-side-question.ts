@@ -1,0 +1,51 @@
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { toast } from '../../../base/kit/index.ts';
+
+export interface SideQuestion {
+  question: string;
+  /** None while it is awaited. */
+  answer?: string;
+}
+
+type Outcome = [tone: 'success' | 'info' | 'warning' | 'error', textKey: string];
+
+const FAILURE: Outcome = ['error', 'error'];
+const OUTCOMES: Record<string, Outcome> = {
+  ok: ['success', 'answered'],
+  noAnswer: ['success', 'noAnswer'],
+  unsupported: ['warning', 'unsupported'],
+  toolsRequired: ['info', 'toolsRequired'],
+  invalid: ['warning', 'emptyQuestion'],
+};
+
+export function useSideQuestion(conversationId: string) {
+  const { t } = useTranslation();
+  const [current, setCurrent] = useState<SideQuestion>();
+  const generation = useRef(0);
+  useEffect(() => () => void generation.current++, []);
+
+  async function ask(question: string): Promise<void> {
+    const own = ++generation.current;
+    const toastOptions = { key: 'side-question' };
+    toast.info(t('conversation.sideQuestion.started'), toastOptions);
+    setCurrent({ question });
+    const reply = await ipcBridge.conversation.askSideQuestion
+      .invoke({ conversation_id: conversationId, question })
+      // Reported below, like an answer that says nothing.
+      .catch(() => undefined);
+    if (generation.current !== own) return;
+    const [tone, textKey] = OUTCOMES[reply?.status ?? ''] ?? FAILURE;
+    const text = t(`conversation.sideQuestion.${textKey}`);
+    toast[tone](text, toastOptions);
+    setCurrent({ question, answer: reply?.status === 'ok' ? reply.answer : text });
+  }
+
+  function dismiss(): void {
+    generation.current++;
+    setCurrent(undefined);
+  }
+
+  return { current, isLoading: current !== undefined && current.answer === undefined, ask, dismiss };
+}

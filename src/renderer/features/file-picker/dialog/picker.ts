@@ -1,0 +1,95 @@
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { OpenDialogOptions } from '../../../../common/records/application.ts';
+import { readStored, writeStored } from '../../../base/platform/local-storage.ts';
+import { createStore } from '../../../base/react/store.ts';
+
+const LAST_FOLDER_KEY = 'kestui:file-picker-folder';
+const ROOT = '/';
+
+export interface PickerEntry {
+  name: string;
+  fullPath: string;
+  isDir: boolean;
+}
+
+interface PickerState {
+  /** The last one that could be listed; empty before that. */
+  folder: string;
+  typedPath: string;
+  status: 'loading' | 'listed' | 'failed';
+  entries: PickerEntry[];
+  selected: string[];
+}
+
+export type Picker = ReturnType<typeof createPicker>;
+
+/** Walks the folders of the machine that runs the backend. */
+export function createPicker({ properties = [], filters = [], defaultPath }: OpenDialogOptions) {
+  const picksFolder = properties.includes('openDirectory');
+  // Asked for neither, a native dialog picks a file.
+  const picksFiles = properties.includes('openFile') || !picksFolder;
+  const store = createStore<PickerState>({ folder: '', typedPath: '', status: 'loading', entries: [], selected: [] });
+  const change = (changes: Partial<PickerState>) => store.update((state) => ({ ...state, ...changes }));
+  let lastListing = 0;
+
+  async function list(folder: string): Promise<void> {
+    const listing = ++lastListing;
+    change({ status: 'loading', selected: [] });
+    // The dialog says that the folder cannot be opened; the client has logged why.
+    const entries = await readFolder(folder).catch(() => undefined);
+    if (listing !== lastListing) return;
+    if (!entries) return change({ status: 'failed', entries: [] });
+    writeStored(LAST_FOLDER_KEY, folder);
+    const offered = entries.filter(({ name, isDir }) => isDir || (picksFiles && matchesFilters(name, filters)));
+    change({ status: 'listed', folder, typedPath: folder, entries: offered });
+  }
+
+  function toggle(path: string): void {
+    const { selected } = store.get();
+    if (selected.includes(path)) change({ selected: selected.filter((other) => other !== path) });
+    else change({ selected: properties.includes('multiSelections') ? [...selected, path] : [path] });
+  }
+
+  return {
+    store,
+    picksFolder,
+    start: async () => list(defaultPath || readStored(LAST_FOLDER_KEY) || (await readWorkFolder())),
+    type: (typedPath: string) => change({ typedPath }),
+    goToTyped: () => list(store.get().typedPath.trim() || ROOT),
+    goUp: () => list(getParentFolder(store.get().folder)),
+    choose: ({ fullPath, isDir }: PickerEntry) => (isDir ? list(fullPath) : toggle(fullPath)),
+    /** What confirming would answer; nothing while there is nothing to confirm. */
+    getChoice(): string[] | undefined {
+      const { folder, status, selected } = store.get();
+      if (selected.length > 0) return selected;
+      return picksFolder && folder && status !== 'loading' ? [folder] : undefined;
+    },
+  };
+}
+
+/** A root, such as "/" or "C:\", is its own parent. */
+export function getParentFolder(folder: string): string {
+  const [, root = ROOT, below = ''] = /^((?:[a-z]:)?[/\\])(.*)$/is.exec(folder) ?? [];
+  return root + below.replace(/[/\\]*[^/\\]*[/\\]*$/, '');
+}
+
+/** The backend sorts them, folders first. */
+async function readFolder(folder: string): Promise<PickerEntry[]> {
+  const items = await ipcBridge.fs.getFilesByDir.invoke({ dir: folder, root: folder });
+  return items.flatMap(({ name, full_path: fullPath, is_dir: isDir = false, is_file: isFile }) =>
+    fullPath && (isDir || isFile) ? [{ name, fullPath, isDir }] : [],
+  );
+}
+
+function readWorkFolder(): Promise<string> {
+  return ipcBridge.application.systemInfo.invoke().then(
+    ({ rezuDir }) => rezuDir || ROOT,
+    () => ROOT,
+  );
+}
+
+function matchesFilters(name: string, filters: NonNullable<OpenDialogOptions['filters']>): boolean {
+  const extensions = filters.flatMap((filter) => filter.extensions);
+  if (extensions.length === 0 || extensions.includes('*')) return true;
+  return extensions.some((extension) => name.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
+}

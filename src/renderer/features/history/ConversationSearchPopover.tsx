@@ -1,0 +1,46 @@
+import { type ReactNode, Suspense, useState } from 'react';
+import { useNavigate } from 'react-router';
+import type { MessageSearchHit } from '../../../common/records/message.ts';
+import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
+import { matchesShortcut } from '../../base/keyboard/shortcuts.ts';
+import { useKeyDown } from '../../base/keyboard/use-key-down.ts';
+import { conversationPath } from '../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+
+const SearchDialog = lazyView(() => import('./search/SearchDialog.tsx'), 'SearchDialog');
+
+interface ConversationSearchPopoverProps {
+  renderTrigger(trigger: { onClick(): void; isActive: boolean }): ReactNode;
+  /** After a hit was opened. */
+  onSessionClick?(): void;
+}
+
+/** Finds messages in all conversations, and opens a conversation at the chosen one. */
+export function ConversationSearchPopover({ renderTrigger, onSessionClick }: ConversationSearchPopoverProps) {
+  const navigate = useNavigate();
+  const [isOpen, setOpen] = useState(false);
+
+  useKeyDown(isDesktopApp(), (event) => {
+    if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
+    event.preventDefault();
+    setOpen(true);
+  });
+
+  async function openHit({ conversation, message_id }: MessageSearchHit): Promise<void> {
+    suppressAutoFocus();
+    blurActiveElement();
+    setOpen(false);
+    await navigate(conversationPath(conversation.id), {
+      state: { targetMessageId: message_id, fromConversationSearch: true },
+    });
+    onSessionClick?.();
+  }
+
+  return (
+    <>
+      {renderTrigger({ onClick: () => setOpen(true), isActive: isOpen })}
+      <Suspense>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={() => setOpen(false)} />}</Suspense>
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+import { MessagesSquare } from 'lucide-react';
+import { Suspense, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useLocation, useNavigate } from 'react-router';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
+import { conversationPath, getRouteConversationId, HOME_PATH } from '../../base/navigation/navigation.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+import { useStore } from '../../base/react/store.ts';
+import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
+import { conversationList } from '../../state/conversations/conversation-list.ts';
+import { BatchBar } from './actions/BatchBar.tsx';
+import { useBatchSelection } from './actions/batch-selection.ts';
+import { groupConversationHistory, type WorkspaceGroup } from './grouping.ts';
+import { HistoryContext, type HistoryControls } from './list/context.ts';
+import { useFolding } from './list/folding.ts';
+import { useFollowOpenConversation } from './list/open-conversation.ts';
+import { PinnedReorder } from './list/PinnedReorder.tsx';
+import { buildHistoryRows } from './list/rows.ts';
+import styles from './list/VirtualRows.module.css';
+import { VirtualRows } from './list/VirtualRows.tsx';
+
+const RenameDialog = lazyView(() => import('./actions/RenameDialog.tsx'), 'RenameDialog');
+const ArchiveProjectDialog = lazyView(() => import('./actions/ArchiveProjectDialog.tsx'), 'ArchiveProjectDialog');
+
+interface GroupedHistoryListProps {
+  batchMode: boolean;
+  onBatchModeChange(batchMode: boolean): void;
+  /** After every navigation that starts here. */
+  onSessionClick(): void;
+}
+
+/** The conversations in the sider: the pinned ones, those of each project, and the rest. */
+export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClick }: GroupedHistoryListProps) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const openId = getRouteConversationId(useLocation().pathname);
+  const isMobile = useLayoutContext()?.isMobile;
+  const { conversations, isLoaded } = useStore(conversationList);
+  const history = useMemo(() => groupConversationHistory(conversations, t), [conversations, t]);
+  const folding = useFolding(history.timelineSections);
+  const rows = useMemo(() => buildHistoryRows(history, folding), [history, folding]);
+  const selection = useBatchSelection(batchMode, conversations);
+  const [renaming, startRename] = useState<Conversation>();
+  const [archiving, askToArchive] = useState<WorkspaceGroup>();
+  useFollowOpenConversation(openId, history);
+
+  const controls: HistoryControls = {
+    openId,
+    selectedIds: selection?.selectedIds,
+    startRename,
+    askToArchive,
+    choose({ id }) {
+      if (selection) return selection.toggle(id);
+      suppressAutoFocus();
+      // Whoever came by keyboard keeps their place in the list.
+      if (!document.activeElement?.matches(':focus-visible')) blurActiveElement();
+      void navigate(conversationPath(id));
+      onSessionClick();
+    },
+    startChatIn({ workspace }) {
+      void navigate(HOME_PATH, { state: { workspace } });
+      onSessionClick();
+    },
+  };
+
+  if (!isLoaded) return <Skeleton rows={6} className={styles.skeleton} />;
+  return (
+    <HistoryContext value={controls}>
+      {rows.length === 0 ? (
+        <div className={styles.frame}>
+          <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
+        </div>
+      ) : (
+        <PinnedReorder pinned={history.pinnedConversations}>
+          {selection && <BatchBar selection={selection} onDone={() => onBatchModeChange(false)} />}
+          <VirtualRows rows={rows} isDragEnabled={!batchMode && !isMobile} />
+        </PinnedReorder>
+      )}
+      <Suspense>
+        {renaming && <RenameDialog key={renaming.id} conversation={renaming} onClosed={() => startRename(undefined)} />}
+        {archiving && <ArchiveProjectDialog group={archiving} onClosed={() => askToArchive(undefined)} />}
+      </Suspense>
+    </HistoryContext>
+  );
+}

@@ -1,0 +1,48 @@
+import { clsx } from 'clsx';
+import { Ellipsis } from 'lucide-react';
+import { Suspense, useRef } from 'react';
+import type { MenuProps } from '../../../base/kit/index.ts';
+import { lazyView } from '../../../base/react/lazy-view.ts';
+import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import icon from '../../../base/widgets/IconButton.module.css';
+import item from '../../../base/widgets/SiderItem.module.css';
+import styles from './Row.module.css';
+
+const MenuPopup = lazyView(() => import('./MenuPopup.tsx'), 'MenuPopup');
+
+interface RowMenuProps {
+  label: string;
+  tabIndex: number;
+  isOpen: boolean;
+  onOpenChange(isOpen: boolean): void;
+  getItems(): MenuProps['items'];
+}
+
+/** A bare button until it is opened: the kit's popups are too heavy for each row of a list that scrolls. */
+export function RowMenu({ label, tabIndex, isOpen, onOpenChange, getItems }: RowMenuProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const isMobile = useLayoutContext()?.isMobile;
+
+  function close(): void {
+    onOpenChange(false);
+    button.current?.focus({ preventScroll: true });
+  }
+
+  return (
+    <span className={styles.menu}>
+      <button
+        ref={button}
+        type="button"
+        className={clsx(icon.button, icon.small, item.menu, (isMobile || isOpen) && item.shown)}
+        tabIndex={tabIndex}
+        aria-label={label}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => onOpenChange(!isOpen)}
+      >
+        <Ellipsis size={14} aria-hidden />
+      </button>
+      <Suspense>{isOpen && <MenuPopup items={getItems()} onClose={close} />}</Suspense>
+    </span>
+  );
+}

@@ -1,0 +1,78 @@
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import { type GroupedHistory, splitTimeline, type WorkspaceGroup } from '../grouping.ts';
+
+export type SectionKey = 'pinned' | 'projects' | 'conversations';
+
+interface Place {
+  section: SectionKey;
+  group?: WorkspaceGroup;
+}
+
+/** The history is drawn as one flat list, so that only the rows in view need to exist. */
+export type HistoryRow = Place & { key: string } & (
+    | { kind: 'section'; isOpen: boolean }
+    | { kind: 'project'; isOpen: boolean; group: WorkspaceGroup }
+    | { kind: 'conversation'; conversation: Conversation }
+  );
+
+export type HeadingRow = Exclude<HistoryRow, { kind: 'conversation' }>;
+
+export interface Folding {
+  collapsedSections: readonly string[];
+  expandedWorkspaces: readonly string[];
+}
+
+export function conversationRowKey(id: string): string {
+  return `c-${id}`;
+}
+
+export function buildHistoryRows(history: GroupedHistory, folding: Folding): HistoryRow[] {
+  const { groups, singles } = splitTimeline(history.timelineSections);
+  const expanded = new Set(folding.expandedWorkspaces);
+
+  function toSection(section: SectionKey, content: HistoryRow[]): HistoryRow[] {
+    if (content.length === 0) return [];
+    const isOpen = !folding.collapsedSections.includes(section);
+    return [{ kind: 'section', key: `section-${section}`, section, isOpen }, ...(isOpen ? content : [])];
+  }
+
+  function toProject(group: WorkspaceGroup): HistoryRow[] {
+    const place = { section: 'projects', group } as const;
+    const isOpen = expanded.has(group.workspace);
+    const members = isOpen ? toRows(group.conversations, place) : [];
+    return [{ kind: 'project', key: `project-${group.workspace}`, isOpen, ...place }, ...members];
+  }
+
+  return [
+    ...toSection('pinned', toRows(history.pinnedConversations, { section: 'pinned' })),
+    ...toSection('projects', groups.flatMap(toProject)),
+    ...toSection('conversations', toRows(singles, { section: 'conversations' })),
+  ];
+}
+
+export function locateConversation(id: string, history: GroupedHistory): Place | undefined {
+  const holds = (conversations: readonly Conversation[]) => conversations.some((other) => other.id === id);
+  if (holds(history.pinnedConversations)) return { section: 'pinned' };
+  const { groups, singles } = splitTimeline(history.timelineSections);
+  const group = groups.find(({ conversations }) => holds(conversations));
+  if (group) return { section: 'projects', group };
+  return holds(singles) ? { section: 'conversations' } : undefined;
+}
+
+/** The section label, and the project header if any, that a row stands under or is. */
+export function findHeadings(rows: readonly HistoryRow[], index: number): HeadingRow[] {
+  const place = rows[index];
+  return rows.filter((row): row is HeadingRow => {
+    if (row.kind === 'section') return row.section === place?.section;
+    return row.kind === 'project' && row.isOpen && row.group === place?.group;
+  });
+}
+
+function toRows(conversations: readonly Conversation[], place: Place): HistoryRow[] {
+  return conversations.map((conversation) => ({
+    kind: 'conversation',
+    key: conversationRowKey(conversation.id),
+    conversation,
+    ...place,
+  }));
+}

@@ -1,0 +1,90 @@
+import type { ElementContent } from 'hast';
+import { type ComponentProps, type MouseEvent, use } from 'react';
+import type { Components, ExtraProps } from 'react-markdown';
+import { i18n } from '../../../base/language/i18n.ts';
+import { isOpenableUrl, openExternalUrl } from '../../../base/platform/external-link.ts';
+import { getCodeLanguage, isFormula } from '../code/code-text.ts';
+import { Formula } from '../code/Formula.tsx';
+import { MarkdownCodeBlock } from '../code/MarkdownCodeBlock.tsx';
+import { useRegisterWideContent } from '../contexts.ts';
+import { decodeAddress, parseLocalFileLink, resolveFileLinkPath } from '../file-links.ts';
+import { LocalImageView } from '../LocalImageView.tsx';
+import { MarkdownTable } from '../table/MarkdownTable.tsx';
+import { AddressedImage } from './images.tsx';
+import { LocalFileLink } from './LocalFileLink.tsx';
+import { ElementOptionsContext } from './options.ts';
+
+export const ELEMENTS: Components = {
+  a: Link,
+  code: InlineCode,
+  img: Picture,
+  pre: Preformatted,
+  table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
+};
+
+function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraProps) {
+  const { onLocalFileLink } = use(ElementOptionsContext);
+  const reference = parseLocalFileLink(href);
+  if (reference) {
+    return (
+      <LocalFileLink reference={reference} onOpen={onLocalFileLink}>
+        {props.children}
+      </LocalFileLink>
+    );
+  }
+  if (href.startsWith('#')) return <a {...props} href={href} onClick={scrollToTarget} />;
+  if (isOpenableUrl(href)) return <a {...props} href={href} target="_blank" rel="noreferrer" onClick={openOutside} />;
+  return <span title={decodeAddress(href) || undefined}>{props.children}</span>;
+}
+
+function openOutside(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  event.stopPropagation();
+  openExternalUrl(event.currentTarget.href).catch((error: unknown) =>
+    console.error(i18n.t('messages.openLinkFailed'), error),
+  );
+}
+
+/** For footnotes. The browser would not find the target in a shadow root, and the hash is the window's route. */
+function scrollToTarget(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  const root = event.currentTarget.getRootNode();
+  if (!(root instanceof ShadowRoot)) return;
+  root.getElementById(event.currentTarget.hash.slice(1))?.scrollIntoView({ block: 'nearest' });
+}
+
+function InlineCode({ node, ...props }: ComponentProps<'code'> & ExtraProps) {
+  if (!node || getCodeLanguage(props.className) !== 'math') return <code {...props} />;
+  const tex = readText(node);
+  return (
+    <Formula tex={tex} isDisplay={Boolean(props.className?.includes('math-display'))} fallback={<code>{tex}</code>} />
+  );
+}
+
+function Preformatted({ node }: ExtraProps) {
+  const { codeStyle, hiddenCodeCopyButton } = use(ElementOptionsContext);
+  const [first] = node?.children ?? [];
+  const language = getCodeLanguage(first?.type === 'element' ? String(first.properties.className) : undefined);
+  const code = node ? readText(node) : '';
+  const block = (
+    <MarkdownCodeBlock
+      code={code}
+      language={language}
+      codeStyle={codeStyle}
+      hiddenCodeCopyButton={hiddenCodeCopyButton}
+    />
+  );
+  return isFormula(language, code) ? <Formula tex={code} isDisplay fallback={block} /> : block;
+}
+
+function Picture({ src = '', alt = '', className }: ComponentProps<'img'>) {
+  useRegisterWideContent();
+  if (!src) return alt;
+  if (/^(https?|data|blob):/i.test(src)) return <AddressedImage key={src} src={src} alt={alt} className={className} />;
+  return <LocalImageView src={resolveFileLinkPath(src) ?? decodeAddress(src)} alt={alt} className={className} />;
+}
+
+function readText(node: ElementContent): string {
+  if (node.type === 'element') return node.children.map(readText).join('');
+  return node.type === 'text' ? node.value : '';
+}

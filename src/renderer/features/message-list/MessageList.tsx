@@ -1,0 +1,57 @@
+import { memo, type ReactNode, useState } from 'react';
+import { useStore } from '../../base/react/store.ts';
+import { FailedState } from '../../base/widgets/states.tsx';
+import { useOpenMessages } from '../../state/messages/context.ts';
+import { createFollower } from './list/follower.ts';
+import { ImageViewerGroup } from './list/ImageViewerGroup.tsx';
+import { MessageListSkeleton } from './list/MessageListSkeleton.tsx';
+import { RetryingNotice } from './list/RetryingNotice.tsx';
+import { ScrollToBottomButton } from './list/ScrollToBottomButton.tsx';
+import { type Display, useDisplayItems } from './list/use-display-items.ts';
+import { VirtualList } from './list/VirtualList.tsx';
+import styles from './MessageList.module.css';
+import { MessageAnchorRail } from './rail/MessageAnchorRail.tsx';
+
+interface MessageListProps {
+  /** A turn is running. */
+  isProcessing: boolean;
+  /** Shown while there is nothing to list. */
+  emptySlot?: ReactNode;
+}
+
+/**
+ * The scrolling view of a conversation. It belongs inside `MessageStoreProvider` and `ConversationArtifactsProvider`,
+ * and fills the free height of a flex column that has the class `CHAT_SURFACE_CONTAINER_CLASS`.
+ */
+export const MessageList = memo(function MessageList({ isProcessing, emptySlot }: MessageListProps) {
+  const { conversationId, loader } = useOpenMessages();
+  const { isLoading, loadError, hasMoreBefore } = useStore(loader.paging);
+  const display = useDisplayItems(isProcessing, hasMoreBefore);
+
+  function renderContent(): ReactNode {
+    if (display.items.length > 0) return <Messages key={conversationId} display={display} />;
+    if (isLoading) return <MessageListSkeleton />;
+    if (loadError) return <FailedState error={loadError} onRetry={loader.loadLatest} />;
+    return isProcessing ? null : <div className={styles.empty}>{emptySlot}</div>;
+  }
+
+  return (
+    <div className={`${styles.list} conversation-messages`} data-measure-before-paint>
+      {isProcessing && <RetryingNotice />}
+      {renderContent()}
+    </div>
+  );
+});
+
+function Messages({ display }: { display: Display }) {
+  const [follower] = useState(createFollower);
+  return (
+    <>
+      <ImageViewerGroup>
+        <VirtualList display={display} follower={follower} />
+      </ImageViewerGroup>
+      <ScrollToBottomButton follower={follower} />
+      <MessageAnchorRail rows={display.rows} />
+    </>
+  );
+}

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { question, reply, row, toolCall } from '../../../../../test/support/chat-rows.ts';
+import type { ChatMessage } from '../../../../common/records/message.ts';
+import type { ToolGroupItem } from '../../../../common/records/tool-call.ts';
+import { type DisplayItem, displayItemKey, displayItemSourceIds } from '../../../state/messages/display-item.ts';
+import { deriveDisplayFlags } from './flags.ts';
+import { buildDisplayItems } from './items.ts';
+
+const sketch = (item: DisplayItem) =>
+  item.type.endsWith('_summary') ? `${item.type.slice(0, 4)}(${displayItemSourceIds(item).join(' ')})` : item.id;
+
+const write: ToolGroupItem = {
+  call_id: '1',
+  name: 'WriteFile',
+  status: 'Success',
+  result_display: { file_name: 'a', file_diff: '+a' },
+};
+const read: ToolGroupItem = { call_id: '2', name: 'Read', status: 'Success' };
+const compaction = (id: string) => row(id, 'tips', { type: 'info', content: 'Microcompact: cleared 3 tool results' });
+const edit = (id: string, truncated: boolean) =>
+  row(id, 'acp_tool_call', {
+    update: { tool_call_id: id, content: [{ type: 'diff', path: 'a', new_text: '' }] },
+    _compact: { truncated },
+  });
+
+const CASES: [string, ChatMessage[], string][] = [
+  [
+    'texts between tool calls fold, the answer does not',
+    [reply('a'), toolCall('x'), reply('b'), toolCall('y'), reply('c')],
+    'tool(a x b y) c',
+  ],
+  [
+    'a new turn starts a new group',
+    [toolCall('x', { backend_turn_id: '1' }), toolCall('y', { backend_turn_id: '2' })],
+    'tool(x) tool(y)',
+  ],
+  [
+    'a request splits a group',
+    [toolCall('x'), row('p', 'permission', { call_id: '1', options: [] }), toolCall('y')],
+    'tool(x) p tool(y)',
+  ],
+  [
+    'plans and hidden rows split nothing',
+    [toolCall('x'), row('p', 'plan', { entries: [] }), question('q', { hidden: true }), toolCall('y')],
+    'tool(x y)',
+  ],
+  [
+    'only groups that just write files are file summaries',
+    [row('a', 'tool_group', [write]), row('b', 'tool_group', [write]), row('c', 'tool_group', [write, read])],
+    'file(a b) tool(c)',
+  ],
+  ['a whole diff is a card, a shortened one a step', [edit('a', false), edit('b', true)], 'a tool(b)'],
+  [
+    'a compaction tip folds only next to the tools',
+    [toolCall('x'), compaction('t'), reply('a'), compaction('u')],
+    'tool(x t) a u',
+  ],
+  ['a teammate does not fold', [row('a', 'text', { content: 'a', senderName: 'Ann' }), toolCall('x')], 'a tool(x)'],
+];
+for (const [name, rows, expected] of CASES) {
+  test(name, () => assert.equal(buildDisplayItems(rows, [], []).map(sketch).join(' '), expected));
+}
+
+test('flags tell the finished turn from the running one', () => {
+  const rows = [
+    question('q1'),
+    toolCall('x'),
+    reply('a', 'A', { backend_turn_id: '1' }),
+    reply('b', 'B'),
+    question('q2'),
+    toolCall('y'),
+  ];
+  function flagged(
+    flag: 'running' | 'hasResult' | 'hasForkAnchor' | 'isLastMessage' | 'turnTexts',
+    all = rows,
+    isProcessing = true,
+  ) {
+    const items = buildDisplayItems(all, [], []);
+    const flagsOf = deriveDisplayFlags({ items, rows: all, isProcessing });
+    return items.filter((item) => flagsOf(item)[flag]).map(displayItemKey);
+  }
+  assert.deepEqual(flagged('running'), ['y']);
+  assert.deepEqual(flagged('running', rows.slice(0, -1)), []);
+  assert.deepEqual(flagged('hasResult'), ['x']);
+  assert.deepEqual(flagged('hasForkAnchor'), ['a', 'b', 'q2']);
+  assert.deepEqual(flagged('turnTexts', [...rows, reply('c')]), ['b']);
+  assert.deepEqual(flagged('turnTexts', [...rows, reply('c')], false), ['b', 'c']);
+  assert.deepEqual(flagged('isLastMessage', rows, false), ['q2']);
+});

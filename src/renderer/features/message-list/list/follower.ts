@@ -1,0 +1,84 @@
+import { createStore } from '../../../base/react/store.ts';
+
+const FOLLOW_BOTTOM_THRESHOLD_PX = 80;
+/** Scroll positions are fractions at most zoom levels, heights are not. */
+const ROUNDING_PX = 2;
+const UPWARD_KEYS = ['ArrowUp', 'PageUp', 'Home'];
+const KEY_TAKERS = 'input, textarea, button, [role="button"], [contenteditable="true"]';
+
+export type Follower = ReturnType<typeof createFollower>;
+
+/** Holds a scroller at its bottom while its content grows, until the user scrolls away. */
+export function createFollower() {
+  /** The view has left the bottom, and is not on its way back. */
+  const isAway = createStore(false);
+  let scroller: HTMLElement | undefined;
+  let isFollowing = true;
+  let last = { top: 0, height: 0 };
+
+  const distanceToBottom = () => (scroller ? scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight : 0);
+
+  function notePosition(): void {
+    if (scroller) last = { top: scroller.scrollTop, height: scroller.scrollHeight };
+    isAway.set(!isFollowing && distanceToBottom() > FOLLOW_BOTTOM_THRESHOLD_PX);
+  }
+
+  /** To be called whenever the content or the scroller has changed its size. */
+  function followTail(): void {
+    if (!scroller) return;
+    if (scroller.scrollHeight <= scroller.clientHeight) isFollowing = true;
+    if (isFollowing) scroller.scrollTop = scroller.scrollHeight;
+    notePosition();
+  }
+
+  function stopFollowing(): void {
+    isFollowing = false;
+  }
+
+  function scrollToBottom(behavior: ScrollBehavior): void {
+    isFollowing = true;
+    scroller?.scrollTo({ top: scroller.scrollHeight, behavior });
+    notePosition();
+  }
+
+  /** The scroll bar and a finger announce themselves by nothing but the movement. */
+  function onScroll(): void {
+    if (!scroller) return;
+    const distance = distanceToBottom();
+    const hasShrunk = scroller.scrollHeight < last.height;
+    if (scroller.scrollTop < last.top && !hasShrunk && distance > ROUNDING_PX) stopFollowing();
+    if (scroller.scrollTop > last.top && distance <= FOLLOW_BOTTOM_THRESHOLD_PX) isFollowing = true;
+    notePosition();
+  }
+
+  /** Wheel and keys start a glide, which the next piece of text would cut off before it has moved anything. */
+  function onWheel({ ctrlKey, shiftKey, defaultPrevented, deltaY }: WheelEvent): void {
+    if (ctrlKey || shiftKey || defaultPrevented) return;
+    if (deltaY < 0 && last.top > 0) stopFollowing();
+    // A fast stream moves the bottom away before the glide gets there, so what counts is where it is heading.
+    if (deltaY > 0 && distanceToBottom() <= Math.max(deltaY, FOLLOW_BOTTOM_THRESHOLD_PX)) isFollowing = true;
+  }
+
+  function onKeyDown({ key, shiftKey, defaultPrevented, target }: KeyboardEvent): void {
+    if (defaultPrevented || !(target instanceof Element) || target.closest(KEY_TAKERS)) return;
+    if (UPWARD_KEYS.includes(key) || (key === ' ' && shiftKey)) stopFollowing();
+    if (key === 'End') scrollToBottom('instant');
+  }
+
+  /** Gives the function that lets go of the element. */
+  function attach(element: HTMLElement): () => void {
+    scroller = element;
+    const listening = new AbortController();
+    const options = { signal: listening.signal, passive: true };
+    element.addEventListener('scroll', onScroll, options);
+    element.addEventListener('wheel', onWheel, options);
+    element.addEventListener('keydown', onKeyDown, options);
+
+    return () => {
+      listening.abort();
+      scroller = undefined;
+    };
+  }
+
+  return { isAway, isFollowing: () => isFollowing, attach, followTail, stopFollowing, scrollToBottom };
+}

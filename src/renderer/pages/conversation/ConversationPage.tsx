@@ -1,0 +1,54 @@
+import { useEffect, useEffectEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate, useParams } from 'react-router';
+import useSWR from 'swr';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { toast } from '../../base/kit/index.ts';
+import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
+import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
+import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
+import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
+
+export function ConversationPage() {
+  const { t } = useTranslation();
+  const { id = '' } = useParams();
+  const { data: conversation, error, mutate } = useSWR(conversationCacheKey(id), () => getConversationOrNull(id));
+
+  useEffect(() => {
+    const subscriptions = [
+      ipcBridge.realtime.reconnected.on(() => void mutate()),
+      ipcBridge.conversation.listChanged.on(({ conversation_id, action }) => {
+        if (conversation_id === id && action !== 'deleted') void mutate();
+      }),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, [id, mutate]);
+
+  useEffect(() => {
+    setCurrentConversationId(conversation?.id);
+    return () => setCurrentConversationId(null);
+  }, [conversation?.id]);
+
+  const isUnnamed = conversation?.name === t('conversation.welcome.newConversation');
+  useEffect(() => {
+    if (isUnnamed) void checkAndUpdateTitle(id);
+  }, [id, isUnnamed]);
+
+  if (conversation) return <ConversationChatSurface key={conversation.id} conversation={conversation} />;
+  if (conversation === null) return <MissingConversation />;
+  return error ? <FailedState error={error} onRetry={mutate} /> : <LoadingState />;
+}
+
+function MissingConversation() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const leave = useEffectEvent(() => {
+    toast.warning(t('conversation.notFound'), { key: 'conversation-not-found' });
+    void navigate('/', { replace: true });
+  });
+  useEffect(() => leave(), []);
+  return null;
+}

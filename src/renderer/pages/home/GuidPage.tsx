@@ -1,0 +1,75 @@
+import { ArrowUpLeft } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
+import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
+import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
+import { getRememberedAssistantId, pickAssistant, rememberAssistantId } from './choices/assistant-choice.ts';
+import { useGuidChoices } from './choices/use-guid-choices.ts';
+import { applyRouteState, changeDraft, draftStore } from './composer/draft.ts';
+import { GuidInputCard } from './composer/GuidInputCard.tsx';
+import styles from './GuidPage.module.css';
+import { getExamplePrompts } from './page/example-prompts.ts';
+import { SetupNotice } from './page/SetupNotice.tsx';
+import { useRouteState } from './page/use-route-state.ts';
+import { startConversation } from './send/start-conversation.ts';
+
+/** The home page: choose an assistant, write to it, and a conversation begins. */
+export function GuidPage() {
+  const { t, i18n } = useTranslation();
+  const locale = toAssistantLocale(i18n.language);
+  const { assistants } = useAssistantList();
+  const [askedId, setAskedId] = useState<string>();
+  const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId());
+  const detail = useAssistantDetail(assistant?.id, locale);
+  const choices = useGuidChoices(assistant, detail);
+  const [focusRequestKey, setFocusRequestKey] = useState(0);
+  const focusText = () => setFocusRequestKey((key) => key + 1);
+
+  useRouteState((state, isArrival) => {
+    draftStore.update((draft) => applyRouteState(draft, state, isArrival));
+    if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
+    focusText();
+  });
+
+  function selectAssistant(id: string): void {
+    setAskedId(id);
+    rememberAssistantId(id);
+  }
+
+  function fillIn(prompt: string): void {
+    changeDraft({ input: prompt });
+    focusText();
+  }
+
+  return (
+    <div className={styles.page}>
+      <div className={styles.column}>
+        <h1 className={styles.title}>{t('conversation.welcome.title')}</h1>
+        <AssistantSelectorBar
+          assistants={assistants}
+          selectedAssistantId={assistant?.id}
+          localeKey={locale}
+          onSelectAssistant={selectAssistant}
+        />
+        <GuidInputCard
+          choices={choices}
+          focusRequestKey={focusRequestKey}
+          onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
+        />
+        <SetupNotice assistant={assistant} agent={choices.agent} />
+        {assistant && (
+          <section className={styles.examples}>
+            <h2>{t('guid.promptExamplesHint')}</h2>
+            {getExamplePrompts(assistant, detail, locale, t).map((prompt) => (
+              <button key={prompt} type="button" className={styles.example} onClick={() => fillIn(prompt)}>
+                <span>{prompt}</span>
+                <ArrowUpLeft aria-hidden />
+              </button>
+            ))}
+          </section>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
+
+const HOVER_OPEN_MS = 120;
+const HOVER_CLOSE_MS = 240;
+
+type Cause = 'hover' | 'click';
+
+/** The panel of further assistants opens under the mouse and on a click. */
+export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow: boolean) {
+  const [openedBy, setOpenedBy] = useState<Cause>();
+  const timer = useRef(0);
+  const moreButton = useRef<HTMLButtonElement>(null);
+  const isOpen = hasOverflow && openedBy !== undefined;
+
+  function set(cause: Cause | undefined): void {
+    clearTimeout(timer.current);
+    setOpenedBy(cause);
+  }
+
+  function setLater({ pointerType }: PointerEvent, cause: Cause | undefined, delayMs: number): void {
+    clearTimeout(timer.current);
+    if (pointerType !== 'mouse' || !hasOverflow) return;
+    timer.current = window.setTimeout(() => setOpenedBy((former) => cause && (former ?? cause)), delayMs);
+  }
+
+  function close(): void {
+    if (isOpen && bar.current?.querySelector('[data-panel]:focus-within')) moreButton.current?.focus();
+    set(undefined);
+  }
+
+  useEffect(() => () => clearTimeout(timer.current), []);
+  useKeyDown(isOpen, ({ key }) => key === 'Escape' && close());
+  useEffect(() => {
+    if (!isOpen) return;
+    const closeFromOutside = ({ target }: Event) => {
+      if (!(target instanceof Node && bar.current?.contains(target))) setOpenedBy(undefined);
+    };
+    const listening = new AbortController();
+    for (const type of ['pointerdown', 'focusin']) {
+      document.addEventListener(type, closeFromOutside, { signal: listening.signal });
+    }
+    return () => listening.abort();
+  }, [bar, isOpen]);
+
+  return {
+    isOpen,
+    close,
+    hoverProps: {
+      onPointerEnter: (event: PointerEvent) => setLater(event, 'hover', HOVER_OPEN_MS),
+      onPointerLeave: (event: PointerEvent) => setLater(event, undefined, HOVER_CLOSE_MS),
+    },
+    moreProps: {
+      ref: moreButton,
+      'aria-expanded': isOpen,
+      // The mouse has opened the panel on its way to the button, and its click must not close it again.
+      onClick: () => set(openedBy === 'click' ? undefined : 'click'),
+    },
+  };
+}

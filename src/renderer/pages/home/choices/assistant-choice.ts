@@ -1,0 +1,39 @@
+import { configService } from '../../../../common/backend-client/config-service.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+
+const LAST_ASSISTANT_SETTING = 'guid.lastAssistantId';
+
+type Candidate = Pick<Assistant, 'id' | 'enabled' | 'source' | 'agent'>;
+
+/** The one that was asked for on this visit, else the remembered one, else our own engine. */
+export function pickAssistant<Item extends Candidate>(
+  assistants: readonly Item[],
+  askedId: string | undefined,
+  rememberedId: unknown,
+): Item | undefined {
+  const enabled = assistants.filter((assistant) => assistant.enabled !== false);
+  const engines = enabled.filter(isKestrixAssistant);
+  return (
+    findAssistant(assistants, askedId) ??
+    findAssistant(enabled, rememberedId) ??
+    engines.find(({ source }) => source === 'generated') ??
+    engines[0] ??
+    enabled[0]
+  );
+}
+
+export function getRememberedAssistantId(): unknown {
+  return configService.get(LAST_ASSISTANT_SETTING);
+}
+
+export function rememberAssistantId(id: string): void {
+  configService
+    .set(LAST_ASSISTANT_SETTING, id)
+    .catch((error: unknown) => console.error('[Guid] Failed to persist selected assistant:', error));
+}
+
+/** Former versions stored ids with a prefix. */
+function findAssistant<Item extends Candidate>(assistants: readonly Item[], wanted: unknown): Item | undefined {
+  return assistants.find(({ id }) => wanted === id || wanted === `custom:${id}`);
+}

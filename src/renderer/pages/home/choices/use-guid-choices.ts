@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
+import { translateEffort } from '../../../base/menus/select-option.ts';
+import { toggled } from '../../../base/values/toggled.ts';
+import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
+import {
+  buildModelInfoFromNames,
+  parseRuntimeModelInfo,
+  parseRuntimeModeOptions,
+  parseRuntimeThoughtLevel,
+  useManagedAgents,
+} from '../../../state/agents/agent-runtime-catalog.ts';
+import { getAssistantBackend, isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+import { useModelProviderList } from '../../../state/models/model-providers.ts';
+import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
+import { useMcpServerCatalog } from './mcp-catalog.ts';
+import { AUTO_EFFORT, buildReasoningEffortOption } from './reasoning-effort.ts';
+import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
+
+export type GuidChoices = ReturnType<typeof useGuidChoices>;
+
+/** Everything that can be chosen for a new conversation with this assistant, and what is chosen. */
+export function useGuidChoices(assistant: Assistant | undefined, detail: AssistantDetail | undefined) {
+  const { t } = useTranslation();
+  const agent = useManagedAgents().find(({ id }) => id === assistant?.agent_id);
+  const { providers, isLoading } = useModelProviderList();
+  const skills = useAvailableSkills();
+  const mcpServers = useMcpServerCatalog();
+  const [effort, setEffort] = useState(AUTO_EFFORT);
+
+  // Another assistant starts from its own defaults.
+  const [hand, setHand] = useState<HandChoices & { assistantId?: string }>({});
+  if (hand.assistantId !== assistant?.id) setHand({ assistantId: assistant?.id });
+  const choose = (change: HandChoices) => setHand((former) => ({ ...former, ...change }));
+
+  const modelInfo = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);
+  const modes = parseRuntimeModeOptions(agent);
+  const offers = { providers, modelInfo, modes, thoughtLevel: parseRuntimeThoughtLevel(agent) };
+  const chosen = resolveChoices(offers, resolveAssistantDefaults(detail), hand);
+
+  const isKestrix = isKestrixAssistant(assistant);
+  const level = isKestrix ? buildReasoningEffortOption(chosen.providerModel, effort) : chosen.thoughtLevel;
+  const models: GuidModels = isKestrix
+    ? {
+        kind: 'provider',
+        providers,
+        isLoading,
+        current: chosen.providerModel,
+        onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
+      }
+    : {
+        kind: 'agent',
+        info: modelInfo,
+        selectedId: chosen.agentModel,
+        onSelect: (agentModel) => choose({ agentModel }),
+      };
+
+  return {
+    agent,
+    backend: getAssistantBackend(assistant),
+    models,
+    thoughtLevel: level && {
+      ...level,
+      options: level.options.map((one) => ({ ...one, label: translateEffort(t, one.value, one.label) })),
+    },
+    setThoughtLevel: isKestrix ? setEffort : (thoughtLevel: string) => choose({ thoughtLevel }),
+    modes: modes.options,
+    mode: chosen.mode,
+    setMode: (mode: string) => choose({ mode }),
+    skills,
+    skillNames: chosen.skillNames,
+    setSkillNames: (skillNames: string[]) => choose({ skillNames }),
+    mcpServers,
+    mcpIds: chosen.mcpIds.filter((id) => mcpServers.some((server) => server.id === id)),
+    toggleMcpServer: (id: string) => choose({ mcpIds: toggled(chosen.mcpIds, id) }),
+  };
+}

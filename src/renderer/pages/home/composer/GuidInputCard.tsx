@@ -1,0 +1,82 @@
+import { clsx } from 'clsx';
+import { useTranslation } from 'react-i18next';
+import { useStore } from '../../../base/react/store.ts';
+import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { AgentModeSelector } from '../../../features/agent-options/AgentModeSelector.tsx';
+import { GuidModelSelector } from '../../../features/agent-options/GuidModelSelector.tsx';
+import { createFileSelector } from '../../../features/composer/attachments.ts';
+import { ComposerPanel, SendButton } from '../../../features/composer/ComposerPanel.tsx';
+import { makeLocalFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
+import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
+import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
+import type { DroppedFileInfo } from '../../../state/uploads/upload-file.ts';
+import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
+import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
+import type { GuidChoices } from '../choices/use-guid-choices.ts';
+import { isSendingStore } from '../send/start-conversation.ts';
+import { AttachedFiles } from './AttachedFiles.tsx';
+import { attachFiles } from './draft.ts';
+import { GuidAddMenu } from './GuidAddMenu.tsx';
+import styles from './GuidInputCard.module.css';
+import { GuidText } from './GuidText.tsx';
+import { GuidWorkspacePicker } from './GuidWorkspacePicker.tsx';
+
+interface GuidInputCardProps {
+  choices: GuidChoices;
+  focusRequestKey: number;
+  /** Absent while there is no assistant to talk to. */
+  onSend: (() => void) | undefined;
+}
+
+const fileSelector = createFileSelector((paths) => attachFiles(paths.map(makeLocalFileRef)));
+
+const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ path }) => makeUploadFileRef(path)));
+
+export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCardProps) {
+  const { t } = useTranslation();
+  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const intakeProps = useFileIntake(undefined, attachUploads);
+  const isSending = useStore(isSendingStore);
+  // The message would leave without the files that are still on their way.
+  const send = useIsUploading('sendbox') ? undefined : onSend;
+
+  return (
+    <div className={styles.card}>
+      <ComposerPanel {...intakeProps}>
+        <AttachedFiles />
+        <GuidText
+          choices={choices}
+          focusRequestKey={focusRequestKey}
+          isReadOnly={isSending}
+          onBuiltinCommand={fileSelector.onSlashBuiltinCommand}
+          onSend={() => send?.()}
+        />
+        <UploadProgressList source="sendbox" />
+        <div className={styles.row}>
+          <GuidAddMenu choices={choices} onPickFiles={fileSelector.openFileSelector} onUploaded={attachUploads} />
+          {!isMobile && (
+            <AgentModeSelector
+              backend={choices.backend}
+              dynamicModes={choices.modes}
+              initialMode={choices.mode}
+              onModeSelect={choices.setMode}
+            />
+          )}
+          <span className={styles.space} />
+          {!isMobile && onSend && (
+            <GuidModelSelector
+              models={choices.models}
+              thoughtLevelOption={choices.thoughtLevel}
+              onThoughtLevelSelect={choices.setThoughtLevel}
+            />
+          )}
+          <SendButton label={t('common.send')} isBusy={isSending} disabled={!send} onClick={() => send?.()} />
+        </div>
+      </ComposerPanel>
+      <div className={clsx(styles.row, styles.footer)}>
+        <GuidWorkspacePicker />
+        <SkillPicker skills={choices.skills} value={choices.skillNames} onChange={choices.setSkillNames} />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useStore } from '../../../base/react/store.ts';
+import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
+import { SlashCommandMenu } from '../../../features/composer/SlashCommandMenu.tsx';
+import {
+  makeBuiltinCommand,
+  mergeSlashCommands,
+  parseRuntimeSlashCommands,
+} from '../../../features/composer/slash-commands.ts';
+import { useSlashCommandMenu } from '../../../features/composer/use-slash-command-menu.ts';
+import type { GuidChoices } from '../choices/use-guid-choices.ts';
+import { changeDraft, draftStore } from './draft.ts';
+import styles from './GuidInputCard.module.css';
+import { useTypewriterPlaceholder } from './use-typewriter-placeholder.ts';
+
+interface GuidTextProps {
+  choices: GuidChoices;
+  /** At each change the text takes the focus, with the caret at its end. */
+  focusRequestKey: number;
+  isReadOnly: boolean;
+  onBuiltinCommand(name: string): void;
+  onSend(): void;
+}
+
+/** The text and its commands. It is all that a key press draws anew. */
+export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinCommand, onSend }: GuidTextProps) {
+  const { t } = useTranslation();
+  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const input = useStore(draftStore, (draft) => draft.input);
+  const textArea = useRef<HTMLTextAreaElement>(null);
+  const placeholder = t('conversation.welcome.placeholder');
+  const typed = useTypewriterPlaceholder(placeholder);
+
+  const slashMenu = useSlashCommandMenu({
+    input,
+    commands: mergeSlashCommands({
+      builtinCommands: [makeBuiltinCommand('open', t('conversation.workspace.addFile'))],
+      agentCommands: parseRuntimeSlashCommands(choices.agent),
+      selectedSkills: choices.skillNames,
+      descriptionByName: new Map(choices.skills.map(({ name, description }) => [name, description])),
+      skillFallbackDescription: t('conversation.skills.slashHint'),
+    }),
+    onExecuteBuiltin(name) {
+      changeDraft({ input: '' });
+      onBuiltinCommand(name);
+    },
+    onSelectTemplate: (name) => changeDraft({ input: `/${name} ` }),
+  });
+
+  useLayoutEffect(() => {
+    const area = textArea.current;
+    // On a phone only a tap may bring up the keyboard.
+    if (!area || isMobile || focusRequestKey === 0) return;
+    area.focus({ preventScroll: true });
+    area.setSelectionRange(area.value.length, area.value.length);
+  }, [focusRequestKey, isMobile]);
+
+  function handleKey(event: KeyboardEvent): void {
+    if (slashMenu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey) return;
+    event.preventDefault();
+    onSend();
+  }
+
+  return (
+    <>
+      <ComposerTextArea
+        {...slashMenu.inputProps}
+        ref={textArea}
+        className={styles.text}
+        minRows={2}
+        maxRows={isMobile ? 8 : 12}
+        spellCheck={false}
+        readOnly={isReadOnly}
+        aria-label={placeholder}
+        placeholder={typed || placeholder}
+        data-testid="guid-input"
+        value={input}
+        onChange={(event) => changeDraft({ input: event.target.value })}
+        onKeyDown={handleKey}
+      />
+      {slashMenu.isOpen && (
+        <div className={styles.commands}>
+          <SlashCommandMenu {...slashMenu.menuProps} />
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,45 @@
+import { CircleAlert, Info } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import type { ManagedAgent } from '../../../../common/records/agent.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import { Button } from '../../../base/kit/index.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
+import { useModelProviderList } from '../../../state/models/model-providers.ts';
+import { findMissingSetup } from './missing-setup.ts';
+import styles from './SetupNotice.module.css';
+
+/** Says what is missing for a conversation, and leads there. */
+export function SetupNotice({ assistant, agent }: { assistant?: Assistant; agent?: ManagedAgent }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const assistants = useAssistantList();
+  const models = useModelProviderList();
+  const lacksModel = models.providers.length === 0;
+
+  // What could not be read is not known to be missing.
+  const unread = !assistant ? assistants : isKestrixAssistant(assistant) && lacksModel ? models : undefined;
+  if (unread?.error) {
+    return (
+      <div className={styles.notice} role="alert">
+        <CircleAlert className={styles.failure} aria-hidden />
+        <p>{`${t('common.error')}: ${getErrorMessage(unread.error)}`}</p>
+        <Button onClick={unread.retry}>{t('common.retry')}</Button>
+      </div>
+    );
+  }
+
+  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, lacksModel);
+  if (!missing) return null;
+  return (
+    <div className={styles.notice} role="status">
+      <Info className={styles.hint} aria-hidden />
+      <p>{t(missing.textKey, { name: agent?.name })}</p>
+      <Button type="primary" onClick={() => navigate(missing.path)}>
+        {t(missing.actionKey)}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ManagedAgent } from '../../../../common/records/agent.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import { AGENT_SETTINGS_PATH, MODEL_SETTINGS_PATH } from '../../../base/navigation/navigation.ts';
+import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+
+export interface MissingSetup {
+  textKey: string;
+  actionKey: string;
+  path: string;
+}
+
+/** What keeps a conversation with this assistant from working, and where it is put right. */
+export function findMissingSetup(
+  assistant: Pick<Assistant, 'agent' | 'agent_status'> | undefined,
+  agent: Pick<ManagedAgent, 'last_failure'> | undefined,
+  lacksModel: boolean,
+): MissingSetup | undefined {
+  const inAgents = (textKey: string) => ({ textKey, actionKey: 'common.goToSettings', path: AGENT_SETTINGS_PATH });
+  if (!assistant) return inAgents('conversation.noAgentsAvailable');
+  if (assistant.agent_status === 'missing') return inAgents('settings.assistantAgentMissing');
+  if (assistant.agent_status === 'offline') {
+    const needsSignIn = agent?.last_failure?.code === 'auth_required';
+    return inAgents(needsSignIn ? 'settings.agentManagement.testConnectionAuth' : 'settings.assistantAgentUnavailable');
+  }
+  if (!lacksModel || !isKestrixAssistant(assistant)) return undefined;
+  return { textKey: 'conversation.noModelConfigured', actionKey: 'settings.addModel', path: MODEL_SETTINGS_PATH };
+}

@@ -1,0 +1,55 @@
+import type { CreateConversationRequest } from '../../../../common/records/conversation.ts';
+import type { McpServer } from '../../../../common/records/mcp.ts';
+import type { ModelChoice } from '../../../../common/records/model.ts';
+import type { SkillInfo } from '../../../../common/records/skill.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { getFileRefPath } from '../../../state/files/file-ref.ts';
+import { AUTO_EFFORT } from '../choices/reasoning-effort.ts';
+import type { GuidDraft } from '../composer/draft.ts';
+
+export interface NewConversation {
+  assistantId: string;
+  locale: string;
+  models: { kind: 'provider'; current: ModelChoice | undefined } | { kind: 'agent'; selectedId: string | undefined };
+  mode: string;
+  thoughtLevel: { currentValue: string | null } | null;
+  skills: readonly Pick<SkillInfo, 'name' | 'source' | 'is_auto_inject'>[];
+  skillNames: readonly string[];
+  mcpServers: readonly Pick<McpServer, 'id' | 'name' | 'transport' | 'builtin'>[];
+  mcpIds: string[];
+}
+
+export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): CreateConversationRequest {
+  const { models, skills, skillNames, mcpIds } = choices;
+  const isKestrix = models.kind === 'provider';
+  const autoSkills = skills
+    .filter((skill) => skill.source === 'builtin' && skill.is_auto_inject)
+    .map(({ name }) => name);
+  const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
+  return {
+    // Under this name it gets its title from its first message.
+    name: draft.input.trim() ? draft.input : i18n.t('conversation.welcome.newConversation'),
+    model: isKestrix ? models.current : undefined,
+    assistant: {
+      id: choices.assistantId,
+      locale: choices.locale,
+      conversation_overrides: {
+        model: isKestrix ? models.current?.use_model : models.selectedId,
+        permission: choices.mode,
+        thought_level: choices.thoughtLevel?.currentValue ?? (isKestrix ? AUTO_EFFORT : undefined),
+        skill_ids: skillNames.filter((name) => !autoSkills.includes(name)),
+        disabled_builtin_skill_ids: autoSkills.filter((name) => !skillNames.includes(name)),
+        mcp_ids: mcpIds,
+      },
+    },
+    extra: {
+      workspace: draft.dir,
+      custom_workspace: draft.dir !== '',
+      default_files: draft.files.map(getFileRefPath),
+      selected_mcp_server_ids: servers.filter(({ builtin }) => !builtin).map(({ id }) => id),
+      selected_session_mcp_servers: servers
+        .filter(({ builtin }) => builtin || isKestrix)
+        .map(({ id, name, transport }) => ({ id, name, transport })),
+    },
+  };
+}

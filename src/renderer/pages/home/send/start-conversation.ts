@@ -1,0 +1,61 @@
+import { mutate } from 'swr';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { toast } from '../../../base/kit/feedback.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
+import { createStore } from '../../../base/react/store.ts';
+import { restoreToDraft } from '../../../features/composer/drafts.ts';
+import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
+import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
+import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
+import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
+import { buildCreateRequest, type NewConversation } from './create-request.ts';
+
+export const isSendingStore = createStore(false);
+
+/** Makes a conversation of the draft and opens it. The draft stays as it is until that conversation exists. */
+export async function startConversation(choices: NewConversation): Promise<void> {
+  if (isSendingStore.get()) return;
+  if (choices.models.kind === 'provider' && !choices.models.current) {
+    toast.warning(i18n.t('conversation.noModelConfigured'), { key: 'no-model' });
+    return;
+  }
+  const draft = draftStore.get();
+  isSendingStore.set(true);
+  const id = await createConversation(choices, draft);
+  isSendingStore.set(false);
+  if (!id) return;
+
+  if (draft.input.trim()) handOver(choices.models.kind === 'provider' ? 'kestrix' : 'acp', id, draft);
+  // Somebody who went on to another draft meanwhile keeps that one.
+  if (draftStore.get().input === draft.input) draftStore.set(EMPTY_DRAFT);
+  if (draft.dir) touchWorkspaceUpdateTime(draft.dir);
+  // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
+  void mutate(assistantDetailKey(choices.assistantId, choices.locale));
+  void mutate(ASSISTANTS_KEY);
+  eventBus.emit('chat.history.refresh');
+  globalNavigate(conversationPath(id));
+}
+
+async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
+  try {
+    const conversation = await ipcBridge.conversation.create.invoke(buildCreateRequest(choices, draft));
+    if (!conversation?.id) throw new Error(i18n.t('conversation.createFailed'));
+    return conversation.id;
+  } catch (error) {
+    console.error('Failed to send message:', error);
+    toast.error(formatConversationCreateError(error, i18n.t));
+    return undefined;
+  }
+}
+
+function handOver(type: 'kestrix' | 'acp', conversationId: string, { input, files }: GuidDraft): void {
+  try {
+    storeFirstMessage(type, conversationId, { input, files });
+  } catch {
+    // The storage is full or refused: the text waits in the conversation's composer.
+    restoreToDraft(conversationId, { input, files });
+  }
+}

@@ -1,0 +1,79 @@
+import { Minus, Plus, RotateCcw } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { SettingRow } from '../../../base/forms/Section.tsx';
+import { Select } from '../../../base/kit/index.ts';
+import { formatNumber } from '../../../base/language/format.ts';
+import {
+  DEFAULT_FONT_WEIGHT,
+  FONT_SIZE_CONFIG,
+  FONT_SIZE_STEP,
+  FONT_WEIGHT_OPTIONS,
+  type FontTarget,
+} from '../../../base/theme/font-values.ts';
+import { useThemeContext } from '../../../base/theme/ThemeProvider.tsx';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import styles from './appearance.module.css';
+import { FontFamilyPicker } from './FontFamilyPicker.tsx';
+
+const LABELS = {
+  app: 'settings.fontRegionApp',
+  chat: 'settings.fontRegionChat',
+  markdown: 'settings.fontRegionMarkdown',
+  code: 'settings.fontRegionCode',
+};
+const WEIGHTS = [{ value: DEFAULT_FONT_WEIGHT, labelKey: 'settings.fontWeightSystemDefault' }, ...FONT_WEIGHT_OPTIONS];
+
+/** Family, weight and size of one text area. */
+export function FontRow({ target }: { target: FontTarget }) {
+  const { t } = useTranslation();
+  const { fontFamilies, setFontFamily, fontWeights, setFontWeight } = useThemeContext();
+  const label = t(LABELS[target]);
+  return (
+    <SettingRow label={label}>
+      <FontFamilyPicker
+        label={`${label}: ${t('settings.fontFamily')}`}
+        value={fontFamilies[target]}
+        onChange={(family) => setFontFamily(target, family)}
+      />
+      <Select
+        className={styles.weight}
+        aria-label={`${label}: ${t('settings.fontWeight')}`}
+        value={fontWeights[target]}
+        options={WEIGHTS.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))}
+        popupMatchSelectWidth={false}
+        onChange={(weight) => setFontWeight(target, weight)}
+      />
+      <FontSizeStepper target={target} label={`${label}: ${t('settings.fontSize')}`} />
+    </SettingRow>
+  );
+}
+
+function FontSizeStepper({ target, label }: { target: FontTarget; label: string }) {
+  const { t, i18n } = useTranslation();
+  const { fontSizes, setFontSize } = useThemeContext();
+  const size = fontSizes[target];
+  const limits = FONT_SIZE_CONFIG[target];
+  return (
+    <fieldset className={styles.stepper} aria-label={label}>
+      <IconButton
+        icon={Minus}
+        label={t('settings.fontSizeDecrease')}
+        disabled={size <= limits.min}
+        onClick={() => setFontSize(target, size - FONT_SIZE_STEP)}
+      />
+      <output className={styles.size}>{formatNumber(size, i18n.language)}</output>
+      <IconButton
+        icon={Plus}
+        label={t('settings.fontSizeIncrease')}
+        disabled={size >= limits.max}
+        onClick={() => setFontSize(target, size + FONT_SIZE_STEP)}
+      />
+      <IconButton
+        icon={RotateCcw}
+        label={t('settings.fontSizeStepperReset')}
+        disabled={size === limits.default}
+        onClick={() => setFontSize(target, limits.default)}
+      />
+    </fieldset>
+  );
+}

@@ -1,0 +1,82 @@
+import type { ChangeEvent } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Field } from '../../../base/forms/Field.tsx';
+import { Checkbox, Input, Select } from '../../../base/kit/index.ts';
+import {
+  getPlatformAddress,
+  getPlatformName,
+  isKeyOptional,
+  PLATFORMS,
+  type ProviderForm,
+  type ProviderFormErrors,
+} from './provider-form.ts';
+
+interface AccessFieldsProps {
+  form: ProviderForm;
+  errors: ProviderFormErrors;
+  /** The keys are then masks, one a line, among which the user may add and remove. */
+  isSaved: boolean;
+  onChange(changes: Partial<ProviderForm>): void;
+}
+
+/** Platform, address and key. */
+export function AccessFields({ form, errors, isSaved, onChange }: AccessFieldsProps) {
+  const { t } = useTranslation();
+  const ownAddress = getPlatformAddress(form.platform);
+  const markOptional = (label: string, isOptional: boolean) =>
+    isOptional ? `${label} ${t('common.optional')}` : label;
+  const keyProps = {
+    dir: 'ltr',
+    value: form.api_key,
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange({ api_key: target.value }),
+  };
+
+  return (
+    <>
+      <Field label={t('settings.modelPlatform')}>
+        {(control) => (
+          <Select
+            {...control}
+            value={form.platform}
+            options={PLATFORMS.map(({ id }) => ({ value: id, label: getPlatformName(id) }))}
+            onChange={(platform) => onChange({ platform })}
+          />
+        )}
+      </Field>
+      <Field
+        label={markOptional(t('settings.apiEndpoint'), ownAddress !== undefined)}
+        aside={
+          <Checkbox checked={form.is_full_url} onChange={({ target }) => onChange({ is_full_url: target.checked })}>
+            {t('settings.fullUrl')}
+          </Checkbox>
+        }
+        hint={t(form.is_full_url ? 'settings.fullUrlHint' : 'settings.baseUrlHint')}
+        error={errors.base_url && t(errors.base_url)}
+      >
+        {(control) => (
+          <Input
+            {...control}
+            dir="ltr"
+            inputMode="url"
+            value={form.base_url}
+            placeholder={ownAddress ?? t('settings.speechToTextBaseUrlPlaceholder')}
+            onChange={({ target }) => onChange({ base_url: target.value })}
+          />
+        )}
+      </Field>
+      <Field
+        label={markOptional(t('settings.apiKey'), isKeyOptional(form.platform))}
+        hint={isSaved ? t('settings.multiApiKeyEditTip') : undefined}
+        error={errors.api_key && t(errors.api_key)}
+      >
+        {(control) =>
+          isSaved ? (
+            <Input.TextArea {...control} {...keyProps} autoSize={{ minRows: 2, maxRows: 6 }} />
+          ) : (
+            <Input.Password {...control} {...keyProps} autoComplete="new-password" />
+          )
+        }
+      </Field>
+    </>
+  );
+}

@@ -1,0 +1,74 @@
+import { useEffect } from 'react';
+import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { SuccessAnswer } from '../../../../common/records/host-answer.ts';
+import { toastFailure } from '../../../base/forms/feedback.ts';
+import { SettingRow } from '../../../base/forms/Section.tsx';
+import { Button, Switch, toast } from '../../../base/kit/index.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+
+/** Rows that the host answers, which a page in a browser does not have. */
+
+const { application, systemSettings } = ipcBridge;
+
+export function StartOnBootRow() {
+  const { t } = useTranslation();
+  const { data: status, error, mutate } = useStartOnBootStatus();
+
+  function setEnabled(enabled: boolean): void {
+    mutate(application.setStartOnBoot.invoke({ enabled }).then(unwrap)).catch((failure: unknown) =>
+      toast.error(getErrorMessage(failure) || t('settings.startOnBootUpdateFailed')),
+    );
+  }
+
+  const description = t(status?.supported === false ? 'settings.startOnBootUnsupported' : 'settings.startOnBootDesc');
+  return (
+    <SettingRow label={t('settings.startOnBoot')} description={getErrorMessage(error) || description}>
+      {(id) => (
+        <Switch id={id} checked={status?.enabled ?? false} disabled={!status?.supported} onChange={setEnabled} />
+      )}
+    </SettingRow>
+  );
+}
+
+export function CloseToTrayRow() {
+  const { t } = useTranslation();
+  const { data: isOn, mutate } = useSWR('system.closeToTray', () => systemSettings.getCloseToTray.invoke());
+
+  function setEnabled(enabled: boolean): void {
+    const stored = systemSettings.setCloseToTray.invoke({ enabled }).then(() => enabled);
+    mutate(stored, { optimisticData: enabled }).catch(toastFailure());
+  }
+
+  return (
+    <SettingRow label={t('settings.closeToTray')}>
+      {(id) => <Switch id={id} checked={isOn ?? false} disabled={isOn === undefined} onChange={setEnabled} />}
+    </SettingRow>
+  );
+}
+
+/** Only in a development run. */
+export function DevToolsRow() {
+  const { t } = useTranslation();
+  const isPackaged = useStartOnBootStatus().data?.isPackaged ?? true;
+  const { data: isOpen, mutate } = useSWR('system.devTools', () => application.isDevToolsOpened.invoke());
+  useEffect(() => application.devToolsStateChanged.on((state) => void mutate(state.isOpen)), [mutate]);
+  if (isPackaged) return null;
+  return (
+    <SettingRow label={t('settings.devTools')}>
+      <Button onClick={() => mutate(application.openDevTools.invoke()).catch(toastFailure('common.failed'))}>
+        {t(isOpen ? 'settings.closeDevTools' : 'settings.openDevTools')}
+      </Button>
+    </SettingRow>
+  );
+}
+
+function useStartOnBootStatus() {
+  return useSWR('system.startOnBoot', () => application.getStartOnBootStatus.invoke().then(unwrap));
+}
+
+function unwrap<Data>({ success, data, msg }: SuccessAnswer<Data>): Data {
+  if (!success || !data) throw new Error(msg);
+  return data;
+}

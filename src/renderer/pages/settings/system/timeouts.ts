@@ -1,0 +1,35 @@
+import { clamp } from '../../../base/values/clamp.ts';
+
+export interface Timeout {
+  key: string;
+  label: string;
+  description?: string;
+  min: number;
+  max: number;
+  step: number;
+  usual: number;
+}
+
+export const PROMPT_TIMEOUT: Timeout = {
+  key: 'acp.promptTimeout',
+  label: 'settings.promptTimeout',
+  min: 30,
+  max: 3600,
+  step: 30,
+  usual: 300,
+};
+
+export const AGENT_IDLE_TIMEOUT: Timeout = {
+  key: 'acp.agentIdleTimeout',
+  label: 'settings.agentIdleTimeout',
+  description: 'settings.agentIdleTimeoutDesc',
+  min: 1,
+  max: 60,
+  step: 5,
+  usual: 5,
+};
+
+/** Anything but a number, such as an emptied field, stands for the usual value. */
+export function clampTimeout({ min, max, usual }: Timeout, value: unknown): number {
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(Math.round(value), min, max) : usual;
+}

@@ -1,0 +1,27 @@
+import useSWR from 'swr';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { Assistant, AssistantDetail } from '../../../common/records/assistant.ts';
+
+export const ASSISTANTS_KEY = 'assistants.list';
+
+const NO_ASSISTANTS: Assistant[] = [];
+
+/** Empty until loaded, and when the list cannot be read. Each view that mounts refreshes it. */
+export function useAssistantList({ isEnabled = true } = {}) {
+  const { data, error, isLoading, mutate } = useSWR<Assistant[], unknown>(
+    isEnabled ? ASSISTANTS_KEY : null,
+    () => ipcBridge.assistants.list.invoke(),
+    { onError: (failure) => console.error('Failed to load assistants:', failure) },
+  );
+  return { assistants: data ?? NO_ASSISTANTS, isLoading, error, retry: () => void mutate() };
+}
+
+export function assistantDetailKey(id: string, locale: string): string {
+  return `guid.assistant.detail.${id}.${locale}`;
+}
+
+/** Nothing until loaded, and when it cannot be read. */
+export function useAssistantDetail(id: string | undefined, locale: string): AssistantDetail | undefined {
+  const load = () => (id ? ipcBridge.assistants.get.invoke({ id, locale }) : undefined);
+  return useSWR(id ? assistantDetailKey(id, locale) : null, load).data;
+}

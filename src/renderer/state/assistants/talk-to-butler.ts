@@ -1,0 +1,24 @@
+import { mutate } from 'swr';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { toast } from '../../base/kit/feedback.ts';
+import { i18n } from '../../base/language/i18n.ts';
+import { globalNavigate, HOME_PATH } from '../../base/navigation/navigation.ts';
+import { findButlerAssistant } from '../agents/assistant-identity.ts';
+import { ASSISTANTS_KEY } from './assistant-list.ts';
+
+/** Opens the home page with the butler chosen and the prompt filled in. Without a butler the prompt still arrives. */
+export async function talkToButler({ prompt, files }: { prompt: string; files?: string[] }): Promise<void> {
+  let selectedAssistantId: string | undefined;
+  try {
+    const butler = findButlerAssistant(await ipcBridge.assistants.list.invoke());
+    selectedAssistantId = butler?.id;
+    if (butler?.enabled === false) {
+      await ipcBridge.assistants.setState.invoke({ id: butler.id, enabled: true });
+      await mutate(ASSISTANTS_KEY);
+      toast.success(i18n.t('settings.talkToButler.enabledToast'));
+    }
+  } catch (error) {
+    console.error('[talkToButler] failed to resolve/enable butler:', error);
+  }
+  globalNavigate(HOME_PATH, { state: { selectedAssistantId, prefillPrompt: prompt, prefillFiles: files } });
+}

@@ -1,0 +1,150 @@
+/** The marks that the history shows beside each conversation: generating, waiting for a confirmation, unread. */
+import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
+import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
+import { readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
+import { createStore, type ReadableStore } from '../../base/react/store.ts';
+import { RUNTIME_VIEW_LOG_TAG, writeHostLog } from './host-log.ts';
+import { GENERATING_STREAM_TYPES, getConfirmationIdFromStreamEvent, isTerminalStreamEvent } from './stream-frames.ts';
+
+export interface ConversationMarks {
+  generatingConversationIds: ReadonlySet<string>;
+  waitingConfirmationConversationIds: ReadonlySet<string>;
+  /** A turn ended while the person looked elsewhere. */
+  completionUnreadConversationIds: ReadonlySet<string>;
+  manualUnreadConversationIds: ReadonlySet<string>;
+}
+
+const MANUAL_UNREAD_STORAGE_KEY = 'conversation-manual-unread-ids';
+/** Stands for the confirmations that a runtime block counts without naming them. */
+const RUNTIME_PENDING_CONFIRMATION_ID = '__runtime_pending__';
+const UNREAD_TURN_STATES = ['ai_waiting_input', 'error', 'stopped'];
+
+const marks = createStore<ConversationMarks>({
+  generatingConversationIds: new Set(),
+  waitingConfirmationConversationIds: new Set(),
+  completionUnreadConversationIds: new Set(),
+  manualUnreadConversationIds: new Set(readStoredTexts(MANUAL_UNREAD_STORAGE_KEY)),
+});
+const pendingConfirmationIds = new Map<string, string[]>();
+/** The conversations whose turn was seen ending, each with that turn's id when it had one. */
+const completedTurns = new Map<string, string | undefined>();
+let activeConversationId: string | null = null;
+
+export const conversationMarks: ReadableStore<ConversationMarks> = marks;
+
+/** The conversation that the person is looking at, whose turns therefore never end unseen. */
+export function setActiveConversation(id: string | null): void {
+  activeConversationId = id;
+}
+
+export function clearCompletionUnread(id: string): void {
+  setMark('completionUnreadConversationIds', id, false);
+}
+
+export function markManualUnread(id: string): void {
+  setManualUnread(id, true);
+}
+
+export function clearManualUnread(id: string): void {
+  setManualUnread(id, false);
+}
+
+export function reconcileGeneratingFromRuntime(id: string, isProcessing: boolean, turnId?: string | null): void {
+  const isOver = completedTurns.has(id) && (!turnId || turnId === completedTurns.get(id));
+  if (id && isProcessing && !isOver) setGenerating(id, true, 'reconcile');
+}
+
+export function markRuntimePendingConfirmations(id: string, count: number): void {
+  if (id && count > 0) markConfirmation(id, RUNTIME_PENDING_CONFIRMATION_ID);
+}
+
+export function unmarkConfirmation(id: string, confirmationId: string): void {
+  const settled = [confirmationId, RUNTIME_PENDING_CONFIRMATION_ID];
+  setConfirmations(id, pendingConfirmationIds.get(id)?.filter((open) => !settled.includes(open)) ?? []);
+}
+
+export function markStreamFrame(frame: ResponseStreamEvent): void {
+  const { conversation_id: id, type, turn_id } = frame;
+  if (isTerminalStreamEvent(frame)) {
+    endTurn(id, turn_id, marks.get().generatingConversationIds.has(id), 'terminal');
+    return;
+  }
+  const confirmationId = getConfirmationIdFromStreamEvent(frame);
+  if (confirmationId) markConfirmation(id, confirmationId);
+  if (!GENERATING_STREAM_TYPES.has(type)) return;
+  if (isLate(frame)) {
+    const data = { conversation_id: id, stream_type: type };
+    writeHostLog({ level: 'warn', tag: RUNTIME_VIEW_LOG_TAG, message: 'late_stream_ignored_for_runtime', data });
+    return;
+  }
+  completedTurns.delete(id);
+  setGenerating(id, true, 'stream');
+}
+
+export function markTurnCompleted({ session_id, turn_id, state }: TurnCompletedEvent): void {
+  endTurn(session_id, turn_id, UNREAD_TURN_STATES.includes(state), 'turnCompleted');
+}
+
+/** Puts the backend's word in the place of the events that were lost with the socket. */
+export function catchUpMarks(id: string, isProcessing: boolean, confirmationCount: number): void {
+  if (!isProcessing) setCompletionUnread(id);
+  setGenerating(id, isProcessing, 'reconcile');
+  setConfirmations(id, confirmationCount > 0 ? [RUNTIME_PENDING_CONFIRMATION_ID] : []);
+}
+
+export function forgetMarks(id: string): void {
+  setGenerating(id, false, 'deleted');
+  setConfirmations(id, []);
+  clearCompletionUnread(id);
+  clearManualUnread(id);
+  completedTurns.delete(id);
+}
+
+/** After the end of a turn only a start, or a frame that names another turn, is news. */
+function isLate({ conversation_id, type, turn_id }: ResponseStreamEvent): boolean {
+  if (type === 'start' || !completedTurns.has(conversation_id)) return false;
+  const completedId = completedTurns.get(conversation_id);
+  return !turn_id || !completedId || turn_id === completedId;
+}
+
+function endTurn(id: string, turnId: string | undefined, isNews: boolean, source: string): void {
+  if (isNews) setCompletionUnread(id);
+  completedTurns.set(id, turnId);
+  setGenerating(id, false, source);
+  setConfirmations(id, []);
+}
+
+function setCompletionUnread(id: string): void {
+  if (id !== activeConversationId) setMark('completionUnreadConversationIds', id, true);
+}
+
+function setGenerating(conversation_id: string, isOn: boolean, source: string): void {
+  if (!setMark('generatingConversationIds', conversation_id, isOn)) return;
+  const message = isOn ? 'sidebar_generating_on' : 'sidebar_generating_off';
+  writeHostLog({ level: 'info', tag: 'conversationListSync', message, data: { conversation_id, source } });
+}
+
+function setManualUnread(id: string, isOn: boolean): void {
+  if (!setMark('manualUnreadConversationIds', id, isOn)) return;
+  writeStored(MANUAL_UNREAD_STORAGE_KEY, JSON.stringify([...marks.get().manualUnreadConversationIds]));
+}
+
+function markConfirmation(id: string, confirmationId: string): void {
+  setConfirmations(id, [...(pendingConfirmationIds.get(id) ?? []), confirmationId]);
+}
+
+function setConfirmations(id: string, confirmationIds: string[]): void {
+  if (confirmationIds.length > 0) pendingConfirmationIds.set(id, confirmationIds);
+  else pendingConfirmationIds.delete(id);
+  setMark('waitingConfirmationConversationIds', id, confirmationIds.length > 0);
+}
+
+/** Answers whether anything changed; most frames of a turn change nothing, and no view hears of those. */
+function setMark(kind: keyof ConversationMarks, id: string, isOn: boolean): boolean {
+  if (marks.get()[kind].has(id) === isOn) return false;
+  const ids = new Set(marks.get()[kind]);
+  if (isOn) ids.add(id);
+  else ids.delete(id);
+  marks.set({ ...marks.get(), [kind]: ids });
+  return true;
+}

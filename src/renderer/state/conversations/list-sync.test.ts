@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as nextTask } from 'node:timers/promises';
+import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { conversationList, refreshConversationList } from './conversation-list.ts';
+import { conversationMarks, setActiveConversation } from './conversation-marks.ts';
+import { startConversationListSync } from './list-sync.ts';
+
+silenceConsole();
+
+const ITEMS = [
+  { id: 'own', extra: {} },
+  { id: 'member', extra: { teamId: 't' } },
+  { id: 'probe', extra: { is_health_check: true } },
+];
+
+type Event = [name: string, fields: object];
+const frame = (type: string, turn_id = 'a', data: unknown = {}): Event => ['message.stream', { type, turn_id, data }];
+const completed = (state: string): Event => ['turn.completed', { turn_id: 'a', state }];
+const removed = (id: string): Event => ['confirmation.remove', { id }];
+const permission = (call_id: string) => frame('permission', 'a', { call_id });
+
+const CASES: [id: string, events: Event[], expected: string][] = [
+  ['text marks it generating', [frame('content')], 'generating'],
+  ['an unseen end leaves it unread', [frame('start'), frame('finish')], 'completionUnread'],
+  ['active', [frame('start'), frame('finish'), completed('ai_waiting_input')], ''],
+  ['an error tip ends the turn', [permission('x'), frame('tips', 'a', { type: 'error' })], 'completionUnread'],
+  ['a late frame is no new turn', [completed('unknown'), frame('content')], ''],
+  ['a frame of another turn is', [completed('unknown'), frame('content', 'b')], 'generating'],
+  ['a question only waits', [frame('ask', 'a', { request_id: 'x' })], 'waitingConfirmation'],
+  ['one of two requests answered', [permission('x'), permission('y'), removed('x')], 'generating waitingConfirmation'],
+  ['its only request answered', [permission('x'), removed('x')], 'generating'],
+  [
+    'deleting clears all',
+    [completed('error'), frame('start'), ['conversation.listChanged', { action: 'deleted' }]],
+    '',
+  ],
+];
+
+function describeMarks(id: string): string {
+  const held = Object.entries(conversationMarks.get()).filter(([, ids]) => ids.has(id));
+  return held.map(([kind]) => kind.replace('ConversationIds', '')).join(' ');
+}
+
+test('the list and its marks follow the backend', async (t) => {
+  const { latest, measureReconnectMs } = pretendPageWithSockets(t);
+  const runtime = { is_processing: false, pending_confirmations: 0 };
+  const requests = answerRequests(t, ({ path }) => Response.json(path.includes('?') ? { items: ITEMS } : { runtime }));
+  const receive = (conversation_id: string, [name, fields]: Event) =>
+    latest().receive({ name, data: { conversation_id, ...fields } });
+  t.after(startConversationListSync());
+  latest().accept();
+  setActiveConversation('active');
+
+  await t.test('events set and clear the marks', () => {
+    for (const [id, events, expected] of CASES) {
+      for (const event of events) receive(id, event);
+      assert.equal(describeMarks(id), expected, id);
+    }
+  });
+
+  await t.test('a burst of events asks for the list twice, and only own conversations are shown', async () => {
+    await refreshConversationList();
+    assert.equal(requests.length, 2);
+    assert.deepEqual(
+      conversationList.get().conversations.map(({ id }) => id),
+      ['own'],
+    );
+  });
+
+  await t.test('a turn that ended while the socket was lost stops spinning', async () => {
+    receive('own', permission('x'));
+    measureReconnectMs();
+    latest().accept();
+    for (let tries = 0; tries < 1000 && describeMarks('own') !== 'completionUnread'; tries += 1) await nextTask();
+    assert.equal(describeMarks('own'), 'completionUnread');
+  });
+});

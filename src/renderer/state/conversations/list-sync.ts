@@ -1,0 +1,70 @@
+import { useEffect } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { subscribeEventBus } from '../events/event-bus.ts';
+import { getConversationOrNull } from './conversation-cache.ts';
+import { getListedConversation, refreshConversationList } from './conversation-list.ts';
+import {
+  catchUpMarks,
+  conversationMarks,
+  forgetMarks,
+  markStreamFrame,
+  markTurnCompleted,
+  unmarkConfirmation,
+} from './conversation-marks.ts';
+
+/** For the layout: the list and its marks follow the backend for as long as somebody is signed in. */
+export function useConversationListSync(): void {
+  useEffect(startConversationListSync, []);
+}
+
+export function startConversationListSync(): () => void {
+  const { conversation, realtime } = ipcBridge;
+  const refresh = () => void refreshConversationList();
+  // An archived conversation may stream and yet never be listed, so each turn asks only once.
+  const soughtIds = new Set<string>();
+
+  refresh();
+  const subscriptions = [
+    subscribeEventBus('chat.history.refresh', refresh),
+    conversation.listChanged.on(({ conversation_id, action }) => {
+      if (action === 'deleted') forgetMarks(conversation_id);
+      refresh();
+    }),
+    conversation.confirmation.remove.on(({ conversation_id, id }) => unmarkConfirmation(conversation_id, id)),
+    conversation.responseStream.on((frame) => {
+      const id = frame.conversation_id;
+      if (!id) return;
+      if (!getListedConversation(id) && !soughtIds.has(id)) {
+        soughtIds.add(id);
+        refresh();
+      }
+      markStreamFrame(frame);
+    }),
+    conversation.turnCompleted.on((event) => {
+      soughtIds.delete(event.session_id);
+      markTurnCompleted(event);
+      refresh();
+    }),
+    realtime.reconnected.on(() => {
+      refresh();
+      for (const id of listBusyIds()) {
+        catchUp(id).catch((error) => console.error('Failed to read a conversation after reconnecting:', error));
+      }
+    }),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
+
+function listBusyIds(): Set<string> {
+  const { generatingConversationIds, waitingConfirmationConversationIds } = conversationMarks.get();
+  return new Set([...generatingConversationIds, ...waitingConfirmationConversationIds]);
+}
+
+async function catchUp(id: string): Promise<void> {
+  const runtime = (await getConversationOrNull(id))?.runtime;
+  if (!runtime) forgetMarks(id);
+  // Unless the end of the turn has overtaken this answer.
+  else if (listBusyIds().has(id)) catchUpMarks(id, runtime.is_processing, runtime.pending_confirmations);
+}

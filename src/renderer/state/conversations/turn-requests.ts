@@ -1,0 +1,46 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { SendMessageRequest } from '../../../common/records/conversation.ts';
+import { getErrorMessage } from '../../base/values/error-message.ts';
+import { redactSecrets } from '../../base/values/redact-error.ts';
+import { eventBus } from '../events/event-bus.ts';
+import { classifyConversationBusyError } from './busy-error.ts';
+import { createRuntimeGate } from './runtime-gate.ts';
+import { getRuntimeView } from './runtime-view.ts';
+
+/**
+ * Resolves when the backend took the message, and keeps the runtime view in step. A failure is logged with
+ * `failureReason`, or without one with the error's own words.
+ */
+export async function postMessage(request: SendMessageRequest, failureReason?: string): Promise<void> {
+  const gate = createRuntimeGate(request.conversation_id);
+  gate.markSendStarted();
+  try {
+    const { turn_id, runtime, msg_id } = await ipcBridge.conversation.sendMessage.invoke(request);
+    gate.markSendAccepted(turn_id, runtime, msg_id);
+  } catch (error) {
+    const reason = failureReason ?? redactSecrets(getErrorMessage(error));
+    const busy = classifyConversationBusyError(error);
+    gate.markSendFailed(
+      busy
+        ? { kind: 'busy_conflict', reason, busyKind: busy.kind, status: busy.status, code: busy.code }
+        : { kind: 'ordinary', reason },
+    );
+    throw error;
+  }
+  eventBus.emit('chat.history.refresh');
+}
+
+/** Asks the backend to end the turn that runs, when one does. */
+export async function stopActiveTurn(conversation_id: string): Promise<void> {
+  const turn_id = getRuntimeView(conversation_id).activeTurnId;
+  if (!turn_id) return;
+  const gate = createRuntimeGate(conversation_id);
+  gate.markStopRequested(turn_id);
+  try {
+    const { runtime } = await ipcBridge.conversation.stop.invoke({ conversation_id, turn_id });
+    gate.markStopAcknowledged(turn_id, runtime);
+  } catch (error) {
+    gate.resetLocalGate('stop_failed');
+    throw error;
+  }
+}

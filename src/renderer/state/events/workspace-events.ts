@@ -1,0 +1,14 @@
+import { dispatchPageEvent } from '../../base/platform/page-events.ts';
+
+/** Answers whether a workspace panel is there and took the request. */
+export function requestWorkspaceToggle(): boolean {
+  return dispatchPageEvent('kestui-workspace-toggle', undefined);
+}
+
+export function broadcastWorkspaceCollapsed(collapsed: boolean): void {
+  dispatchPageEvent('kestui-workspace-state', { collapsed });
+}
+
+export function broadcastWorkspaceHasFiles(hasFiles: boolean, conversation_id: string, isInitial: boolean): void {
+  dispatchPageEvent('kestui-workspace-has-files', { hasFiles, conversation_id, isInitial });
+}

@@ -1,0 +1,24 @@
+import { type PropsWithChildren, useEffect, useMemo } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { type OpenMessages, OpenMessagesContext } from './context.ts';
+import { followHistory } from './history/follow.ts';
+import { createHistoryLoader } from './history/loader.ts';
+import { fetchMessagePage } from './message-pages.ts';
+import { createMessageStore } from './message-store.ts';
+
+/**
+ * Holds the rows and the paging state of one conversation. It loads the history and follows the user's rows itself;
+ * the chat inside feeds it the streamed frames, through `toChatMessage` and `useAddOrUpdateMessage`.
+ */
+export function MessageStoreProvider({ conversation_id, children }: PropsWithChildren<{ conversation_id: string }>) {
+  return <OpenMessagesContext value={useMessageLstCache(conversation_id)}>{children}</OpenMessagesContext>;
+}
+
+function useMessageLstCache(conversationId: string): OpenMessages {
+  const messages = useMemo(() => {
+    const store = createMessageStore();
+    return { conversationId, store, loader: createHistoryLoader(conversationId, store, fetchMessagePage) };
+  }, [conversationId]);
+  useEffect(() => followHistory(messages.conversationId, messages.store, messages.loader, ipcBridge), [messages]);
+  return messages;
+}

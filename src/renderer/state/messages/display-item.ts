@@ -1,0 +1,76 @@
+import type { Artifact } from '../../../common/records/artifact.ts';
+import type { ChatMessage } from '../../../common/records/message.ts';
+
+/** The tool calls and thinking of a turn, with the texts and tips that stood between them. */
+export interface ToolSummaryItem {
+  type: 'tool_summary';
+  id: string;
+  messages: ChatMessage[];
+  sourceMessageIds: string[];
+  created_at: number;
+}
+
+export interface WriteFileDiff {
+  file_name: string;
+  file_diff: string;
+}
+
+/** Consecutive tool groups that did nothing but write files. */
+export interface FileSummaryItem {
+  type: 'file_summary';
+  id: string;
+  /** In the order written; one file can be among them several times. */
+  diffs: WriteFileDiff[];
+  sourceMessageIds: string[];
+  created_at: number;
+}
+
+export interface ArtifactItem {
+  type: 'artifact';
+  id: string;
+  artifact: Artifact;
+  created_at: number;
+  /** Of a deliverable: the row after which it stands. */
+  anchorMessageId?: string;
+  /** Of a deliverable: the version to show first. */
+  versionId?: string;
+  /** Of a deliverable: its turn ended in an error. */
+  interrupted?: boolean;
+}
+
+/** What the list draws as one entry. */
+export type DisplayItem = ChatMessage | ToolSummaryItem | FileSummaryItem | ArtifactItem;
+
+/** What an item cannot tell from itself about its place in the conversation. */
+export interface DisplayFlags {
+  /** False for a reply that is not the last text of a finished turn. */
+  showCopyRow: boolean;
+  /** The conversation's last message, while no turn runs. */
+  isLastMessage: boolean;
+  /** The reply that is still growing. */
+  isStreaming: boolean;
+  hasForkAnchor: boolean;
+  /** On a turn's copy row: all texts of that turn. */
+  turnTexts?: string[];
+  /** Of a tool summary: the running turn is at work in it. */
+  running: boolean;
+  /** Of a tool summary: its turn has given an answer or a deliverable. */
+  hasResult: boolean;
+}
+
+export function isMessageItem(item: DisplayItem): item is ChatMessage {
+  return item.type !== 'tool_summary' && item.type !== 'file_summary' && item.type !== 'artifact';
+}
+
+export function displayItemSourceIds(item: DisplayItem): string[] {
+  return 'sourceMessageIds' in item ? item.sourceMessageIds : [item.id];
+}
+
+/** A summary answers to the id of its first row. */
+export function displayItemKey(item: DisplayItem): string {
+  return displayItemSourceIds(item)[0] ?? item.id;
+}
+
+export function displayItemContains(item: DisplayItem, rowId: string | undefined): boolean {
+  return rowId !== undefined && displayItemSourceIds(item).includes(rowId);
+}

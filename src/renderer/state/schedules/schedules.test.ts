@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { answerRequests, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { i18n } from '../../base/language/i18n.ts';
+import { getLocalTimeZone, repairCronTimeZonesOnBoot } from './time-zone.ts';
+import { describeCronExpression } from './wording.ts';
+
+silenceConsole();
+
+for (const [expression, sentence] of [
+  ['', 'Manual'],
+  ['0 * * * *', 'Every hour'],
+  ['5 7 * * *', 'Every day at 07:05'],
+  ['0 9 * * mon-fri', 'Weekdays at 09:00'],
+  ['0 18 * * FRI', 'Every Friday at 18:00'],
+  ['0 */2 * * *', undefined],
+  ['15 * * * *', undefined],
+  ['0 9 1 * *', undefined],
+  ['0 9 * *', undefined],
+]) {
+  test(`"${expression}" reads ${sentence}`, () => {
+    assert.equal(
+      describeCronExpression(expression, (key, values = {}) => i18n.t(key, values)),
+      sentence,
+    );
+  });
+}
+
+test('only a task without a time zone is repaired, once, and only in its schedule', async (t) => {
+  const schedule = { kind: 'cron', expr: '0 9 * * *', description: '' };
+  const jobs = [
+    { id: 'bare', schedule },
+    { id: 'zoned', schedule: { ...schedule, tz: 'Asia/Tokyo' } },
+  ];
+  const requests = answerRequests(t, () => Response.json(jobs));
+  await Promise.all([repairCronTimeZonesOnBoot(), repairCronTimeZonesOnBoot()]);
+  assert.deepEqual(
+    requests.map(({ path, body }) => [path, body]),
+    [
+      ['/api/cron/jobs', undefined],
+      ['/api/cron/jobs/bare', { schedule: { ...schedule, tz: getLocalTimeZone() } }],
+    ],
+  );
+});
