@@ -13,7 +13,7 @@ export interface ArtifactVersion {
   checksum?: string;
 }
 
-export interface DeliverablePayload {
+export interface ArtifactPayload {
   title: string;
   /** "image" marks an image slot. */
   kind: string;
@@ -26,15 +26,15 @@ export interface DeliverablePayload {
   versions: ArtifactVersion[];
 }
 
-export interface ArtifactPayloads {
-  deliverable: DeliverablePayload;
+export interface PayloadOfKind {
+  deliverable: ArtifactPayload;
   cron_trigger: { cron_job_id: string; cron_job_name: string };
   skill_suggest: { cron_job_id: string; name: string; description: string; skillContent: string };
 }
 
 export type ArtifactStatus = 'active' | 'pending' | 'saved' | 'dismissed';
 
-export type Artifact<Kind extends keyof ArtifactPayloads = keyof ArtifactPayloads> = {
+export type Artifact<Kind extends keyof PayloadOfKind = keyof PayloadOfKind> = {
   [K in Kind]: {
     id: string;
     conversation_id: string;
@@ -42,7 +42,7 @@ export type Artifact<Kind extends keyof ArtifactPayloads = keyof ArtifactPayload
     status: ArtifactStatus;
     created_at: number;
     updated_at: number;
-    payload: ArtifactPayloads[K];
+    payload: PayloadOfKind[K];
   };
 }[Kind];
 

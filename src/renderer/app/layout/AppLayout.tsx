@@ -5,7 +5,7 @@ import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
-import { useTurnNotifications } from '../notifications/turn-notifications.ts';
+import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
 import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
@@ -18,7 +18,8 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   const path = createPath(useLocation());
 
   useConversationListSync();
-  useTurnNotifications();
+  useDesktopNotification();
+  useBrowserNotification();
   useGlobalShortcuts(layout);
   useEffect(() => rememberLastPage(path), [path]);
   useEffect(() => {

@@ -41,12 +41,19 @@ const browserChannel: NotificationChannel = {
   },
 };
 
+export function useDesktopNotification(): void {
+  useTurnNotifications(desktopChannel, isDesktopApp());
+}
+
+export function useBrowserNotification(): void {
+  useTurnNotifications(browserChannel, !isDesktopApp());
+}
+
 /** Tells a person who looks elsewhere that an agent has finished, or waits for their answer. */
-export function useTurnNotifications(): void {
+function useTurnNotifications(channel: NotificationChannel, isInUse: boolean): void {
   useEffect(() => {
-    const notifier = createStreamNotifier(isDesktopApp() ? desktopChannel : browserChannel);
-    return ipcBridge.conversation.responseStream.on(notifier);
-  }, []);
+    if (isInUse) return ipcBridge.conversation.responseStream.on(createStreamNotifier(channel));
+  }, [channel, isInUse]);
 }
 
 function isOn(setting: string): boolean {

@@ -5,6 +5,7 @@ import {
   type AuthUser,
   type Credentials,
   clearAuthCache,
+  forgetSignedInUser,
   type LoginResult,
   updateAuth,
 } from './session.ts';
@@ -58,7 +59,7 @@ export function createBrowserAuthSource(): AuthSource {
       console.error('Logout request failed:', error);
     }
     setUser(null);
-    clearAuthCache();
+    forgetSignedInUser();
   }
 
   function watch(): () => void {

@@ -1,5 +1,5 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { type AuthSource, authStore, type Credentials, clearAuthCache, updateAuth } from './session.ts';
+import { type AuthSource, authStore, type Credentials, forgetSignedInUser, updateAuth } from './session.ts';
 
 const RECHECK_INTERVAL_MS = 60_000;
 
@@ -21,7 +21,7 @@ async function login({ username, password }: Credentials) {
 async function logout(): Promise<void> {
   const { local } = await ipcBridge.rezuAccount.logout.invoke();
   updateAuth({ user: null, status: local ? 'authenticated' : 'unauthenticated', ready: true });
-  clearAuthCache();
+  forgetSignedInUser();
 }
 
 function watch(): () => void {

@@ -51,7 +51,27 @@ export const authStore = createStore<AuthState>({
   remote: false,
 });
 
+const signOutListeners = new Set<() => void>();
+/** Whose things the window holds. A session that lapses keeps them, since the same person usually comes back. */
+let ownerId: AuthUser['id'] | undefined;
+
+/** For every store that holds something of the user, so that the next one does not inherit it. */
+export function onSignOut(listener: () => void): () => void {
+  signOutListeners.add(listener);
+  return () => signOutListeners.delete(listener);
+}
+
+export function forgetSignedInUser(): void {
+  ownerId = undefined;
+  clearAuthCache();
+  for (const listener of signOutListeners) listener();
+}
+
 export function updateAuth(changes: Partial<AuthState>): void {
+  if (changes.user) {
+    if (ownerId !== undefined && ownerId !== changes.user.id) forgetSignedInUser();
+    ownerId = changes.user.id;
+  }
   authStore.update((state) => ({ ...state, ...changes }));
 }
 

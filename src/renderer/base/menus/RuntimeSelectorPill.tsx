@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { ChevronDown } from 'lucide-react';
 import { type ComponentProps, type PointerEvent, type ReactNode, useState } from 'react';
 import { reducedMotion } from '../platform/media-query.ts';
-import { useLayoutContext } from '../viewport/layout-context.ts';
+import { useIsMobile } from '../viewport/layout-context.ts';
 import { Spinner } from '../widgets/Spinner.tsx';
 import styles from './RuntimeSelectorPill.module.css';
 
@@ -47,7 +47,7 @@ export function RuntimeSelectorLoadingIndicator() {
 
 /** A label that does not fit scrolls past under the pointer. */
 function PillMarqueeLabel({ children }: { children: string }) {
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const [distancePx, setDistancePx] = useState(0);
 
   function start({ currentTarget: { scrollWidth, clientWidth } }: PointerEvent<HTMLElement>): void {

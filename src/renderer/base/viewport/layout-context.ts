@@ -13,3 +13,7 @@ export const LayoutContext = createContext<Layout | undefined>(undefined);
 export function useLayoutContext(): Layout | undefined {
   return use(LayoutContext);
 }
+
+export function useIsMobile(): boolean {
+  return use(LayoutContext)?.isMobile ?? false;
+}

@@ -3,7 +3,7 @@ import { Ellipsis, Pin } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dropdown } from '../kit/index.ts';
-import { useLayoutContext } from '../viewport/layout-context.ts';
+import { useIsMobile } from '../viewport/layout-context.ts';
 import { EllipsisText } from './EllipsisText.tsx';
 import { IconButton } from './IconButton.tsx';
 import styles from './SiderItem.module.css';
@@ -22,7 +22,7 @@ interface SiderItemProps {
 /** One row of a list in the sider, with its menu. */
 export function SiderItem({ icon, name, selected, pinned, menuItems = [], onMenuAction, ...events }: SiderItemProps) {
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const [isMenuOpen, setMenuOpen] = useState(false);
   const hasMenu = menuItems.length > 0;
 

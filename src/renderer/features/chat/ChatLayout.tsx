@@ -2,7 +2,7 @@ import { type PropsWithChildren, type ReactNode, useEffect, useState } from 'rea
 import { createPortal } from 'react-dom';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
-import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import styles from './ChatLayout.module.css';
 import { ChatTitleEditor } from './layout/ChatTitleEditor.tsx';
 
@@ -19,7 +19,7 @@ type ChatLayoutProps = PropsWithChildren<{
 export function ChatLayout({ conversation_id, title, headerLeading, headerExtra, children }: ChatLayoutProps) {
   return (
     <div className={styles.layout}>
-      {useLayoutContext()?.isMobile ? (
+      {useIsMobile() ? (
         <TitleBarActions key={conversation_id}>{headerExtra}</TitleBarActions>
       ) : (
         <div className={`chat-layout-header ${styles.header}`}>

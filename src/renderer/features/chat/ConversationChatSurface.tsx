@@ -1,6 +1,6 @@
-import { useEffect, useMemo } from 'react';
+import { useMemo } from 'react';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { AgentLogo } from '../../state/agents/AgentLogo.tsx';
 import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity.ts';
 import { getConversationBackend } from '../../state/agents/conversation-agent.ts';
@@ -8,7 +8,7 @@ import { useConversationAssistantInfo } from '../../state/assistants/use-convers
 import type { ConversationContextValue } from '../../state/conversations/conversation-context.ts';
 import { getCronJobIdFromExtra } from '../../state/schedules/jobs.ts';
 import { MessageList } from '../message-list/MessageList.tsx';
-import { holdActiveLease } from './active-lease.ts';
+import { useActiveLease } from './active-lease.ts';
 import { ChatLayout } from './ChatLayout.tsx';
 import { ChatColumn } from './chat/ChatColumn.tsx';
 import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
@@ -27,9 +27,9 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
   const agentName = info?.name || extra.agent_name;
   const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
   const session = useMemo(() => createAgentSession(id), [id]);
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
 
-  useEffect(() => holdActiveLease(id), [id]);
+  useActiveLease({ type: 'conversation', id });
 
   const logo = (
     <AgentLogo

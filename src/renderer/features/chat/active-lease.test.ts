@@ -11,7 +11,7 @@ test('the lease is renewed at each showing and every 30 s, never while hidden or
   const turn = (visibilityState: DocumentVisibilityState) =>
     Object.assign(page, { visibilityState }).dispatchEvent(new Event('visibilitychange'));
   const send = context.mock.fn(() => Promise.reject(new Error('The backend is away')));
-  const release = holdActiveLease('a', page, send);
+  const release = holdActiveLease(send, page);
 
   const steps: [step: () => unknown, sentSoFar: number][] = [
     [() => timers.tick(60_000), 0],

@@ -4,7 +4,7 @@ import { type KeyboardEvent, Suspense, useEffect, useEffectEvent, useRef } from 
 import { useTranslation } from 'react-i18next';
 import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
-import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { useEventBusListener } from '../../state/events/event-bus.ts';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
@@ -40,7 +40,7 @@ export function SendBox(props: SendBoxProps) {
 function Composer(props: SendBoxProps) {
   const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isMobile = useIsMobile();
   const isCompact = isMobile && onMobilePlusClick !== undefined;
   const panelRef = useRef<HTMLDivElement>(null);
   const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { updateAuth } from '../../base/auth/session.ts';
 import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../state/files/file-ref.ts';
 import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
 import { getSendBoxDraft, removeDraftAttachments, restoreToDraft, updateSendBoxDraft } from './drafts.ts';
@@ -36,4 +37,15 @@ test('a prefill waits for its composer and arrives once', () => {
   leaveOld();
   requestSendBoxPrefill('a', 'late');
   assert.deepEqual(heard, ['old early', 'new late']);
+});
+
+test('a draft outlives a lapsed session, but never reaches the next user', () => {
+  updateAuth({ user: { id: 'ann' }, status: 'authenticated' });
+  updateSendBoxDraft('private', () => ({ content: 'secret' }));
+  updateAuth({ user: null, status: 'unauthenticated' });
+  updateAuth({ user: { id: 'ann' }, status: 'authenticated' });
+  assert.equal(getSendBoxDraft('private').content, 'secret');
+
+  updateAuth({ user: { id: 'bob' } });
+  assert.equal(getSendBoxDraft('private').content, '');
 });

@@ -1,11 +1,12 @@
 import { type SetStateAction, useMemo } from 'react';
 import type { FileRef } from '../../../common/records/file.ts';
+import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
 import { mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
 import { splitChatFileRefs } from './send-files.ts';
 
-/** What the person has prepared for one conversation and not sent yet. It lives as long as the window. */
+/** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
 export interface SendBoxDraft {
   content: string;
   /** Files and folders chosen on this machine. */
@@ -21,6 +22,7 @@ const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [] };
 const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>({});
 
 subscribeEventBus('conversation.deleted', (id) => drafts.update(({ [id]: _deleted, ...others }) => others));
+onSignOut(() => drafts.set({}));
 
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;

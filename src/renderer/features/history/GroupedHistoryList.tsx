@@ -7,7 +7,7 @@ import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.
 import { conversationPath, getRouteConversationId, HOME_PATH } from '../../base/navigation/navigation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
-import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
 import { conversationList } from '../../state/conversations/conversation-list.ts';
 import { BatchBar } from './actions/BatchBar.tsx';
@@ -36,7 +36,7 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   const { t } = useTranslation();
   const navigate = useNavigate();
   const openId = getRouteConversationId(useLocation().pathname);
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const { conversations, isLoaded } = useStore(conversationList);
   const history = useMemo(() => groupConversationHistory(conversations, t), [conversations, t]);
   const folding = useFolding(history.timelineSections);

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import { NavLink } from 'react-router';
-import { useLayoutContext } from '../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { Page } from '../../base/widgets/Page.tsx';
 import styles from './SettingsPageWrapper.module.css';
 import { SETTINGS_TABS } from './tabs.ts';
@@ -9,7 +9,7 @@ import { SETTINGS_TABS } from './tabs.ts';
 /** The frame of a settings page. On a phone, where the sider is hidden, the tabs stand above the page. */
 export function SettingsPageWrapper(props: ComponentProps<typeof Page>) {
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   return (
     <div className={styles.frame}>
       {isMobile && (

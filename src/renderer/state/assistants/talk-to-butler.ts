@@ -6,8 +6,12 @@ import { globalNavigate, HOME_PATH } from '../../base/navigation/navigation.ts';
 import { findButlerAssistant } from '../agents/assistant-identity.ts';
 import { ASSISTANTS_KEY } from './assistant-list.ts';
 
+export function useTalkToButler(): typeof talkToButler {
+  return talkToButler;
+}
+
 /** Opens the home page with the butler chosen and the prompt filled in. Without a butler the prompt still arrives. */
-export async function talkToButler({ prompt, files }: { prompt: string; files?: string[] }): Promise<void> {
+async function talkToButler({ prompt, files }: { prompt: string; files?: string[] }): Promise<void> {
   let selectedAssistantId: string | undefined;
   try {
     const butler = findButlerAssistant(await ipcBridge.assistants.list.invoke());

@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation, ConversationExtra } from '../../../common/records/conversation.ts';
+import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
 
 export interface ConversationListState {
@@ -15,6 +16,11 @@ const list = createStore<ConversationListState>({ conversations: [], isLoaded: f
 let allListed = new Map<string, Conversation>();
 let loading: Promise<void> | undefined;
 let waiting: Promise<void> | undefined;
+
+onSignOut(() => {
+  allListed = new Map();
+  list.set({ conversations: [], isLoaded: false });
+});
 
 export const conversationList: ReadableStore<ConversationListState> = list;
 

@@ -1,6 +1,7 @@
 /** The marks that the history shows beside each conversation: generating, waiting for a confirmation, unread. */
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
+import { onSignOut } from '../../base/auth/session.ts';
 import { readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
 import { RUNTIME_VIEW_LOG_TAG, writeHostLog } from './host-log.ts';
@@ -29,6 +30,11 @@ const pendingConfirmationIds = new Map<string, string[]>();
 /** The conversations whose turn was seen ending, each with that turn's id when it had one. */
 const completedTurns = new Map<string, string | undefined>();
 let activeConversationId: string | null = null;
+
+onSignOut(() => {
+  for (const id of Object.values(marks.get()).flatMap((ids) => [...ids])) forgetMarks(id);
+  completedTurns.clear();
+});
 
 export const conversationMarks: ReadableStore<ConversationMarks> = marks;
 

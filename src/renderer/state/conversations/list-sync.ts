@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { subscribeEventBus } from '../events/event-bus.ts';
+import { eventBus, subscribeEventBus } from '../events/event-bus.ts';
 import { getConversationOrNull } from './conversation-cache.ts';
 import { getListedConversation, refreshConversationList } from './conversation-list.ts';
 import {
@@ -27,7 +27,10 @@ export function startConversationListSync(): () => void {
   const subscriptions = [
     subscribeEventBus('chat.history.refresh', refresh),
     conversation.listChanged.on(({ conversation_id, action }) => {
-      if (action === 'deleted') forgetMarks(conversation_id);
+      if (action === 'deleted') {
+        forgetMarks(conversation_id);
+        eventBus.emit('conversation.deleted', conversation_id);
+      }
       refresh();
     }),
     conversation.confirmation.remove.on(({ conversation_id, id }) => unmarkConfirmation(conversation_id, id)),

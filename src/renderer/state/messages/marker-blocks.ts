@@ -1,7 +1,6 @@
 /** Readers of the blocks that the backend adds to a user's message. A block that is not well formed stays text. */
 
 const FILES_MARKER = '[[KEST_FILES]]';
-const ABSOLUTE_PATH = /^(\/|\\\\|[a-z]:[/\\])/i;
 const URL_WITH_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 const MARKDOWN_BLOCK = /^(#{1,6}\s|[-*+]\s|\d+[.)]\s|>|```|~~~|\|)/;
 
@@ -49,13 +48,6 @@ export function parseSessionMessageSource(text: string): { text: string; source?
   if (!block || !fromId) return { text };
   const [replyTo = ''] = read('reply_to: ').split('\t');
   return { text: block.text, source: { fromName, fromId, workspace: read('workspace: '), replyTo } };
-}
-
-/** An absolute path names its file already, and is never joined to the workspace. */
-export function resolveWorkspaceFilePath(path: string, workspace: string | undefined): string {
-  if (!path || !workspace || ABSOLUTE_PATH.test(path)) return path;
-  const inside = path.replace(/[/\\]+/g, '/').replace(/^\.?\//, '');
-  return `${workspace.replace(/[/\\]+$/, '')}/${inside}`;
 }
 
 function extractMarkedBlock(text: string, open: string, close: string) {

@@ -99,9 +99,11 @@ const Member = memo(function Member({ message, ...props }: MemberProps) {
       {message.type === 'thinking' && <ThinkingBlock message={message} {...props} />}
       {message.type === 'text' && <MessageText message={message} />}
       {message.type === 'tips' && <MessageTips message={message} />}
-      {toToolStepItems(message).map((step) => (
-        <ToolStepRow key={step.key} step={step} onInspect={onInspect} />
-      ))}
+      <MessageToolGroupSummary message={message} onInspect={onInspect} />
     </div>
   );
 });
+
+function MessageToolGroupSummary({ message, onInspect }: Pick<MemberProps, 'message' | 'onInspect'>) {
+  return toToolStepItems(message).map((step) => <ToolStepRow key={step.key} step={step} onInspect={onInspect} />);
+}

@@ -6,7 +6,7 @@ import card from '../parts/card.module.css';
 import { Disclosure } from '../parts/Disclosure.tsx';
 import { Note, StatusDot, type Tone } from '../parts/marks.tsx';
 import { useUnfolded } from '../parts/use-unfolded.ts';
-import { ToolImage } from '../tools/ToolImage.tsx';
+import { ImageDisplay } from '../tools/ImageDisplay.tsx';
 import styles from './activity.module.css';
 import type { StepStatus, ToolStepItem } from './tool-steps.ts';
 import { useFullStep } from './use-full-step.ts';
@@ -64,7 +64,7 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
       )}
       {imagePath && (
         <div className={styles.panel}>
-          <ToolImage image={imagePath} />
+          <ImageDisplay image={imagePath} />
         </div>
       )}
     </div>

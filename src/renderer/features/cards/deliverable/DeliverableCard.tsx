@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import type { Artifact, DeliverablePayload } from '../../../../common/records/artifact.ts';
+import type { Artifact, ArtifactPayload } from '../../../../common/records/artifact.ts';
 import { createKeptState } from '../../../state/messages/kept-state.ts';
 import card from '../parts/card.module.css';
 import { StatusDot } from '../parts/marks.tsx';
@@ -43,7 +43,7 @@ export function DeliverableCard({ artifact, interrupted = false, versionId }: De
   );
 }
 
-function EmptySlot({ title, kind, state, interrupted }: DeliverablePayload & { interrupted: boolean }) {
+function EmptySlot({ title, kind, state, interrupted }: ArtifactPayload & { interrupted: boolean }) {
   const { t } = useTranslation();
   const isCutShort = interrupted && (state === 'waiting' || state === 'running');
   const hint = isCutShort ? t('conversation.taskSurface.interruptedHint') : undefined;

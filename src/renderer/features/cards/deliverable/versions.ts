@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import type { ArtifactVersion, DeliverablePayload } from '../../../../common/records/artifact.ts';
+import type { ArtifactPayload, ArtifactVersion } from '../../../../common/records/artifact.ts';
 import { getLastSegment } from '../../../state/files/file-names.ts';
 
 type FileType = Pick<ArtifactVersion, 'file_name' | 'mime_type'>;
@@ -9,12 +9,12 @@ const MARKDOWN_NAME = /\.(md|markdown|mdown|mkd)$/i;
 const TEXT_TYPE = /^(text\/|application\/(([^/]+\+)?(json|xml)|javascript|csv)$)/;
 
 /** The wanted version, else the one in use; the last when that is not among them. */
-export function pickVersion(payload: DeliverablePayload, wantedId: string | undefined): ArtifactVersion | undefined {
+export function pickVersion(payload: ArtifactPayload, wantedId: string | undefined): ArtifactVersion | undefined {
   const id = wantedId ?? payload.adopted_version_id;
   return payload.versions.find(({ version_id }) => version_id === id) ?? payload.versions.at(-1);
 }
 
-export function listVersionOptions({ versions, adopted_version_id }: DeliverablePayload, t: TFunction) {
+export function listVersionOptions({ versions, adopted_version_id }: ArtifactPayload, t: TFunction) {
   return versions.map(({ version_id }, index) => {
     const name = t('conversation.taskSurface.version', { number: index + 1 });
     const label = version_id === adopted_version_id ? `${name} · ${t('conversation.taskSurface.adopted')}` : name;

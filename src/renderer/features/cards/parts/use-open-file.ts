@@ -3,7 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
-import { resolveWorkspaceFilePath } from '../../../state/messages/marker-blocks.ts';
+import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 import { mayBeProgram } from './program-files.ts';
 
 /**

@@ -1,12 +1,11 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
-import { useTransition } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useCopy } from '../parts/use-copy.ts';
-import { forkConversation } from './fork.ts';
+import { useForkConversation } from './fork.ts';
 import styles from './MessageText.module.css';
 import { formatMessageTime } from './read-text.ts';
 
@@ -22,8 +21,8 @@ interface MessageActionsProps {
 export function MessageActions({ message, getCopiedText, canFork, testId }: MessageActionsProps) {
   const { t, i18n } = useTranslation();
   const { isCopied, copy } = useCopy(COPIED_MS);
-  const [isForking, startFork] = useTransition();
   const { id, msg_id, conversation_id, created_at } = message;
+  const { isForking, fork } = useForkConversation(conversation_id);
 
   async function copyAndTell(): Promise<void> {
     if (await copy(getCopiedText())) toast.success(t('messages.copySuccess'), { duration: COPIED_MS / 1000 });
@@ -45,7 +44,7 @@ export function MessageActions({ message, getCopiedText, canFork, testId }: Mess
           label={t('messages.fork.action')}
           isBusy={isForking}
           data-testid="message-fork-button"
-          onClick={() => startFork(() => forkConversation(conversation_id, msg_id || id))}
+          onClick={() => fork(msg_id || id)}
         />
       )}
       {Number.isFinite(created_at) && (

@@ -6,7 +6,7 @@ import { toast } from '../../../base/kit/index.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { FilePreview } from '../../../state/files/FilePreview.tsx';
-import { resolveWorkspaceFilePath } from '../../../state/messages/marker-blocks.ts';
+import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 import { useCrossSessionMessageSetting } from '../../../state/settings/cross-session-setting.ts';
 import card from '../parts/card.module.css';
 import { HorizontalScroll } from '../parts/HorizontalScroll.tsx';

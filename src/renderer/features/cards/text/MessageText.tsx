@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage, TextMessageStatus } from '../../../../common/records/message.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
@@ -33,7 +33,7 @@ interface MessageTextProps extends Partial<DisplayFlags> {
 export function MessageText({ message, isStreaming = false, showCopyRow, turnTexts, ...place }: MessageTextProps) {
   const { t } = useTranslation();
   const forkCapability = useConversationContext()?.forkCapability;
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const shown = useMemo(() => readTextRow(message, t), [message, t]);
   const { position, status, content } = message;
   const hasText = /\S/.test(shown.text);

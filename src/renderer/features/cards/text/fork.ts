@@ -1,3 +1,4 @@
+import { useTransition } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import { toast } from '../../../base/kit/feedback.ts';
@@ -20,8 +21,13 @@ export function canForkMessage(
   return Boolean(capability && (row.isLastMessage || (capability.at_turn && row.hasForkAnchor)));
 }
 
+export function useForkConversation(conversationId: string) {
+  const [isForking, startFork] = useTransition();
+  return { isForking, fork: (messageId: string) => startFork(() => forkConversation(conversationId, messageId)) };
+}
+
 /** Opens a copy of the conversation that ends with this message, or says why there can be none. */
-export async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
+async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
   try {
     const { id } = await ipcBridge.conversation.fork.invoke({ conversation_id, message_id });
     if (!id) throw new Error('fork returned no conversation');

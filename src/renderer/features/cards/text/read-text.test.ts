@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reply, row } from '../../../../../test/support/chat-rows.ts';
 import { t } from '../../../../../test/support/english.ts';
-import { resolveWorkspaceFilePath } from '../../../state/messages/marker-blocks.ts';
+import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 import { formatMessageTime, readTextRow, toCopiedText } from './read-text.ts';
 
 const fromUser = (text: string) => readTextRow(reply('a', text, { position: 'right' }), t);

@@ -2,12 +2,13 @@ import { clsx } from 'clsx';
 import { Stethoscope } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
-import { talkToButler } from '../../../state/assistants/talk-to-butler.ts';
+import { useTalkToButler } from '../../../state/assistants/talk-to-butler.ts';
 import card from '../parts/card.module.css';
 import styles from './tips.module.css';
 
 export function ButlerDiagnoseButton({ errorText }: { errorText: string }) {
   const { t } = useTranslation();
+  const talkToButler = useTalkToButler();
   const ask = () =>
     talkToButler({ prompt: t('settings.talkToButler.prompt.diagnoseChatError', { error: errorText.trim() }) });
   return (

@@ -13,7 +13,7 @@ import { Disclosure } from '../parts/Disclosure.tsx';
 import { formatValue, toCodeFence } from '../parts/format.ts';
 import { Label } from '../parts/marks.tsx';
 import { useUnfolded } from '../parts/use-unfolded.ts';
-import { ToolImage } from './ToolImage.tsx';
+import { ImageDisplay } from './ImageDisplay.tsx';
 import styles from './tools.module.css';
 
 const KINDS = new Map([
@@ -50,7 +50,7 @@ export function MessageAcpToolCall(props: { message: ChatMessage<'acp_tool_call'
       {isOpen && (
         <>
           <RawInput value={rawInput} />
-          {imagePath && <ToolImage image={imagePath} />}
+          {imagePath && <ImageDisplay image={imagePath} />}
           {items}
           <p className={card.caption}>Tool Call ID: {tool_call_id}</p>
         </>

@@ -14,8 +14,8 @@ import { formatValue, joinLines } from '../parts/format.ts';
 import type { Tone } from '../parts/marks.tsx';
 import { ButlerDiagnoseButton } from '../tips/ButlerDiagnoseButton.tsx';
 import { TipBox } from '../tips/TipBox.tsx';
+import { ImageDisplay } from './ImageDisplay.tsx';
 import { ToolConfirmationCard } from './ToolConfirmationCard.tsx';
-import { ToolImage } from './ToolImage.tsx';
 import styles from './tools.module.css';
 
 /** Four lines. */
@@ -37,7 +37,7 @@ export function ToolGroupCard({ message: { id, conversation_id, content } }: { m
     if (details) return <ToolConfirmationCard key={call_id} item={item} details={details} onConfirm={confirm} />;
     if (writtenFile(item)) return result === changes[0] && <FileChangesList key={call_id} id={id} changes={changes} />;
     if (name === 'ImageGeneration' && result && typeof result === 'object' && 'img_url' in result) {
-      return <ToolImage key={call_id} image={result.img_url} path={result.relative_path ?? ''} />;
+      return <ImageDisplay key={call_id} image={result.img_url} path={result.relative_path ?? ''} />;
     }
     return <ToolStatus key={call_id} {...item} />;
   }

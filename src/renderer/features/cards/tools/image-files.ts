@@ -1,5 +1,5 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { resolveWorkspaceFilePath } from '../../../state/messages/marker-blocks.ts';
+import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 
 /** An address that the browser can load. A path may lie outside the workspace: agents keep a folder of their own. */
 export async function resolveImageSource(image: string, workspace: string | undefined): Promise<string> {

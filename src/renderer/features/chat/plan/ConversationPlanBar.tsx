@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatNumber } from '../../../base/language/format.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
-import { CHAT_SURFACE_FLUID_CLASS } from '../../message-list/chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../../message-list/chat-surface.ts';
 import styles from './ConversationPlanBar.module.css';
 import { getLatestPlanMessage, getRunningPlanEntries } from './latest-plan.ts';
 
@@ -18,7 +18,7 @@ export function ConversationPlanBar(turn: { isProcessing: boolean; activeTurnId:
   const total = formatNumber(entries.length, i18n.language);
 
   return (
-    <section className={clsx(CHAT_SURFACE_FLUID_CLASS, styles.bar)} aria-label={t('conversation.planBar.title')}>
+    <section className={clsx(getChatSurfaceWidthClass(), styles.bar)} aria-label={t('conversation.planBar.title')}>
       <button
         type="button"
         className={styles.header}

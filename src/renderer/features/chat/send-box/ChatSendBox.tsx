@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.ts';
 import { lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { AgentModeSelector } from '../../agent-options/AgentModeSelector.tsx';
 import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
 import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
@@ -16,7 +16,7 @@ import { SendBoxAttachMenu } from '../../composer/SendBoxAttachMenu.tsx';
 import type { SendBoxProps } from '../../composer/send-box-props.ts';
 import { supportsSideQuestion } from '../../composer/side-question.ts';
 import { useSlashCommands } from '../../composer/use-slash-commands.ts';
-import { CHAT_SURFACE_FLUID_CLASS } from '../../message-list/chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../../message-list/chat-surface.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { SendConditions } from '../send/use-send-message.ts';
 import styles from './ChatSendBox.module.css';
@@ -40,7 +40,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   const { id, type, backend, session, conversation } = chat;
   const { extra } = conversation;
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const [isSheetOpen, setSheetOpen] = useState(false);
   const { queue, queueActions, composerActions, isWorking, isBlocked } = useComposerActions(chat, props);
   const attachments = useMemo(() => createSendBoxAttachments(id), [id]);
@@ -61,7 +61,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   };
 
   return (
-    <div className={clsx(CHAT_SURFACE_FLUID_CLASS, styles.column)}>
+    <div className={clsx(getChatSurfaceWidthClass(), styles.column)}>
       <CommandQueuePanel queue={queue} {...queueActions} />
       <CrossSessionDisabledBanner />
       <DraftSendBox

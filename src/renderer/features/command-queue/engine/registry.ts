@@ -1,3 +1,4 @@
+import { onSignOut } from '../../../base/auth/session.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
@@ -8,6 +9,7 @@ import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversatio
 import { subscribeEventBus } from '../../../state/events/event-bus.ts';
 import { COMMAND_QUEUE_MAX_FILES, COMMAND_QUEUE_MAX_ITEMS, type QueuedCommand } from '../queue-state.ts';
 import { createCommandQueue } from './queue.ts';
+import { listStoredQueueIds } from './storage.ts';
 
 export type Executor = (item: QueuedCommand) => Promise<unknown>;
 
@@ -17,9 +19,10 @@ subscribeRuntimeView(() => {
   for (const queue of queues.values()) queue.examine();
 });
 
-subscribeEventBus('conversation.deleted', (id) => {
-  getCommandQueue(id).operations.clear();
-  queues.delete(id);
+subscribeEventBus('conversation.deleted', dropCommandQueue);
+
+onSignOut(() => {
+  for (const id of [...queues.keys(), ...listStoredQueueIds(sessionStorage)]) dropCommandQueue(id);
 });
 
 /** One for each conversation, for the life of the window. */
@@ -27,6 +30,11 @@ export function getCommandQueue(conversationId: string) {
   const queue = queues.get(conversationId) ?? connectQueue(conversationId);
   queues.set(conversationId, queue);
   return queue;
+}
+
+function dropCommandQueue(conversationId: string): void {
+  getCommandQueue(conversationId).operations.clear();
+  queues.delete(conversationId);
 }
 
 function connectQueue(conversationId: string) {

@@ -8,7 +8,12 @@ export interface StoredQueue extends CommandQueueState {
   inFlightId?: string;
 }
 
-const storageKey = (conversationId: string) => `conversation-command-queue/${conversationId}`;
+const KEY_PREFIX = 'conversation-command-queue/';
+const storageKey = (conversationId: string) => KEY_PREFIX + conversationId;
+
+export function listStoredQueueIds(storage: Storage): string[] {
+  return Object.keys(storage).flatMap((key) => (key.startsWith(KEY_PREFIX) ? key.slice(KEY_PREFIX.length) : []));
+}
 
 /** Nobody knows whether an item that was in flight arrived, so it waits at the head until the person decides. */
 export function readCommandQueueState(storage: QueueStorage, conversationId: string): CommandQueueState | undefined {

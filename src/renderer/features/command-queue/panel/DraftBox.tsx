@@ -3,7 +3,7 @@ import { ArrowLeftRight, CirclePause, Ellipsis } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Dropdown, dialog, Tooltip } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './DraftBox.module.css';
@@ -13,7 +13,7 @@ import { SortableCommands } from './SortableCommands.tsx';
 export function DraftBox(props: CommandQueuePanelProps) {
   const { queue } = props;
   const { t, i18n } = useTranslation(undefined, { keyPrefix: 'conversation.commandQueue' });
-  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isMobile = useIsMobile();
 
   function confirmClear(): void {
     dialog.confirm({

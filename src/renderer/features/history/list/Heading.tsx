@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { Archive, ChevronRight, Folder, FolderOpen, SquarePen } from 'lucide-react';
 import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import item from '../../../base/widgets/SiderItem.module.css';
@@ -38,7 +38,7 @@ export const Heading = memo(function Heading({ row, tabIndex }: HeadingProps) {
 function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kind: 'project' }>>) {
   const { t } = useTranslation();
   const { startChatIn, askToArchive } = useHistoryControls();
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const [isMenuOpen, setMenuOpen] = useState(false);
   const { group, isOpen } = row;
   const Icon = isOpen ? FolderOpen : Folder;

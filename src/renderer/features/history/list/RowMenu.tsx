@@ -3,7 +3,7 @@ import { Ellipsis } from 'lucide-react';
 import { Suspense, useRef } from 'react';
 import type { MenuProps } from '../../../base/kit/index.ts';
 import { lazyView } from '../../../base/react/lazy-view.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import icon from '../../../base/widgets/IconButton.module.css';
 import item from '../../../base/widgets/SiderItem.module.css';
 import styles from './Row.module.css';
@@ -21,7 +21,7 @@ interface RowMenuProps {
 /** A bare button until it is opened: the kit's popups are too heavy for each row of a list that scrolls. */
 export function RowMenu({ label, tabIndex, isOpen, onOpenChange, getItems }: RowMenuProps) {
   const button = useRef<HTMLButtonElement>(null);
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
 
   function close(): void {
     onOpenChange(false);

@@ -1,10 +1,10 @@
 import { type ReactNode, useCallback, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { SHADOW_SHEETS } from './shadow-sheets.ts';
 
 export function ShadowView({ children }: { children: ReactNode }) {
-  const isMobile = useLayoutContext()?.isMobile;
+  const isMobile = useIsMobile();
   const [root, setRoot] = useState<ShadowRoot>();
 
   const attach = useCallback((host: HTMLDivElement | null) => {

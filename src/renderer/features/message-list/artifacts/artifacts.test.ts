@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { question, reply, row } from '../../../../../test/support/chat-rows.ts';
-import type { Artifact, ArtifactVersion, DeliverablePayload } from '../../../../common/records/artifact.ts';
+import type { Artifact, ArtifactPayload, ArtifactVersion } from '../../../../common/records/artifact.ts';
 import { createArtifactStore } from '../../../state/messages/artifact-store.ts';
 import { buildDisplayItems } from '../display/items.ts';
 import { describeCheckpoint } from './checkpoint.ts';
 import { buildArtifactItems } from './items.ts';
 
-function deliverable(fields: Partial<DeliverablePayload>): Artifact {
-  const payload: DeliverablePayload = {
+function deliverable(fields: Partial<ArtifactPayload>): Artifact {
+  const payload: ArtifactPayload = {
     title: '',
     kind: 'file',
     state: 'ready',

@@ -4,7 +4,7 @@ import { type DisplayItem, displayItemKey, isMessageItem } from '../../../state/
 import { haveSameElements } from '../../../state/messages/rows.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
 import { MessageCard, type MessageCardProps } from '../../cards/MessageCard.tsx';
-import { CHAT_SURFACE_FLUID_CLASS } from '../chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../chat-surface.ts';
 import styles from './MessageItem.module.css';
 
 export const MessageItem = memo(function MessageItem(props: MessageCardProps) {
@@ -14,7 +14,7 @@ export const MessageItem = memo(function MessageItem(props: MessageCardProps) {
   return (
     <div
       id={`message-${displayItemKey(item)}`}
-      className={clsx(styles.row, CHAT_SURFACE_FLUID_CLASS, 'message-item', item.type)}
+      className={clsx(styles.row, getChatSurfaceWidthClass(), 'message-item', item.type)}
       data-highlighted={highlightedMessageId ? true : undefined}
       {...describe(item)}
     >

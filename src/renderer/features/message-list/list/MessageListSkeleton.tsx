@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import { useTranslation } from 'react-i18next';
-import { CHAT_SURFACE_FLUID_CLASS } from '../chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../chat-surface.ts';
 import styles from './MessageListSkeleton.module.css';
 
 /** Widths in percent. The narrower bubbles are the user's. */
@@ -21,7 +21,7 @@ export function MessageListSkeleton() {
   return (
     <div className={styles.skeleton} role="status" aria-label={t('common.loading')} data-testid="message-list-skeleton">
       {BUBBLES.map(({ width, lines }) => (
-        <div key={lines.join()} className={clsx(CHAT_SURFACE_FLUID_CLASS, styles.row)}>
+        <div key={lines.join()} className={clsx(getChatSurfaceWidthClass(), styles.row)}>
           <div className={styles.bubble} style={{ inlineSize: `${width}%` }}>
             {lines.map((line) => (
               <div key={line} className={styles.line} style={{ inlineSize: `${line}%` }} />

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { Alert } from '../../../base/kit/index.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
-import { CHAT_SURFACE_FLUID_CLASS } from '../chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../chat-surface.ts';
 import styles from './overlays.module.css';
 import { findRetryAttempts } from './retry-notice.ts';
 
@@ -11,7 +11,7 @@ export function RetryingNotice() {
   if (attempts === undefined) return null;
   return (
     <div className={styles.notice}>
-      <div className={CHAT_SURFACE_FLUID_CLASS}>
+      <div className={getChatSurfaceWidthClass()}>
         <Alert type="warning" showIcon title={t('conversation.stream.retrying', { attempts })} />
       </div>
     </div>

@@ -3,7 +3,7 @@ import { useStore } from '../../../base/react/store.ts';
 import { useOpenMessages } from '../../../state/messages/context.ts';
 import { displayItemContains, displayItemKey } from '../../../state/messages/display-item.ts';
 import { TaskCheckpointBanner } from '../artifacts/TaskCheckpointBanner.tsx';
-import { CHAT_SURFACE_FLUID_CLASS } from '../chat-surface.ts';
+import { getChatSurfaceWidthClass } from '../chat-surface.ts';
 import type { Follower } from './follower.ts';
 import { MessageItem } from './MessageItem.tsx';
 import type { Display } from './use-display-items.ts';
@@ -58,7 +58,7 @@ export function VirtualList({ display: { items, flagsOf }, follower }: { display
           ))}
         </div>
         <div className={styles.space} style={{ blockSize: slice.spaceAfter }} />
-        <div className={CHAT_SURFACE_FLUID_CLASS}>
+        <div className={getChatSurfaceWidthClass()}>
           <TaskCheckpointBanner conversationId={conversationId} />
         </div>
       </div>

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { DropdownSearchSection, MenuDivider, MenuHeading, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { lazyView } from '../../../base/react/lazy-view.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { MODEL_SEARCH_THRESHOLD } from '../../../features/agent-options/model-menu.ts';
 import { useLocalFileUploadEntries } from '../../../features/composer/use-local-file-upload-entries.ts';
@@ -24,7 +24,7 @@ interface GuidAddMenuProps {
 /** The plus button: files and MCP servers, and on a phone all the other choices too. */
 export function GuidAddMenu({ choices, onPickFiles, onUploaded }: GuidAddMenuProps) {
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isMobile = useIsMobile();
   // Undefined until the sheet's code is first needed.
   const [isSheetOpen, setSheetOpen] = useState<boolean>();
   const { entries, isUploading, hiddenFileInput } = useLocalFileUploadEntries({

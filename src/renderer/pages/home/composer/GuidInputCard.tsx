@@ -1,7 +1,7 @@
 import { clsx } from 'clsx';
 import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { AgentModeSelector } from '../../../features/agent-options/AgentModeSelector.tsx';
 import { GuidModelSelector } from '../../../features/agent-options/GuidModelSelector.tsx';
 import { createFileSelector } from '../../../features/composer/attachments.ts';
@@ -34,7 +34,7 @@ const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ pat
 
 export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isMobile = useIsMobile();
   const intakeProps = useFileIntake(undefined, attachUploads);
   const isSending = useStore(isSendingStore);
   // The message would leave without the files that are still on their way.

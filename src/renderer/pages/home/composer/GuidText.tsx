@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
-import { useLayoutContext } from '../../../base/viewport/layout-context.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
 import { SlashCommandMenu } from '../../../features/composer/SlashCommandMenu.tsx';
 import {
@@ -27,7 +27,7 @@ interface GuidTextProps {
 /** The text and its commands. It is all that a key press draws anew. */
 export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinCommand, onSend }: GuidTextProps) {
   const { t } = useTranslation();
-  const isMobile = useLayoutContext()?.isMobile ?? false;
+  const isMobile = useIsMobile();
   const input = useStore(draftStore, (draft) => draft.input);
   const textArea = useRef<HTMLTextAreaElement>(null);
   const placeholder = t('conversation.welcome.placeholder');

@@ -10,7 +10,7 @@ import { Note } from '../parts/marks.tsx';
 import { copyImage, fetchImage, resolveImageSource } from './image-files.ts';
 import styles from './tools.module.css';
 
-interface ToolImageProps {
+interface ImageDisplayProps {
   /** An address or a path. */
   image: string;
   /** Gives the picture its name, when `image` does not. */
@@ -18,7 +18,7 @@ interface ToolImageProps {
 }
 
 /** A picture that a tool has made. It opens in the list's viewer. */
-export function ToolImage({ image, path = image }: ToolImageProps) {
+export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
   const { t } = useTranslation();
   const workspace = useConversationContext()?.workspace;
   const [loaded, setLoaded] = useState<{ image: string; source?: string }>();
