@@ -2,11 +2,14 @@ import { clsx } from 'clsx';
 import type { ReactNode } from 'react';
 import styles from './Page.module.css';
 
-interface PageProps {
+export interface PageHeadingProps {
   title?: ReactNode;
   description?: ReactNode;
   /** Buttons beside the title. */
   actions?: ReactNode;
+}
+
+interface PageProps extends PageHeadingProps {
   className?: string;
   children: ReactNode;
 }
@@ -16,17 +19,21 @@ export function Page({ title, description, actions, className, children }: PageP
   return (
     <div className={styles.page}>
       <div className={clsx(styles.column, className)}>
-        {title && (
-          <header className={styles.header}>
-            <div className={styles.heading}>
-              <h1 className={styles.title}>{title}</h1>
-              {description && <p className={styles.description}>{description}</p>}
-            </div>
-            {actions && <div className={styles.actions}>{actions}</div>}
-          </header>
-        )}
+        {title && <PageHeading title={title} description={description} actions={actions} />}
         {children}
       </div>
     </div>
+  );
+}
+
+export function PageHeading({ title, description, actions }: PageHeadingProps) {
+  return (
+    <header className={styles.header}>
+      <div className={styles.heading}>
+        <h1 className={styles.title}>{title}</h1>
+        {description && <p className={styles.description}>{description}</p>}
+      </div>
+      {actions && <div className={styles.actions}>{actions}</div>}
+    </header>
   );
 }

@@ -5,6 +5,7 @@ import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { Page } from '../../base/widgets/Page.tsx';
 import styles from './SettingsPageWrapper.module.css';
 import { SETTINGS_TABS } from './tabs.ts';
+import { SettingsViewModeProvider } from './view-mode.ts';
 
 /** The frame of a settings page. On a phone, where the sider is hidden, the tabs stand above the page. */
 export function SettingsPageWrapper(props: ComponentProps<typeof Page>) {
@@ -21,7 +22,9 @@ export function SettingsPageWrapper(props: ComponentProps<typeof Page>) {
           ))}
         </nav>
       )}
-      <Page {...props} />
+      <SettingsViewModeProvider value="page">
+        <Page {...props} />
+      </SettingsViewModeProvider>
     </div>
   );
 }
