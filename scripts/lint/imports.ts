@@ -17,7 +17,7 @@ const RUNS_IN_WINDOWS = ['common', 'renderer'];
 /** Libraries that have one place which imports them. */
 const HOME_OF_PACKAGE: Record<string, string> = {
   antd: 'src/renderer/base/kit/',
-  'node:sqlite': 'src/kestcore/database/',
+  'node:sqlite': 'src/kestcore/base/database/',
 };
 
 /** One sentence for each import that `path` (from the checkout, with slashes) must not have. */

@@ -9,7 +9,7 @@ import { WebSocket } from 'ws';
 import { startTestBackend } from '../../test/support/backend.ts';
 import { createBackendClient } from '../../test/support/backend-client.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
-import { DATABASE_FILE } from './database/open.ts';
+import { DATABASE_FILE } from './base/database/open.ts';
 
 test('without the secret only the health and login status are answered', async () => {
   await using backend = await startTestBackend();

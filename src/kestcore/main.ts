@@ -1,11 +1,11 @@
 import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
 import { startBackend } from './app.ts';
-import { eraseVariable } from './process/environment.ts';
-import { setUpLogging } from './process/logging.ts';
-import { readOptions } from './process/options.ts';
-import { watchParent } from './process/parent-watch.ts';
-import { formatBoundaryLine, StartupError } from './process/startup-error.ts';
-import { customSkillsFolder } from './skills/service.ts';
+import { eraseVariable } from './base/process/environment.ts';
+import { setUpLogging } from './base/process/logging.ts';
+import { readOptions } from './base/process/options.ts';
+import { watchParent } from './base/process/parent-watch.ts';
+import { formatBoundaryLine, StartupError } from './base/process/startup-error.ts';
+import { customSkillsFolder } from './data/skills/service.ts';
 
 // Without a host nobody would force us to end, so a stop that hangs is cut short here.
 const STOP_LIMIT_MS = 4_500;

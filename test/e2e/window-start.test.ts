@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import type { Locator, Page } from 'playwright-core';
-import { DATABASE_FILE } from '../../src/kestcore/database/open.ts';
+import { DATABASE_FILE } from '../../src/kestcore/base/database/open.ts';
 import { startApplication, type TestApplication } from '../support/application.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';

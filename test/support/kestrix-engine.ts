@@ -18,9 +18,12 @@ import {
   type PermissionChoice,
   promptMeta,
   sessionMeta,
-} from '../../src/kestcore/kestrix/contract.ts';
-import { kestrixCommand } from '../../src/kestcore/kestrix/service.ts';
+} from '../../src/kestcore/base/acp/kestrix-contract.ts';
+import { kestrixCommand } from '../../src/kestcore/running/kestrix/service.ts';
 import { type ProviderStub, STUB_KEY, STUB_MODEL, type StubReply, startProviderStub } from './provider-stub.ts';
+
+/** For tests that need a real agent's command line. */
+export { kestrixCommand };
 
 /** The engine as a real process, spoken to over the protocol. It keeps its sessions and their workspaces in `folder`. */
 export async function startTestEngine(folder: string) {

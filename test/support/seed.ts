@@ -1,10 +1,10 @@
 import type { Artifact } from '../../src/common/records/artifact.ts';
-import { createArtifactStore } from '../../src/kestcore/artifacts/store.ts';
-import { createConversationStore } from '../../src/kestcore/conversations/store.ts';
-import { openDatabase } from '../../src/kestcore/database/open.ts';
-import { createMessageService, type MessageRow } from '../../src/kestcore/messages/service.ts';
-import { createProjectService } from '../../src/kestcore/projects/service.ts';
-import { createSecrets } from '../../src/kestcore/secrets/service.ts';
+import { openDatabase } from '../../src/kestcore/base/database/open.ts';
+import { createSecrets } from '../../src/kestcore/base/secrets/service.ts';
+import { createArtifactStore } from '../../src/kestcore/data/artifacts/store.ts';
+import { createConversationStore } from '../../src/kestcore/data/conversations/store.ts';
+import { createMessageService, type MessageRow } from '../../src/kestcore/data/messages/service.ts';
+import { createProjectService } from '../../src/kestcore/data/projects/service.ts';
 
 /** What is left out is made up: the n-th row of a conversation has the id "row-n", counted from 0. */
 export type SeedRow = Pick<MessageRow, 'type' | 'content'> & Partial<MessageRow>;

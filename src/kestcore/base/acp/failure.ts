@@ -1,0 +1,101 @@
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
+import { errorMessage, isRecord } from '../../../common/values.ts';
+
+type Advice = Pick<TipErrorInfo, 'ownership' | 'retryable' | 'resolution'>;
+
+const checkInstallation: Advice = {
+  ownership: 'user_agent',
+  retryable: false,
+  resolution: { kind: 'check_agent_installation', target: 'agent_settings' },
+};
+const checkVersion: Advice = {
+  ownership: 'user_agent',
+  retryable: false,
+  resolution: { kind: 'check_agent_version', target: 'agent_settings' },
+};
+const reconnect: Advice = { ownership: 'user_agent', retryable: true, resolution: { kind: 'reconnect_agent' } };
+
+const ADVICE_BY_CODE = {
+  USER_AGENT_NOT_INSTALLED: checkInstallation,
+  USER_AGENT_COMMAND_NOT_FOUND: checkInstallation,
+  USER_AGENT_STARTUP_FAILED: checkInstallation,
+  USER_AGENT_HANDSHAKE_TIMEOUT: reconnect,
+  USER_AGENT_DISCONNECTED: reconnect,
+  USER_AGENT_PROTOCOL_ERROR: reconnect,
+  USER_AGENT_RESOURCE_NOT_FOUND: reconnect,
+  USER_AGENT_PROTOCOL_MISMATCH: checkVersion,
+  USER_AGENT_PROTOCOL_PARSE_ERROR: checkVersion,
+  USER_AGENT_INVALID_REQUEST: checkVersion,
+  USER_AGENT_UNSUPPORTED_METHOD: checkVersion,
+  USER_AGENT_INVALID_PARAMS: checkVersion,
+  USER_AGENT_AUTH_REQUIRED: {
+    ownership: 'user_agent',
+    retryable: false,
+    resolution: { kind: 'check_agent_login', target: 'agent_settings' },
+  },
+  USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
+  UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
+  WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
+  KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
+  KESTUI_INTERNAL_ERROR: {
+    ownership: 'kestui',
+    retryable: true,
+    resolution: { kind: 'send_feedback', target: 'feedback' },
+  },
+} satisfies Record<string, Advice>;
+
+type FailureCode = keyof typeof ADVICE_BY_CODE;
+
+const CODE_BY_RPC_CODE: Record<number, FailureCode> = {
+  [-32700]: 'USER_AGENT_PROTOCOL_PARSE_ERROR',
+  [-32600]: 'USER_AGENT_INVALID_REQUEST',
+  [-32601]: 'USER_AGENT_UNSUPPORTED_METHOD',
+  [-32602]: 'USER_AGENT_INVALID_PARAMS',
+  [-32000]: 'USER_AGENT_AUTH_REQUIRED',
+  [-32002]: 'USER_AGENT_RESOURCE_NOT_FOUND',
+};
+
+/** Why an agent could not start or go on, in the form that windows draw as an error card. */
+export class AgentFailure extends Error {
+  override readonly name = 'AgentFailure';
+  readonly info: TipErrorInfo;
+
+  constructor(info: TipErrorInfo) {
+    super(info.message);
+    this.info = info;
+  }
+}
+
+export function agentFailure(
+  code: FailureCode,
+  message: string,
+  more: Pick<TipErrorInfo, 'detail' | 'workspacePath'> = {},
+): AgentFailure {
+  const feedback_recommended = code === 'KESTUI_INTERNAL_ERROR';
+  return new AgentFailure({ message, code, ...ADVICE_BY_CODE[code], feedback_recommended, ...more });
+}
+
+/** Whether the agent itself answered a request with this error. */
+export function isAgentRefusal(error: unknown): error is Error & { code: number; data?: unknown } {
+  return error instanceof Error && error.name === 'RequestError';
+}
+
+export function describeFailure(error: unknown): TipErrorInfo {
+  if (error instanceof AgentFailure) return error.info;
+  if (isAgentRefusal(error)) {
+    const code = CODE_BY_RPC_CODE[error.code] ?? 'UNKNOWN_UPSTREAM_ERROR';
+    return agentFailure(code, error.message, { detail: detailOf(error.data) }).info;
+  }
+  console.error('[acp] Unexpected failure:', error);
+  return agentFailure('KESTUI_INTERNAL_ERROR', errorMessage(error)).info;
+}
+
+export function needsSignIn({ code }: TipErrorInfo): boolean {
+  return code === 'USER_AGENT_AUTH_REQUIRED';
+}
+
+/** Many agents answer "Internal error" and put the real reason here. */
+function detailOf(data: unknown): string | undefined {
+  const reason = isRecord(data) ? (data.message ?? data.details ?? data) : data;
+  return typeof reason === 'string' ? reason : JSON.stringify(reason ?? undefined);
+}

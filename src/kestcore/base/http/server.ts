@@ -1,0 +1,100 @@
+import { once } from 'node:events';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { hasErrorCode } from '../../../common/values.ts';
+import { ApiError } from '../errors.ts';
+import { StartupError } from '../process/startup-error.ts';
+import { identifyCaller } from './caller.ts';
+import { type Caller, RawAnswer, type Route, sendJson } from './route.ts';
+import { createRouter } from './router.ts';
+
+// An import would read every export of the module, and with `WebSocket` load a whole HTTP client at each start.
+const { createServer } = process.getBuiltinModule('node:http');
+
+const ORIGIN = 'http://127.0.0.1';
+// After a crash the host asks for the old port, which the system may hold a little longer.
+const BIND_PATIENCE_MS = 3_000;
+const BIND_PAUSE_MS = 100;
+
+export interface ServerOptions {
+  port: number;
+  hostSecret: string | undefined;
+  routes: readonly Route[];
+  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void>;
+  /** Told of every failure that is a bug or a broken machine rather than an answer. */
+  onUnexpectedError(error: unknown): void;
+}
+
+export async function startServer(options: ServerOptions) {
+  const findRoute = createRouter(options.routes);
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = URL.parse(ORIGIN + request.url);
+    if (!url) throw new ApiError('BAD_REQUEST', 'The address cannot be read');
+    const caller = identifyCaller(request.headers, options.hostSecret);
+    const match = findRoute(request.method ?? '', url.pathname);
+    if (caller === 'anonymous' && match?.route.access !== 'public') {
+      throw new ApiError('UNAUTHORIZED', 'Authentication is required');
+    }
+    if (!match) throw new ApiError('NOT_FOUND', `There is no ${request.method} ${url.pathname}`);
+
+    const departure = new AbortController();
+    response.once('close', () => response.writableFinished || departure.abort());
+    const result = await match.route.run({ caller, signal: departure.signal, request }, url, match.params);
+    if (result instanceof RawAnswer) await result.write(response);
+    else sendJson(response, 200, { data: result ?? null });
+  }
+
+  function answerFailure(request: IncomingMessage, response: ServerResponse, error: unknown): void {
+    const hasCallerLeft = response.destroyed || request.socket.destroyed;
+    if (!(error instanceof ApiError) && !hasCallerLeft) {
+      console.error(`[http] ${request.method} ${request.url?.split('?')[0]} failed:`, error);
+      options.onUnexpectedError(error);
+    }
+    if (hasCallerLeft || response.headersSent) {
+      response.destroy();
+      return;
+    }
+    const failure = error instanceof ApiError ? error : new ApiError('INTERNAL_ERROR', 'The backend met an error');
+    request.resume();
+    sendJson(response, failure.status, { code: failure.code, error: failure.message, details: failure.details });
+  }
+
+  // An upload takes as long as it takes, and an idle connection must not close just as the gateway reuses it.
+  const server = createServer({ requestTimeout: 0, keepAliveTimeout: 0 }, (request, response) => {
+    answer(request, response).catch((error: unknown) => answerFailure(request, response, error));
+  });
+  server.on('upgrade', (request, socket, head) => {
+    if (request.url?.split('?')[0] !== '/ws') return void socket.destroy();
+    options
+      .acceptSocket(request, socket, head, identifyCaller(request.headers, options.hostSecret))
+      .catch((error: unknown) => {
+        console.error('[http] A socket could not be accepted:', error);
+        socket.destroy();
+      });
+  });
+  const port = await listen(server, options.port);
+
+  function stop(): void {
+    server.close();
+    server.closeAllConnections();
+  }
+  return { port, stop };
+}
+
+async function listen(server: Server, port: number): Promise<number> {
+  const deadline = Date.now() + BIND_PATIENCE_MS;
+  for (;;) {
+    try {
+      await once(server.listen(port, '127.0.0.1'), 'listening');
+      const address = server.address();
+      return typeof address === 'object' && address ? address.port : port;
+    } catch (error) {
+      if (!hasErrorCode(error, 'EADDRINUSE') || Date.now() > deadline) {
+        throw new StartupError('BOOTSTRAP_SERVER_FAILED', 'server.bind', error);
+      }
+      await delay(BIND_PAUSE_MS);
+    }
+  }
+}

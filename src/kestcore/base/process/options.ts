@@ -1,0 +1,73 @@
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { HOST_SECRET_VARIABLE } from '../../../common/backend-protocol.ts';
+import { StartupError } from './startup-error.ts';
+
+const DEFAULT_PORT = '13400';
+
+export interface Folders {
+  /** The database and everything else that only the backend touches. */
+  data: string;
+  /** Temporary workspaces and other files that the user may look at. */
+  work: string;
+  cache: string;
+  log: string;
+}
+
+export interface BackendOptions {
+  port: number;
+  folders: Folders;
+  parentPid: number | undefined;
+  logLevel: string;
+  appVersion: string;
+  hostSecret: string | undefined;
+  shouldRecoverDatabase: boolean;
+}
+
+export function readOptions(args: string[], env: NodeJS.ProcessEnv): BackendOptions {
+  try {
+    const { values } = parseArgs({
+      args,
+      options: {
+        port: { type: 'string', default: DEFAULT_PORT },
+        'data-dir': { type: 'string' },
+        'parent-pid': { type: 'string' },
+        'log-level': { type: 'string', default: 'info' },
+        'app-version': { type: 'string', default: '0.0.0' },
+        'log-dir': { type: 'string' },
+        'work-dir': { type: 'string' },
+        'recover-corrupted-database': { type: 'boolean', default: false },
+        // The host passes these too; they select nothing in this backend.
+        'managed-resources-mode': { type: 'string' },
+        'dump-prompts': { type: 'boolean' },
+        local: { type: 'boolean' },
+        'identity-mode': { type: 'string' },
+      },
+    });
+    if (!values['data-dir']) throw new Error('--data-dir is required');
+    const data = resolve(values['data-dir']);
+    return {
+      port: readWholeNumber('--port', values.port, 0, 65_535),
+      folders: {
+        data,
+        work: resolve(values['work-dir'] || env.KESTUI_REZU_DIR || data),
+        cache: resolve(env.KESTUI_CACHE_DIR || join(data, 'cache')),
+        log: resolve(values['log-dir'] || env.KESTUI_LOG_DIR || join(data, 'logs')),
+      },
+      parentPid:
+        values['parent-pid'] === undefined ? undefined : readWholeNumber('--parent-pid', values['parent-pid'], 1),
+      logLevel: values['log-level'],
+      appVersion: values['app-version'],
+      hostSecret: env[HOST_SECRET_VARIABLE] || undefined,
+      shouldRecoverDatabase: values['recover-corrupted-database'],
+    };
+  } catch (error) {
+    throw new StartupError('CLI_INVALID_ARGUMENTS', 'cli.parse', error);
+  }
+}
+
+function readWholeNumber(flag: string, text: string, least: number, most = Number.MAX_SAFE_INTEGER): number {
+  const value = Number(text);
+  if (!/^\d+$/.test(text) || value < least || value > most) throw new Error(`${flag} cannot be "${text}"`);
+  return value;
+}

@@ -1,0 +1,61 @@
+import type { IncomingMessage } from 'node:http';
+import type { Duplex } from 'node:stream';
+import type { WebSocket } from 'ws';
+import { SOCKET_UNAUTHORIZED_CODE } from '../../../common/backend-protocol.ts';
+import {
+  answerEventName,
+  isBridgeEvent,
+  isProviderRequest,
+  REMOTE_FAILURE_ANSWER,
+  requestedProvider,
+} from '../../../common/bridge/protocol.ts';
+import { parseJson } from '../../../common/values.ts';
+import type { Caller } from '../http/route.ts';
+import type { Broadcast } from './events.ts';
+
+// A window that falls this far behind is cut off: it reconnects and reloads, and our memory stays bounded.
+const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
+const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
+
+export function createRealtimeHub() {
+  const clients = new Set<WebSocket>();
+
+  async function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void> {
+    // Nobody else listens while the library loads.
+    socket.on('error', () => socket.destroy());
+    const { WebSocketServer } = await import('ws');
+    const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
+    server.handleUpgrade(request, socket, head, (client) => {
+      client.on('error', (error) => console.debug('[realtime] A socket failed:', error.message));
+      // A page cannot read the status of a refused handshake, only a close code.
+      if (caller === 'anonymous') return client.close(SOCKET_UNAUTHORIZED_CODE, 'Authentication is required');
+      clients.add(client);
+      client.on('message', (frame) => refuseHostCall(client, parseJson(String(frame))));
+      client.once('close', () => clients.delete(client));
+    });
+  }
+
+  const broadcast: Broadcast = (name, data) => {
+    if (clients.size === 0) return;
+    const frame = JSON.stringify({ name, data });
+    for (const client of clients) {
+      if (client.bufferedAmount > MAX_BACKLOG_BYTES) client.terminate();
+      else client.send(frame);
+    }
+  };
+
+  function stop(): void {
+    for (const client of clients) client.close(1001, 'The backend is stopping');
+  }
+
+  return { acceptSocket, broadcast, stop };
+}
+
+/** A page in a browser sends us its calls to the host, which it has none of. Unanswered, they would wait for ever. */
+function refuseHostCall(client: WebSocket, frame: unknown): void {
+  if (!isBridgeEvent(frame) || !isProviderRequest(frame.data)) return;
+  const provider = requestedProvider(frame.name);
+  if (provider === undefined) return;
+  const data = provider === 'app.get-path' ? '' : { ...REMOTE_FAILURE_ANSWER, code: 'unavailable' };
+  client.send(JSON.stringify({ name: answerEventName(provider, frame.data.id), data }));
+}

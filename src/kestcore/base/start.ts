@@ -1,0 +1,36 @@
+import { openDatabase } from './database/open.ts';
+import type { BackendOptions } from './process/options.ts';
+import { createRealtimeHub } from './realtime/hub.ts';
+import { createSecrets } from './secrets/service.ts';
+
+/** The backend's own start and end, as its parts see them. */
+export interface Lifetime {
+  /** What is given here runs in reverse order, also when the start fails half-way. */
+  onStop(stop: () => void | Promise<void>): void;
+  /** Resolves when the server listens. No turn may begin sooner, since agents call back for their tools. */
+  listening: Promise<void>;
+  /** Only once the server listens. */
+  getPort(): number;
+}
+
+export type BaseServices = ReturnType<typeof startBase>;
+
+export function startBase(options: BackendOptions, lifetime: Lifetime) {
+  const { folders } = options;
+
+  const database = openDatabase(folders.data, options.shouldRecoverDatabase);
+  lifetime.onStop(database.close);
+
+  const realtime = createRealtimeHub();
+  lifetime.onStop(realtime.stop);
+
+  return {
+    ...lifetime,
+    acceptSocket: realtime.acceptSocket,
+    broadcast: realtime.broadcast,
+    database,
+    folders,
+    options,
+    secrets: createSecrets(folders.data),
+  };
+}

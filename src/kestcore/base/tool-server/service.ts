@@ -1,0 +1,62 @@
+import { randomBytes } from 'node:crypto';
+import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import type { McpServerRef } from '../../../common/records/mcp.ts';
+import { ApiError } from '../errors.ts';
+import { isSameSecret } from '../http/caller.ts';
+import { RawAnswer, type Route, route } from '../http/route.ts';
+
+export interface ToolServerOptions {
+  id: string;
+  /** Agents put it before the name of each tool. */
+  name: string;
+  path: string;
+  getPort(): number;
+  /** Makes the tools for one request of this holder. The protocol library is large: load it here, with `import()`. */
+  open(holder: string): Promise<McpServer>;
+}
+
+/**
+ * Tools of the backend, as an MCP server that any agent can use. Each holder (a conversation, a member of a team) has
+ * a token of its own, which opens these tools and nothing else and tells them who calls. No token outlives the process.
+ */
+export function createToolServer({ id, name, path, getPort, open }: ToolServerOptions) {
+  const authorizations = new Map<string, string>();
+
+  /** The server as the holder's agent gets it; the same until it is revoked. */
+  function grant(holder: string): McpServerRef {
+    const authorization = authorizations.get(holder) ?? `Bearer ${randomBytes(32).toString('hex')}`;
+    authorizations.set(holder, authorization);
+    const url = `http://127.0.0.1:${getPort()}${path}`;
+    return { id, name, transport: { type: 'http', url, headers: { authorization } } };
+  }
+
+  function identify(offered: string): string {
+    for (const [holder, authorization] of authorizations) {
+      if (isSameSecret(offered, authorization)) return holder;
+    }
+    throw new ApiError('UNAUTHORIZED', 'Authentication is required');
+  }
+
+  const routes: Route[] = [
+    route('POST', path, { access: 'public' }, ({ request }) => {
+      const holder = identify(request.headers.authorization ?? '');
+      return new RawAnswer(async (response) => {
+        const { StreamableHTTPServerTransport } = await import('@modelcontextprotocol/sdk/server/streamableHttp.js');
+        const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
+        const server = await open(holder);
+        response.once('close', () => void server.close());
+        await server.connect(transport);
+        await transport.handleRequest(request, response);
+      });
+    }),
+    // Clients ask for a stream of notifications. This status says that there is none; a 401 would start a sign-in.
+    route('GET', path, { access: 'public' }, () => new RawAnswer((response) => void response.writeHead(405).end())),
+  ];
+
+  return { routes, grant, revoke: (holder: string) => void authorizations.delete(holder) };
+}
+
+/** A tool's answer, as JSON. */
+export function toToolResult(value: unknown) {
+  return { content: [{ type: 'text' as const, text: JSON.stringify(value) }] };
+}

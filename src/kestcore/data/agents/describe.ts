@@ -1,0 +1,79 @@
+import type { ManagedAgent } from '../../../common/records/agent.ts';
+import type { ConfigOption } from '../../../common/records/config-option.ts';
+import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../../base/acp/kestrix-contract.ts';
+import { maskVariables } from '../../base/secrets/service.ts';
+import type { KnownAgent } from './known-agents.ts';
+import type { AgentState } from './store.ts';
+
+// Never what a session reported: a new conversation must not start in the mode that another one was left in.
+const KESTRIX_OPTIONS: ConfigOption[] = [
+  {
+    id: MODE_OPTION_ID,
+    name: 'Mode',
+    category: 'mode',
+    type: 'select',
+    current_value: 'default',
+    options: KESTRIX_MODE_CHOICES,
+  },
+];
+
+export function describeKestrix({ id, isEnabled, report }: AgentState): ManagedAgent {
+  return {
+    id,
+    name: 'Orvel Rure',
+    description: 'The built-in agent, which works with your own model providers',
+    backend: id,
+    agent_type: 'kestrix',
+    agent_source: 'internal',
+    enabled: isEnabled,
+    status: 'online',
+    avatar: '/api/assets/logos/brand/kest.svg',
+    config_options: KESTRIX_OPTIONS,
+    available_commands: report.available_commands,
+  };
+}
+
+export function describeKnown(known: KnownAgent, state: AgentState, path: string | undefined): ManagedAgent {
+  return {
+    ...describeState(state, path),
+    name: known.name,
+    description: known.description,
+    backend: known.id,
+    agent_source: 'builtin',
+    agent_source_info: { binary_name: known.commands[0] },
+    avatar: `/api/assets/logos/agents/${known.logo}`,
+    command: path ?? state.commandOverride ?? known.commands[0],
+    args: known.args,
+  };
+}
+
+export function describeCustom(
+  { env, ...custom }: NonNullable<AgentState['custom']>,
+  state: AgentState,
+  path: string | undefined,
+): ManagedAgent {
+  return {
+    ...describeState(state, path),
+    ...custom,
+    env: maskVariables(env),
+    backend: 'custom',
+    agent_source: 'custom',
+    custom_agent_id: state.id,
+  };
+}
+
+export function failureCodeOf({ needsSignIn }: { needsSignIn: boolean }): string {
+  return needsSignIn ? 'auth_required' : 'acp_init_failed';
+}
+
+function describeState({ id, isEnabled, report, outcome }: AgentState, path: string | undefined) {
+  return {
+    id,
+    agent_type: 'acp',
+    enabled: isEnabled,
+    status: path ? (outcome?.status ?? 'unchecked') : 'missing',
+    last_failure: path && outcome?.status === 'offline' ? { code: outcome.code, error: outcome.message } : undefined,
+    config_options: report.config_options,
+    available_commands: report.available_commands,
+  } as const;
+}

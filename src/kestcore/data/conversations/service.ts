@@ -1,0 +1,225 @@
+import { randomUUID } from 'node:crypto';
+import type { ApiConversation, ConversationListChange } from '../../../common/records/conversation.ts';
+import type { Database } from '../../base/database/database.ts';
+import { ApiError } from '../../base/errors.ts';
+import { createListeners } from '../../base/listeners.ts';
+import type { Broadcast } from '../../base/realtime/events.ts';
+import type { Secrets } from '../../base/secrets/service.ts';
+import type { AssistantService } from '../assistants/service.ts';
+import type { MessageService } from '../messages/service.ts';
+import type { ProjectService, Workspace } from '../projects/service.ts';
+import type { Choices, ConversationService, Launch, LiveSessions } from './contract.ts';
+import { formatCursor, type Place } from './cursor.ts';
+import { cutName, inheritedExtra, withExtra } from './record.ts';
+import type { Creation, Update } from './schemas.ts';
+import { type Setup, type SetupParts, setUpConversation } from './setup.ts';
+import { createConversationStore, type StoredConversation } from './store.ts';
+
+export type { Choices, ConversationService, Launch, LaunchableConversation, LiveSessions } from './contract.ts';
+export { cursorSchema, formatCursor, type Place, START } from './cursor.ts';
+
+export interface EncodedPage {
+  /** `ApiConversation` records as UTF-8 JSON, joined by commas. */
+  items: Uint8Array;
+  nextCursor?: string;
+}
+
+/** With what the windows ask of conversations, beyond what sessions need. */
+export interface Conversations extends ConversationService {
+  create(request: Creation): Promise<ApiConversation>;
+  /** A conversation without messages that is set up as the given record says. */
+  clone(record: Creation): Promise<ApiConversation>;
+  update(id: string, update: Update): ApiConversation;
+  setArchived(id: string, isArchived: boolean): Promise<void>;
+  list(before: Place, limit: number): EncodedPage;
+  /** The others that work in the same workspace. */
+  listAssociated(id: string): ApiConversation[];
+  projectOf(id: string): string;
+  /** The deletion waits for the listener, before it ends the turn. Returns the function that ends the listening. */
+  onWillRemove(listener: (conversation: ApiConversation) => unknown): () => void;
+  /** Called once at the start, because sessions are made from this service. */
+  attachSessions(sessions: LiveSessions): void;
+}
+
+export interface ConversationParts extends SetupParts {
+  database: Database;
+  secrets: Secrets;
+  broadcast: Broadcast;
+  messages: MessageService;
+  projects: ProjectService;
+  assistants: Pick<AssistantService, 'setUp' | 'remember'>;
+}
+
+export function createConversationService(parts: ConversationParts): Conversations {
+  const { database, messages, projects, assistants } = parts;
+  const store = createConversationStore(database, parts.secrets);
+  const removals = createListeners<ApiConversation>('the removal of a conversation');
+  let live: LiveSessions | undefined;
+
+  const requireStored = (id: string) => store.find(id) ?? noSuchConversation();
+  const requireLaunch = (id: string) => store.findLaunch(id) ?? noSuchConversation();
+  const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
+
+  function announce(conversation_id: string, action: ConversationListChange['action']): void {
+    parts.broadcast('conversation.listChanged', { conversation_id, action });
+  }
+
+  function saveAndAnnounce(stored: StoredConversation): void {
+    store.save(stored);
+    announce(stored.record.id, 'updated');
+  }
+
+  function insert(id: string, fields: Setup['fields'], launch: Launch, workspace: Workspace): void {
+    const now = Date.now();
+    const extra = {
+      ...fields.extra,
+      workspace: workspace.path,
+      is_temporary_workspace: workspace.isTemporary,
+      custom_workspace: !workspace.isTemporary,
+    };
+    const name = cutName(fields.name);
+    const record = { ...fields, id, name, project_id: workspace.projectId, created_at: now, modified_at: now, extra };
+    store.save({ record: withExtra(record, extra), isNameProtected: false });
+    store.saveLaunch(id, launch);
+  }
+
+  /** A new conversation beside the original: same agent, same settings, same workspace. */
+  function insertCopy(originalId: string, changes: Partial<Setup['fields']>): string {
+    const { type, name, assistant, model, extra, project_id } = requireStored(originalId).record;
+    const id = randomUUID();
+    const fields = { type, name, assistant, model, ...changes, extra: { ...inheritedExtra(extra), ...changes.extra } };
+    const isTemporary = extra.is_temporary_workspace === true;
+    insert(id, fields, requireLaunch(originalId), { projectId: project_id, path: extra.workspace, isTemporary });
+    return id;
+  }
+
+  async function create(request: Creation): Promise<ApiConversation> {
+    const folder = request.extra.workspace;
+    if (folder) await projects.checkFolder(folder);
+    const { fields, launch, choices } = await setUpConversation(parts, request);
+    const id = request.id ?? randomUUID();
+    if (store.find(id)) throw new ApiError('CONFLICT', 'A conversation with this id exists');
+    database.transaction(() => {
+      insert(id, fields, launch, folder ? projects.openFolder(folder) : projects.openTemporary());
+      if (fields.assistant) assistants.remember(fields.assistant.id, launch.agentId, choices);
+    });
+    announce(id, 'created');
+    return get(id);
+  }
+
+  function patchExtra(id: string, patch: Record<string, unknown>, options: { announce?: boolean } = {}): void {
+    const stored = requireStored(id);
+    store.save({ ...stored, record: withExtra(stored.record, { ...stored.record.extra, ...patch }) });
+    if (options.announce) announce(id, 'updated');
+  }
+
+  function recordChoices(id: string, choices: Choices): void {
+    const launch = requireLaunch(id);
+    const { model = launch.model, mode = launch.mode, thoughtLevel = launch.thoughtLevel } = choices;
+    const { assistant } = requireStored(id).record;
+    database.transaction(() => {
+      store.saveLaunch(id, { ...launch, model, mode, thoughtLevel });
+      patchExtra(id, { current_model_id: model, session_mode: mode, thought_level: thoughtLevel });
+      const used = { model: choices.model, permission: choices.mode, thought_level: choices.thoughtLevel };
+      if (assistant) assistants.remember(assistant.id, launch.agentId, used);
+    });
+  }
+
+  function update(id: string, { name, name_source, model, extra, merge_extra }: Update): ApiConversation {
+    let { record, isNameProtected, archivedAt } = requireStored(id);
+    if (extra?.workspace && extra.workspace !== record.extra.workspace) {
+      throw new ApiError('BAD_REQUEST', 'A conversation cannot move to another workspace');
+    }
+    if (name !== undefined && (name_source === 'user' || !isNameProtected)) {
+      record = { ...record, name: cutName(name) };
+      isNameProtected = name_source === 'user';
+    }
+    if (extra) record = withExtra(record, merge_extra ? { ...record.extra, ...extra } : extra);
+    database.transaction(() => {
+      store.save({ record: model ? { ...record, model } : record, isNameProtected, archivedAt });
+      if (model) recordChoices(id, { model: model.model });
+    });
+    if (model) live?.modelChanged(id);
+    announce(id, 'updated');
+    return get(id);
+  }
+
+  return {
+    get,
+    create,
+    update,
+    patchExtra,
+    recordChoices,
+    find: (id) => store.find(id)?.record,
+    projectOf: (id) => requireStored(id).record.project_id,
+    listAssociated: (id) => store.listOfProject(requireStored(id).record.project_id).filter((other) => other.id !== id),
+
+    list(before, limit) {
+      const end = store.findPageEnd(before, limit);
+      return { items: store.listBefore(before, limit), nextCursor: end && formatCursor(end) };
+    },
+
+    getLaunchable(id) {
+      const { record, archivedAt } = requireStored(id);
+      const isArchived = archivedAt !== undefined;
+      return { conversation: record, launch: requireLaunch(id), workspace: record.extra.workspace, isArchived };
+    },
+
+    async clone(record) {
+      if (!record.id || !store.find(record.id)) return create(record);
+      const { id: originalId, name, model, extra } = record;
+      const changes = { name, ...(model && { model }), extra: inheritedExtra(extra) };
+      const id = database.transaction(() => insertCopy(originalId, changes));
+      announce(id, 'created');
+      return get(id);
+    },
+
+    fork(id, messageId, bind) {
+      const forkId = database.transaction(() => {
+        const copyId = insertCopy(id, { extra: { fork: { parent_conversation_id: id, message_id: messageId } } });
+        messages.copyHistory(id, copyId, messageId);
+        bind?.(copyId);
+        return copyId;
+      });
+      announce(forkId, 'created');
+      return get(forkId);
+    },
+
+    suggestTitle(id, title) {
+      const stored = requireStored(id);
+      const name = cutName(title.trim());
+      if (stored.isNameProtected || name === '' || name === stored.record.name) return;
+      saveAndAnnounce({ ...stored, record: { ...stored.record, name } });
+    },
+
+    touch(id) {
+      const stored = requireStored(id);
+      saveAndAnnounce({ ...stored, record: { ...stored.record, modified_at: Date.now() } });
+    },
+
+    async setArchived(id, isArchived) {
+      const stored = requireStored(id);
+      saveAndAnnounce({ ...stored, archivedAt: isArchived ? (stored.archivedAt ?? Date.now()) : undefined });
+      if (isArchived) await live?.release(id, 'archived');
+    },
+
+    async remove(id) {
+      const { record } = requireStored(id);
+      await removals.tell(record);
+      await live?.release(id, 'deleted');
+      store.remove(id);
+      announce(id, 'deleted');
+      await projects.release(record.project_id);
+    },
+
+    onWillRemove: removals.add,
+
+    attachSessions(sessions) {
+      live = sessions;
+    },
+  };
+}
+
+function noSuchConversation(): never {
+  throw new ApiError('NOT_FOUND', 'There is no such conversation');
+}

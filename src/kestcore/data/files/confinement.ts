@@ -1,0 +1,37 @@
+import { readlink, realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { hasErrorCode } from '../../../common/values.ts';
+import { ApiError } from '../../base/errors.ts';
+
+const MAX_LINK_HOPS = 40;
+
+/**
+ * The real path of `path` (absolute, or relative to `folder`), which need not exist yet.
+ * Throws PATH_OUTSIDE_SANDBOX when it leads out of the folder, by ".." or through a link.
+ */
+export async function resolveInside(folder: string, path: string): Promise<string> {
+  const [realFolder, target] = await Promise.all([followLinks(resolve(folder)), followLinks(resolve(folder, path))]);
+  if (!isInside(realFolder, target)) throw new ApiError('PATH_OUTSIDE_SANDBOX', `${path} is outside ${folder}`);
+  return target;
+}
+
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Like `realpath`, but also for what does not exist: a write would follow a dangling link, so this does too. */
+export async function followLinks(path: string, hops = 0): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR') || dirname(path) === path) throw error;
+  }
+  const parent = await followLinks(dirname(path), hops);
+  const place = join(parent, basename(path));
+  // Failing to read it as a link is the ordinary case: nothing is there.
+  const linked = await readlink(place).catch(() => undefined);
+  if (linked === undefined) return place;
+  if (hops >= MAX_LINK_HOPS) throw new ApiError('BAD_REQUEST', `${path} leads through too many links`);
+  return followLinks(resolve(parent, linked), hops + 1);
+}

@@ -1,0 +1,74 @@
+import { isUtf8 } from 'node:buffer';
+import { type Stats, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdir, readFile, stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { ApiError } from '../../base/errors.ts';
+import { mediaTypeOf } from './media-types.ts';
+
+/** Content travels as JSON; larger files are streamed. */
+const MAX_READ_BYTES = 64 * 1024 * 1024;
+
+export async function readText(path: string): Promise<string> {
+  const bytes = await readWhole(path);
+  // Shown as text and saved again, such a file would be destroyed.
+  if (!isUtf8(bytes)) throw new ApiError('BAD_REQUEST', `${basename(path)} is not a UTF-8 text file`);
+  return bytes.toString('utf8');
+}
+
+export async function readDataUrl(path: string): Promise<string> {
+  return toDataUrl(await readWhole(path), mediaTypeOf(path));
+}
+
+export function toDataUrl(bytes: Buffer, mediaType: string): string {
+  return `data:${mediaType};base64,${bytes.toString('base64')}`;
+}
+
+export async function readMetadata(path: string) {
+  const status = await stat(path);
+  return {
+    name: basename(path),
+    path,
+    size: status.size,
+    type: status.isDirectory() ? 'inode/directory' : mediaTypeOf(path),
+    last_modified: lastModifiedOf(status),
+    is_directory: status.isDirectory(),
+  };
+}
+
+/** With `expectedVersion`, the `last_modified` that the writer saw, a file that has changed since is left alone. */
+export async function writeText(path: string, text: string, expectedVersion?: string): Promise<true> {
+  await mkdir(dirname(path), { recursive: true });
+  // Nothing waits from here on, so that two writers cannot both pass the comparison.
+  const before = statSync(path, { throwIfNoEntry: false });
+  if (before) requireRegular(path, before);
+  if (expectedVersion !== undefined && (!before || String(lastModifiedOf(before)) !== expectedVersion)) {
+    throw new ApiError('CONFLICT', `${basename(path)} has changed since it was read`);
+  }
+  writeFileSync(path, text);
+  if (before && lastModifiedOf(statSync(path)) === lastModifiedOf(before)) {
+    // File times are coarse, and the new content must not pass for the old.
+    utimesSync(path, before.atime, new Date(lastModifiedOf(before) + 1));
+  }
+  return true;
+}
+
+/** Opening a pipe or a device could wait, or read, for ever. */
+export async function statRegularFile(path: string): Promise<Stats> {
+  const status = await stat(path);
+  requireRegular(path, status);
+  return status;
+}
+
+async function readWhole(path: string): Promise<Buffer> {
+  const { size } = await statRegularFile(path);
+  if (size > MAX_READ_BYTES) throw new ApiError('PAYLOAD_TOO_LARGE', `${basename(path)} is too large to open`);
+  return readFile(path);
+}
+
+function requireRegular(path: string, status: Stats): void {
+  if (!status.isFile()) throw new ApiError('BAD_REQUEST', `${path} is not a file`);
+}
+
+function lastModifiedOf(status: Stats): number {
+  return Math.round(status.mtimeMs);
+}

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import type { McpServer } from '../../../common/records/mcp.ts';
+import { openDatabase } from '../../base/database/open.ts';
+import { createSecrets } from '../../base/secrets/service.ts';
+import { createMcpService } from './service.ts';
+
+const PATH = '/api/mcp/servers';
+const TOKEN = 'token-that-must-stay-hidden';
+
+function draft(name: string, env: Record<string, string> = { KEY: TOKEN }) {
+  const launch = { command: 'npx', args: ['--api-key', TOKEN, `--token=${TOKEN}`, `db://me:${TOKEN}@here`], env };
+  const original_json = JSON.stringify({ mcpServers: { [name]: launch } }, null, 2);
+  return { name, transport: { type: 'stdio' as const, ...launch }, original_json };
+}
+
+test('secrets reach the host but neither windows nor the disk, and survive an edit and a restart', async () => {
+  using folder = createTemporaryFolder();
+  await using first = await startTestBackend({ dataDir: folder.path });
+  const headers = { Authorization: `Bearer ${TOKEN}` };
+  const url = `https://example.test/mcp?team=a&apiKey=${TOKEN}`;
+  const transport = { type: 'streamable_http', url, headers };
+  const local = await first.call<McpServer>('POST', PATH, draft('local'));
+  const remote = await first.call('POST', PATH, { name: 'remote', transport, original_json: `{ broken ${TOKEN}` });
+  const edited = await first.call('PUT', `${PATH}/${local.id}`, { ...local, description: 'Edited' });
+  assert.doesNotMatch(JSON.stringify([local, remote, edited, await first.call('GET', PATH)]), new RegExp(TOKEN));
+  await first.stop();
+  for (const name of readdirSync(folder.path).filter((file) => file.includes('.db'))) {
+    assert.ok(!readFileSync(join(folder.path, name)).includes(TOKEN), name);
+  }
+
+  await using second = await startTestBackend({ dataDir: folder.path });
+  assert.partialDeepStrictEqual(await second.asHost.call('GET', PATH), [
+    { ...draft('local'), description: 'Edited' },
+    { transport: { type: 'http', url, headers }, original_json: '{}' },
+  ]);
+});
+
+test('a failed connection does not tell the secret in its address', async () => {
+  await using backend = await startTestBackend();
+  const transport = { type: 'http', url: `http://me:${TOKEN}@127.0.0.1:9/mcp` };
+  const server = await backend.call('POST', PATH, { name: 'remote', transport });
+  const answer = JSON.stringify(await backend.call('POST', '/api/mcp/test-connection', server));
+  assert.match(answer, /"success":false.*me:\[REDACTED]@/);
+});
+
+test('servers are imported, toggled, changed and deleted, and bad ones refused', async () => {
+  await using backend = await startTestBackend();
+  const { id, enabled } = await backend.call<McpServer>('POST', PATH, draft('one'));
+  const names = (servers: McpServer[]) => servers.map(({ name }) => name);
+  const importAll = (...servers: object[]) => backend.call<McpServer[]>('POST', `${PATH}/import`, { servers });
+
+  assert.deepEqual(names(await importAll(draft('one'), draft('two'), draft('two'))), ['two']);
+  assert.partialDeepStrictEqual(await backend.call('POST', `${PATH}/${id}/toggle`), { enabled: !enabled });
+  assert.partialDeepStrictEqual(await backend.call('PUT', `${PATH}/${id}`, { name: 'first' }), { enabled: !enabled });
+
+  await assert.rejects(backend.call('PUT', `${PATH}/${id}`, { name: 'two' }), { status: 409 });
+  await assert.rejects(backend.call('POST', PATH, { name: 'x', transport: { type: 'sse', url: 'file:///' } }), {
+    status: 400,
+  });
+  await assert.rejects(importAll(draft('three'), draft('masked', { KEY: '••••••••' })), { status: 400 });
+
+  await backend.call('DELETE', `${PATH}/${id}`);
+  await assert.rejects(backend.call('POST', `${PATH}/${id}/toggle`), { code: 'NOT_FOUND' });
+  assert.deepEqual(names(await backend.call('GET', PATH)), ['two']);
+});
+
+test('a session gets the chosen servers with their real secrets, and never a mask', () => {
+  using folder = createTemporaryFolder();
+  using cleanUp = new DisposableStack();
+  const database = openDatabase(folder.path, false);
+  cleanUp.defer(database.close);
+  const mcp = createMcpService(database, createSecrets(folder.path));
+  mcp.create({ ...draft('on'), enabled: true });
+  const off = mcp.create(draft('off'));
+  const deleted = mcp.create(draft('deleted'));
+  mcp.remove(deleted.id);
+
+  for (const [choice, names] of [
+    [undefined, ['on']],
+    [{ ids: [] }, []],
+    [{ ids: [off.id, deleted.id], refs: [off] }, ['off']],
+    [{ ids: [], refs: [off, deleted, { id: 'own', ...draft('own') }] }, ['off', 'own']],
+  ] as const) {
+    assert.deepEqual(
+      mcp.forSession(choice).map(({ name, transport }) => [name, transport]),
+      names.map((name) => [name, draft(name).transport]),
+    );
+  }
+});

@@ -1,0 +1,35 @@
+import { z } from 'zod';
+import type { McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
+
+const textsSchema = z.record(z.string(), z.string());
+
+export const transportSchema: z.ZodType<McpTransport> = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('stdio'),
+    command: z.string().trim().min(1),
+    args: z.array(z.string()).default([]),
+    env: textsSchema.default({}),
+  }),
+  z.object({
+    type: z.enum(['http', 'sse', 'streamable_http']).transform((type) => (type === 'sse' ? type : 'http')),
+    url: z.url({ protocol: /^https?$/ }),
+    headers: textsSchema.optional(),
+  }),
+]);
+
+export const mcpServerRefSchema: z.ZodType<McpServerRef> = z.object({
+  id: z.string(),
+  name: z.string(),
+  transport: transportSchema,
+});
+
+export const serverDraftSchema = z.object({
+  name: z.string().trim().min(1),
+  description: z.string().optional(),
+  transport: transportSchema,
+  original_json: z.string().optional(),
+  builtin: z.boolean().optional(),
+  enabled: z.boolean().optional(),
+});
+
+export type McpServerDraft = z.infer<typeof serverDraftSchema>;

@@ -1,0 +1,126 @@
+import type { Database } from '../../base/database/database.ts';
+import { ApiError } from '../../base/errors.ts';
+import { END, type PageQuery, type RowPage, readPage } from './paging.ts';
+import { type MessageRow, textOf } from './row.ts';
+import { createSearchIndex, previewAround } from './search-index.ts';
+import { createMessageStore, type PlacedRow } from './store.ts';
+
+export type { MessageRow };
+
+export type MessageChange = Partial<Pick<MessageRow, 'content' | 'status' | 'hidden' | 'backend_turn_id'>>;
+
+/** Rows keep the order in which they were inserted. Every write is on disk when the call returns. */
+export interface MessageService {
+  insert(row: MessageRow): void;
+  /** A given `content` replaces the whole content, appended pieces included. */
+  update(conversationId: string, id: string, change: MessageChange): void;
+  /** Adds to `content.content` of a text or thinking row, at a cost that does not grow with the row. */
+  append(conversationId: string, id: string, piece: string): void;
+  /** Joins appended pieces to their rows and indexes them. Call it when a turn ends; reads do it by themselves. */
+  settle(conversationId: string): void;
+  /** By row id, else the last row with that `msg_id`. */
+  find(conversationId: string, id: string): MessageRow | undefined;
+  /** As `find`, but throws NOT_FOUND. */
+  get(conversationId: string, id: string): MessageRow;
+  /** The newest row, or the newest of one type. */
+  latest(conversationId: string, type?: string): MessageRow | undefined;
+  listTurn(conversationId: string, turnId: string): MessageRow[];
+  /** The newest `limit` rows of one type, oldest first: "text" gives a transcript. */
+  listOfType(conversationId: string, type: string, limit: number): MessageRow[];
+  page(conversationId: string, query: PageQuery): RowPage;
+  /** Visible texts of all conversations that hold the keyword in any case, the last stored first. */
+  search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
+  /** Copies the rows up to and including `lastId`. They keep their ids. */
+  copyHistory(fromId: string, toId: string, lastId: string): void;
+}
+
+export function createMessageService(database: Database): MessageService {
+  const store = createMessageStore(database);
+  const index = createSearchIndex(database);
+
+  function insert(row: MessageRow): void {
+    database.transaction(() => index.add(store.insert(row), row));
+  }
+
+  function rewrite(seq: number, change: MessageChange): void {
+    database.transaction(() => {
+      const stored = store.at(seq)?.row;
+      if (!stored) return;
+      const pieces = store.takePieces(seq);
+      const grown = pieces === '' ? stored.content : { ...stored.content, content: textOf(stored) + pieces };
+      const row = { ...stored, ...change, content: change.content ?? grown };
+      store.replace({ seq, row });
+      if (row.content !== stored.content || row.hidden !== stored.hidden) index.replace(seq, row);
+    });
+  }
+
+  /** Also picks up the pieces that a killed backend left behind, so starting needs no repair step. */
+  function settle(conversationId?: string): void {
+    for (const { seq, conversation_id } of store.listGrowing()) {
+      if (conversationId === undefined || conversationId === conversation_id) rewrite(seq, {});
+    }
+  }
+
+  function requireSeq(conversationId: string, id: string): number {
+    return store.findSeq(conversationId, id) ?? noSuchMessage();
+  }
+
+  function find(conversationId: string, id: string): MessageRow | undefined {
+    settle(conversationId);
+    const seq = store.findSeq(conversationId, id);
+    return seq === undefined ? undefined : store.at(seq)?.row;
+  }
+
+  function read(conversationId: string, select: () => PlacedRow[]): MessageRow[] {
+    settle(conversationId);
+    return select().map(({ row }) => row);
+  }
+
+  return {
+    insert,
+    settle,
+    find,
+    get: (conversationId, id) => find(conversationId, id) ?? noSuchMessage(),
+    update: (conversationId, id, change) => rewrite(requireSeq(conversationId, id), change),
+
+    append(conversationId, id, piece) {
+      if (!store.addPiece(conversationId, id, piece)) noSuchMessage();
+    },
+
+    latest: (conversationId, type) =>
+      read(conversationId, () =>
+        type === undefined ? store.before(conversationId, END, 1, 'full') : store.newestOfType(conversationId, type, 1),
+      )[0],
+    listTurn: (conversationId, turnId) => read(conversationId, () => store.ofTurn(conversationId, turnId)),
+    listOfType: (conversationId, type, limit) =>
+      read(conversationId, () => store.newestOfType(conversationId, type, limit)),
+
+    page(conversationId, query) {
+      if (!store.hasConversation(conversationId)) throw new ApiError('NOT_FOUND', 'There is no such conversation');
+      settle(conversationId);
+      return readPage(store, conversationId, query);
+    },
+
+    search(keyword, offset, limit) {
+      settle();
+      return index.find(keyword, offset, limit).flatMap((seq) => {
+        const row = store.at(seq)?.row;
+        return row ? [{ row, preview: previewAround(row, keyword) }] : [];
+      });
+    },
+
+    copyHistory(fromId, toId, lastId) {
+      settle(fromId);
+      const lastSeq = requireSeq(fromId, lastId);
+      // One transaction and none inside it: the index writes itself out at the end of each.
+      database.transaction(() => {
+        store.copy(fromId, toId, lastSeq);
+        for (const { seq, row } of store.newestOfType(toId, 'text', END)) index.add(seq, row);
+      });
+    },
+  };
+}
+
+function noSuchMessage(): never {
+  throw new ApiError('NOT_FOUND', 'There is no such message');
+}

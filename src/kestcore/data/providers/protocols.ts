@@ -1,0 +1,56 @@
+import type { ModelProvider } from '../../../common/records/provider.ts';
+import type { ModelChoice } from '../../base/acp/kestrix-contract.ts';
+
+/** The three ways in which providers are spoken to. */
+export type ApiFamily = 'openai' | 'anthropic' | 'gemini';
+
+export type ProviderAddress = Pick<ModelProvider, 'platform' | 'base_url' | 'is_full_url'>;
+
+export const API_VERSIONS: Record<ApiFamily, string> = { openai: 'v1', anthropic: 'v1', gemini: 'v1beta' };
+
+const PLATFORM_ADDRESSES = new Map([
+  ['openai', 'https://api.openai.com/v1'],
+  ['anthropic', 'https://api.anthropic.com/v1'],
+  ['gemini', 'https://generativelanguage.googleapis.com/v1beta'],
+]);
+
+export function familyOf(platformOrProtocol: string): ApiFamily {
+  return platformOrProtocol === 'anthropic' || platformOrProtocol === 'gemini' ? platformOrProtocol : 'openai';
+}
+
+/** The entered address, else the platform's own; nothing when that is no web address. */
+export function addressOf({ platform, base_url }: ProviderAddress): URL | undefined {
+  const url = URL.parse(base_url.trim() || (PLATFORM_ADDRESSES.get(platform) ?? ''));
+  return url && /^https?:$/.test(url.protocol) ? url : undefined;
+}
+
+export function isSameServer(a: ProviderAddress, b: ProviderAddress): boolean {
+  return addressOf(a)?.origin === addressOf(b)?.origin;
+}
+
+/** The address to which request paths are appended. */
+export function baseUrlOf(provider: ProviderAddress, family: ApiFamily): string | undefined {
+  const url = addressOf(provider);
+  if (!url || provider.is_full_url) return url?.href;
+  const base = url.href.replace(/\/+$/, '');
+  // A gateway serves every family below one root, whichever version path the user entered.
+  if (provider.platform === 'new-api') return `${withoutVersion(base)}/${API_VERSIONS[family]}`;
+  // Anthropic and Google publish their addresses without the version; OpenAI-like services differ too much to guess.
+  const needsVersion = family !== 'openai' || url.origin === 'https://api.openai.com';
+  return needsVersion && base === withoutVersion(base) ? `${base}/${API_VERSIONS[family]}` : base;
+}
+
+export function withoutVersion(base: string): string {
+  return base.replace(/\/v\d+(alpha|beta)?$/, '');
+}
+
+export function protocolOf(provider: ModelProvider, model: string): ModelChoice['protocol'] {
+  const family = familyOfModel(provider, model);
+  if (family !== 'openai') return family;
+  if (provider.model_settings?.[model]?.openai_api_mode === 'responses') return 'openai-responses';
+  return provider.platform === 'openai' ? 'openai-chat' : 'openai-compatible';
+}
+
+export function familyOfModel(provider: ModelProvider, model: string): ApiFamily {
+  return familyOf(provider.model_protocols?.[model] ?? provider.platform);
+}

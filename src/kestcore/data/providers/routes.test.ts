@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { STUB_KEY, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
+import { baseUrlOf } from './protocols.ts';
+
+const backend = await startTestBackend();
+const stub = await startProviderStub();
+after(() => backend.stop().then(stub.stop));
+
+const create = (changes: Partial<ModelProvider> = {}) =>
+  backend.call<ModelProvider>('POST', '/api/providers', { ...stub.provider, ...changes });
+const readAsHost = async (id: string) =>
+  (await backend.asHost.call<ModelProvider[]>('GET', '/api/providers')).find((provider) => provider.id === id);
+
+test('only the host reads secrets; windows and the disk never hold them', async () => {
+  const bedrock_config = { auth_method: 'accessKey', region: 'eu', secret_access_key: 'sk-bedrock-secret' };
+  const created = await create({ api_key: 'sk-first-0000000001, sk-second-000000002', bedrock_config });
+  assert.equal(created.api_key, '••••••••0001\n••••••••0002');
+  await backend.call('PUT', `/api/providers/${created.id}`, created);
+
+  const stored = await readAsHost(created.id);
+  assert.equal(stored?.api_key, 'sk-first-0000000001\nsk-second-000000002');
+  assert.deepEqual(stored.bedrock_config, bedrock_config);
+  const files = readdirSync(backend.dataDir).filter((name) => name.startsWith('kestcore.db'));
+  const disk = files.map((name) => readFileSync(join(backend.dataDir, name), 'latin1')).join();
+  const listed = JSON.stringify(await backend.call('GET', '/api/providers'));
+  for (const text of [disk, listed]) assert.doesNotMatch(text, /sk-(first|second|bedrock)/);
+});
+
+test('a change touches only its fields, and masks keep their keys wherever they move', async () => {
+  const { id } = await create({ api_key: 'sk-first-0000000001\nsk-second-000000002\nshort' });
+  await backend.call('PUT', `/api/providers/${id}`, { enabled: false });
+  await backend.call('PUT', `/api/providers/${id}`, { api_key: 'sk-new\n••••••••\n••••••••0002' });
+  assert.deepEqual(await readAsHost(id), {
+    ...stub.provider,
+    id,
+    enabled: false,
+    api_key: 'sk-new\nshort\nsk-second-000000002',
+  });
+});
+
+test('a given id is kept and cannot be taken twice; a deleted provider is gone', async () => {
+  assert.equal((await create({ id: 'mine' })).id, 'mine');
+  await assert.rejects(create({ id: 'mine' }), { status: 409 });
+  await backend.call('DELETE', '/api/providers/mine');
+  await assert.rejects(backend.call('PUT', '/api/providers/mine', { name: 'Back' }), { status: 404 });
+});
+
+test('a saved key is never sent to another server', async () => {
+  using thief = await startProviderStub({ keys: [] });
+  const { id, api_key } = await create();
+  for (const [method, path, body] of [
+    ['POST', 'fetch-models', { id, api_key }],
+    ['POST', 'detect-protocol', { api_key }],
+    ['PUT', id, { api_key }],
+    ['PUT', id, {}],
+  ] as const) {
+    await assert.rejects(backend.call(method, `/api/providers/${path}`, { ...body, base_url: thief.baseUrl }), {
+      status: 400,
+    });
+  }
+  assert.deepEqual(thief.requests, []);
+
+  const listed = await backend.call('POST', '/api/providers/fetch-models', { base_url: stub.baseUrl, api_key });
+  assert.deepEqual(listed, { models: stub.provider.models });
+  await backend.call('PUT', `/api/providers/${id}`, { base_url: thief.baseUrl, api_key: 'sk-for-the-new-one' });
+});
+
+test('models are listed with any key that works, and a near miss of the address is mended on request', async () => {
+  const { id } = await create({ base_url: stub.origin, api_key: `sk-revoked-key\n${STUB_KEY}` });
+  await assert.rejects(backend.call('POST', `/api/providers/${id}/models`), { status: 502 });
+  assert.deepEqual(await backend.call('POST', `/api/providers/${id}/models`, { try_fix: true }), {
+    models: stub.provider.models,
+    fixed_base_url: stub.baseUrl,
+  });
+  await assert.rejects(
+    backend.call('POST', '/api/providers/fetch-models', { base_url: stub.baseUrl, api_key: 'sk-revoked-key' }),
+    { status: 502, message: 'Incorrect API key provided: [key] (HTTP 401)' },
+  );
+  await assert.rejects(backend.call('POST', '/api/providers/fetch-models', { base_url: 'file:///etc' }), {
+    status: 400,
+  });
+});
+
+test('the protocol is detected and the keys are counted', async () => {
+  const form = { base_url: stub.origin, api_key: `${STUB_KEY},sk-revoked-key` };
+  assert.deepEqual(await backend.call('POST', '/api/providers/detect-protocol', form), {
+    protocol: 'openai',
+    keys: { total: 2, valid: 1, invalid: 1 },
+  });
+});
+
+test('health checks ask the model for real and are all kept', async () => {
+  const { id } = await create();
+  const check = (model: string) =>
+    backend.call<ModelHealth>('POST', '/api/agents/provider-health-check', { provider_id: id, model });
+  const [good, bad] = await Promise.all([check(STUB_MODEL), check('absent')]);
+  assert.deepEqual([good.status, bad.status, bad.error], ['healthy', 'unhealthy', 'The model absent does not exist']);
+  assert.deepEqual((await readAsHost(id))?.model_health, { [STUB_MODEL]: good, absent: bad });
+});
+
+test('an address gets the version path only where its service is known to need it', () => {
+  for (const [platform, base_url, family, expected] of [
+    ['openai', '', 'openai', 'https://api.openai.com/v1'],
+    ['anthropic', 'https://api.anthropic.com/', 'anthropic', 'https://api.anthropic.com/v1'],
+    ['new-api', 'https://gate.test/v1', 'gemini', 'https://gate.test/v1beta'],
+    ['whatever', 'https://own.test/paas/', 'openai', 'https://own.test/paas'],
+    ['custom', '', 'openai', undefined],
+  ] as const) {
+    assert.equal(baseUrlOf({ platform, base_url }, family), expected);
+  }
+});

@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import type { ModelHealth, ModelProvider, ModelProviderDraft } from '../../../common/records/provider.ts';
+import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contract.ts';
+import type { Database } from '../../base/database/database.ts';
+import { ApiError } from '../../base/errors.ts';
+import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
+import { restoreKeys, splitKeys } from './keys.ts';
+import { baseUrlOf, familyOfModel, isSameServer, type ProviderAddress, protocolOf } from './protocols.ts';
+import { createProviderStore, type StoredProvider } from './store.ts';
+
+export type AccessResult = { kind: 'ready'; access: ModelAccess } | { kind: 'unusable'; failure: ProviderFailure };
+
+export interface ProviderService {
+  /** With masked secrets. */
+  list(): ModelProvider[];
+  /** Whether any enabled provider has an enabled model. */
+  hasUsableModel(): boolean;
+  /**
+   * Address, keys and protocol as they are now; ask at every turn. "unusable" when no model is chosen, or its provider
+   * is gone or switched off: `failure` is then ready for an "error" frame.
+   */
+  accessTo(ref: { provider_id: string; model: string } | undefined): AccessResult;
+}
+
+/** Makes one short request to a model, and resolves to what went wrong, if anything. */
+export type ModelTester = (access: ModelAccess, signal: AbortSignal) => Promise<ProviderFailure | undefined>;
+
+interface ProviderSecrets {
+  keys: string[];
+  bedrockSecret?: string;
+}
+
+export type ProviderManagement = ReturnType<typeof createProviderService>;
+
+export function createProviderService(database: Database, secrets: Secrets, testModel: ModelTester) {
+  const store = createProviderStore(database);
+  const list = () => store.list().map(({ record }) => record);
+  const secretsOf = (stored: StoredProvider): ProviderSecrets => JSON.parse(secrets.open(stored.sealedSecrets));
+
+  function requireStored(id: string): StoredProvider {
+    const stored = store.find(id);
+    if (!stored) throw new ApiError('NOT_FOUND', 'There is no such model provider');
+    return stored;
+  }
+
+  /** Masks in `provider` stand for the secrets of `former`. */
+  function save(provider: ModelProvider, former?: StoredProvider): ModelProvider {
+    // Whoever may only see a mask must not be able to have the key sent to a server of their choice.
+    const keys = restoreKeys(splitKeys(provider.api_key), () =>
+      former && isSameServer(former.record, provider) ? secretsOf(former).keys : [],
+    );
+    const offered = provider.bedrock_config?.secret_access_key;
+    const bedrockSecret = offered && isMasked(offered) ? former && secretsOf(former).bedrockSecret : offered;
+    const record = withSecrets(provider, {
+      keys: keys.map(maskSecret),
+      bedrockSecret: bedrockSecret && maskSecret(bedrockSecret),
+    });
+    store.save({ record, sealedSecrets: secrets.seal(JSON.stringify({ keys, bedrockSecret })) });
+    return record;
+  }
+
+  function accessOf(stored: StoredProvider, model: string): AccessResult {
+    const { record } = stored;
+    const baseUrl = baseUrlOf(record, familyOfModel(record, model));
+    if (!baseUrl) return unusable(`The model provider "${record.name}" has no valid base URL`);
+    const access: ModelAccess = {
+      protocol: protocolOf(record, model),
+      name: model,
+      baseUrl,
+      isFullUrl: record.is_full_url ?? false,
+      apiKeys: secretsOf(stored).keys,
+      imageInput: record.model_settings?.[model]?.image_input ?? 'auto',
+      contextLimit: record.context_limit,
+    };
+    return { kind: 'ready', access };
+  }
+
+  const service: ProviderService = {
+    list,
+    hasUsableModel: () =>
+      list().some((provider) => provider.enabled && provider.models.some((m) => provider.model_enabled?.[m] !== false)),
+    accessTo(ref) {
+      if (!ref) return unusable('No model is chosen for this conversation');
+      const stored = store.find(ref.provider_id);
+      if (!stored) return unusable('The model provider of this conversation no longer exists');
+      if (!stored.record.enabled) return unusable(`The model provider "${stored.record.name}" is switched off`);
+      return accessOf(stored, ref.model);
+    },
+  };
+
+  return {
+    ...service,
+
+    /** Only for the host. */
+    listWithSecrets: () => store.list().map((stored) => withSecrets(stored.record, secretsOf(stored))),
+
+    create({ id = randomUUID(), ...draft }: ModelProviderDraft): ModelProvider {
+      if (store.find(id)) throw new ApiError('CONFLICT', `A model provider with the id "${id}" already exists`);
+      return save({ id, base_url: '', api_key: '', models: [], enabled: true, ...draft });
+    },
+
+    update(id: string, changes: Partial<ModelProvider>): ModelProvider {
+      const former = requireStored(id);
+      return save({ ...former.record, ...changes, id }, former);
+    },
+
+    remove(id: string): void {
+      store.remove(requireStored(id).record.id);
+    },
+
+    /** A saved provider, with the keys for asking it. */
+    open(id: string): { provider: ModelProvider; keys: string[] } {
+      const stored = requireStored(id);
+      return { provider: stored.record, keys: secretsOf(stored).keys };
+    },
+
+    /** The keys in a form that is not saved yet. A mask counts only for a key that is saved for the same server. */
+    keysFor(form: ProviderAddress & { id?: string; api_key: string }): string[] {
+      return restoreKeys(splitKeys(form.api_key), () =>
+        store
+          .list()
+          .filter(({ record }) => isSameServer(record, form) && (form.id ?? record.id) === record.id)
+          .flatMap((stored) => secretsOf(stored).keys),
+      );
+    },
+
+    async checkHealth(id: string, model: string, signal: AbortSignal): Promise<ModelHealth> {
+      const result = accessOf(requireStored(id), model);
+      const startedAt = Date.now();
+      const failure = result.kind === 'ready' ? await testModel(result.access, signal) : result.failure;
+      signal.throwIfAborted();
+      const health: ModelHealth = {
+        status: failure ? 'unhealthy' : 'healthy',
+        last_check: startedAt,
+        latency: Date.now() - startedAt,
+        error: failure?.message,
+      };
+      // Other models are checked at the same time, and the user may have edited the provider meanwhile.
+      const { record, sealedSecrets } = requireStored(id);
+      store.save({ record: { ...record, model_health: { ...record.model_health, [model]: health } }, sealedSecrets });
+      return health;
+    },
+  };
+}
+
+function withSecrets(provider: ModelProvider, { keys, bedrockSecret }: ProviderSecrets): ModelProvider {
+  const bedrock = provider.bedrock_config;
+  return {
+    ...provider,
+    api_key: keys.join('\n'),
+    bedrock_config: bedrock && { ...bedrock, secret_access_key: bedrockSecret },
+  };
+}
+
+function unusable(message: string): AccessResult {
+  const resolution = { kind: 'change_model', target: 'provider_settings' } as const;
+  return {
+    kind: 'unusable',
+    failure: { code: 'USER_LLM_PROVIDER_CONFIG_ERROR', message, retryable: false, resolution },
+  };
+}

@@ -1,0 +1,60 @@
+import type { Database } from '../../base/database/database.ts';
+import type { Broadcast } from '../../base/realtime/events.ts';
+import { createSettingsStore } from './store.ts';
+
+// Pages write one name of these settings and watchers read the other.
+const TWIN_KEYS = [
+  ['system.notificationEnabled', 'notificationEnabled'],
+  ['system.cronNotificationEnabled', 'cronNotificationEnabled'],
+  ['system.keepAwake', 'keepAwake'],
+  ['upload.saveToWorkspace', 'saveUploadToWorkspace'],
+] as const;
+
+export interface SystemSettings {
+  language?: string;
+  cross_session_message_enabled: boolean;
+}
+
+export type SettingsService = ReturnType<typeof createSettingsService>;
+
+export function createSettingsService(database: Database, broadcast: Broadcast) {
+  const store = createSettingsStore(database);
+
+  function getSystem(): SystemSettings {
+    const language = store.read('client', 'language');
+    return {
+      language: typeof language === 'string' ? language : undefined,
+      cross_session_message_enabled: store.read('system', 'cross_session_message_enabled') !== false,
+    };
+  }
+
+  function updateSystem({ language, ...changes }: Partial<SystemSettings>): SystemSettings {
+    store.write('system', changes);
+    if (language !== undefined) {
+      store.write('client', { language });
+      broadcast('system-settings:language-changed', { language });
+    }
+    return getSystem();
+  }
+
+  /** All client settings, or those of `keys` that are set. */
+  function getClient(keys?: readonly string[]): Record<string, unknown> {
+    if (!keys) return store.readAll('client');
+    return Object.fromEntries(keys.map((key) => [key, getClientValue(key)]).filter(([, value]) => value !== undefined));
+  }
+
+  function getClientValue(key: string): unknown {
+    return store.read('client', key);
+  }
+
+  function updateClient(changes: Record<string, unknown>): void {
+    const mirrored = { ...changes };
+    for (const twins of TWIN_KEYS) {
+      const changed = twins.find((key) => key in changes);
+      if (changed) for (const key of twins) mirrored[key] = changes[changed];
+    }
+    store.write('client', mirrored);
+  }
+
+  return { getSystem, updateSystem, getClient, getClientValue, updateClient };
+}

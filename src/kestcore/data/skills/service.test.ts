@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+import type { SkillInfo } from '../../../common/records/skill.ts';
+import { createSkillService } from './service.ts';
+
+test('a skill put into the skills folder is listed at once, and broken ones are passed over', async () => {
+  await using backend = await startTestBackend();
+  const list = () => backend.call<SkillInfo[]>('GET', '/api/skills');
+  const builtin = await list();
+  assert.ok(builtin.length > 0 && builtin.every((skill) => skill.source === 'builtin' && skill.description));
+
+  writeFiles(join(backend.dataDir, 'skills'), {
+    'folder/SKILL.md':
+      '\uFEFF---\r\nname: report\r\ndescription: >\r\n  Two\r\n  lines\r\nauto_inject: true\r\n---\r\nText',
+    'bad-yaml/SKILL.md': '---\nname: [\n---\n',
+    'no-front-matter/SKILL.md': 'Text\n---\nname: late\n---\n',
+    'no-skill/notes.md': '',
+    'stray-file': '',
+  });
+  const location = join(backend.dataDir, 'skills/folder/SKILL.md');
+  assert.deepEqual(
+    (await list()).filter((skill) => skill.source === 'custom'),
+    [{ name: 'report', description: 'Two lines', location, source: 'custom', is_auto_inject: false }],
+  );
+});
+
+test('a session gets the auto-injected skills that are not switched off, and the enabled ones', async () => {
+  using folder = createTemporaryFolder();
+  writeFiles(folder.path, {
+    'builtin/auto/SKILL.md': '---\nauto_inject: true\n---\nAuto',
+    'builtin/own/SKILL.md': '---\n---\nReplaced',
+    'skills/own/SKILL.md': '---\n---\nOwn\n---\nrule',
+  });
+  const skills = createSkillService(folder.path, join(folder.path, 'builtin'));
+  for (const [choice, expected] of [
+    [{}, ['Auto']],
+    [{ disabledBuiltin: ['auto'] }, []],
+    [{ enabled: ['own', 'unknown', '../builtin/own'] }, ['Auto', 'Own\n---\nrule']],
+    [{ enabled: ['auto'], disabledBuiltin: ['auto'] }, ['Auto']],
+  ] as const) {
+    assert.deepEqual(
+      (await skills.forSession(choice)).map(({ text }) => text),
+      expected,
+    );
+  }
+});

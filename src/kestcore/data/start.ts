@@ -1,0 +1,118 @@
+import { type AgentLaunch, probeAgent } from '../base/acp/service.ts';
+import type { Route } from '../base/http/route.ts';
+import type { BaseServices } from '../base/start.ts';
+import { createConnectionTester } from './agents/connection-test.ts';
+import { findCommand } from './agents/find-command.ts';
+import { agentRoutes } from './agents/routes.ts';
+import { createAgentService } from './agents/service.ts';
+import { artifactRoutes } from './artifacts/routes.ts';
+import { createArtifactService } from './artifacts/service.ts';
+import { assetRoutes } from './assets/routes.ts';
+import { assistantRoutes } from './assistants/routes.ts';
+import { createAssistantService } from './assistants/service.ts';
+import { authRoutes } from './auth/routes.ts';
+import { createAuthService } from './auth/service.ts';
+import { conversationRoutes } from './conversations/routes.ts';
+import { createConversationService } from './conversations/service.ts';
+import { extensionRoutes } from './extensions/routes.ts';
+import { fileRoutes } from './files/routes.ts';
+import { createFileService } from './files/service.ts';
+import { createUploads } from './files/uploads.ts';
+import { mcpRoutes } from './mcp/routes.ts';
+import { createMcpService } from './mcp/service.ts';
+import { messageRoutes } from './messages/routes.ts';
+import { createMessageService } from './messages/service.ts';
+import { projectRoutes } from './projects/routes.ts';
+import { createProjectService } from './projects/service.ts';
+import { providerRoutes } from './providers/routes.ts';
+import { createProviderService, type ModelTester } from './providers/service.ts';
+import { settingsRoutes } from './settings/routes.ts';
+import { createSettingsService } from './settings/service.ts';
+import { shellRoutes } from './shell/routes.ts';
+import { createShellService } from './shell/service.ts';
+import { sidebarRoutes } from './sidebar/routes.ts';
+import { createSidebarService } from './sidebar/service.ts';
+import { skillRoutes } from './skills/routes.ts';
+import { createSkillService } from './skills/service.ts';
+import { systemRoutes } from './system/routes.ts';
+
+/** What the stored side needs of the built-in engine, which lives a tier above. */
+interface Engine {
+  command: Omit<AgentLaunch, 'env'>;
+  testModel: ModelTester;
+}
+
+export type DataServices = ReturnType<typeof startData>['services'];
+
+/** One paragraph for each kind of stored thing, below those that it uses. */
+export function startData(base: BaseServices, engine: Engine) {
+  const { broadcast, database, folders, secrets } = base;
+  const routes: Route[] = [];
+
+  routes.push(...systemRoutes(base.options));
+
+  routes.push(...assetRoutes());
+
+  const auth = createAuthService(database);
+  routes.push(...authRoutes(auth));
+
+  const settings = createSettingsService(database, broadcast);
+  routes.push(...settingsRoutes(settings));
+
+  const providers = createProviderService(database, secrets, engine.testModel);
+  routes.push(...providerRoutes(providers));
+
+  const agents = createAgentService(database, secrets, engine.command);
+  routes.push(...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)));
+
+  const skills = createSkillService(folders.data);
+  routes.push(...skillRoutes(skills));
+
+  const mcp = createMcpService(database, secrets);
+  routes.push(...mcpRoutes(mcp));
+
+  const assistants = createAssistantService(database, agents);
+  routes.push(...assistantRoutes(assistants));
+
+  const projects = createProjectService(database, folders.work);
+  routes.push(...projectRoutes(projects));
+
+  const messages = createMessageService(database);
+  const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });
+  routes.push(...conversationRoutes(conversations, projects), ...messageRoutes(messages, conversations.find));
+
+  routes.push(...sidebarRoutes(createSidebarService(database, conversations, projects)));
+
+  const artifacts = createArtifactService(database, conversations, broadcast);
+  routes.push(...artifactRoutes(artifacts));
+
+  const files = createFileService(projects.findFolder);
+  const uploads = createUploads({
+    workFolder: folders.work,
+    findWorkspace: (id) =>
+      settings.getClientValue('saveUploadToWorkspace') === true ? conversations.find(id)?.extra.workspace : undefined,
+  });
+  routes.push(...fileRoutes(files, uploads));
+
+  routes.push(...shellRoutes(createShellService(findCommand), files));
+
+  routes.push(...extensionRoutes());
+
+  const services = {
+    ...base,
+    agents,
+    artifacts,
+    assistants,
+    auth,
+    conversations,
+    files,
+    mcp,
+    messages,
+    projects,
+    providers,
+    settings,
+    skills,
+    uploads,
+  };
+  return { services, routes };
+}

@@ -1,0 +1,23 @@
+import type { Route } from '../base/http/route.ts';
+import type { RunningServices } from '../running/start.ts';
+import { startButler } from './butler/service.ts';
+
+interface Driver {
+  routes?: readonly Route[];
+  stop(): void | Promise<void>;
+}
+
+/** One line for each driver. It gets all services below, and names in its own parameter the few that it uses. */
+export function startDrivers(services: RunningServices) {
+  const routes: Route[] = [];
+
+  function add<Started extends Driver>(driver: Started): Started {
+    routes.push(...(driver.routes ?? []));
+    services.onStop(driver.stop);
+    return driver;
+  }
+
+  add(startButler(services));
+
+  return { routes };
+}

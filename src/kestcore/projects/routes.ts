@@ -1,6 +1,0 @@
-import { type Route, route } from '../http/route.ts';
-import type { ProjectService } from './service.ts';
-
-export function projectRoutes(projects: ProjectService): Route[] {
-  return [route('GET', '/api/projects/:id', {}, ({ params }) => projects.get(params.id))];
-}

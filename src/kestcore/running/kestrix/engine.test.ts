@@ -1,0 +1,222 @@
+import assert from 'node:assert/strict';
+import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startTestEngine } from '../../../../test/support/kestrix-engine.ts';
+import { listProcesses } from '../../../../test/support/processes.ts';
+import { STUB_KEY, STUB_REASONING_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import { isRecord } from '../../../common/values.ts';
+import { readProviderFailure, SELECT_MODEL_METHOD } from '../../base/acp/kestrix-contract.ts';
+
+const NEVER = new Promise<never>(() => {});
+const folder = createTemporaryFolder();
+const engine = await startTestEngine(folder.path);
+after(() => engine.stop().then(folder.remove));
+
+const failureOf = (turn: Promise<unknown>) =>
+  turn.then(
+    () => assert.fail('The turn succeeded'),
+    (error: unknown) => readProviderFailure(isRecord(error) && error.data),
+  );
+
+function createSleeper() {
+  const command = `sleep 600.${Math.floor(Math.random() * 1e9)}`;
+  return { command, count: () => listProcesses().filter((each) => each.command === command).length };
+}
+
+test('a turn streams thoughts and text, shows the plan and reports the counts of the provider', async () => {
+  const session = await engine.open();
+  session.model.contextLimit = 128_000;
+  const entries = [{ content: 'Greet', status: 'in_progress' }];
+  session.stub.reply(
+    { reasoning: 'Hm.', toolCalls: [{ name: 'UpdatePlan', input: { entries } }], usage: { input: 100, output: 20 } },
+    { text: ['Hel', 'lo'], usage: { input: 130, output: 2 } },
+  );
+  const { stopReason, usage } = await session.prompt('Hi', { rules: 'Always rhyme.' });
+
+  assert.deepEqual([stopReason, usage?.inputTokens, usage?.outputTokens], ['end_turn', 230, 22]);
+  assert.deepEqual(session.updates(), [
+    { sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: 'Hm.' } },
+    { sessionUpdate: 'usage_update', used: 120, size: 128_000 },
+    { sessionUpdate: 'plan', entries: [{ ...entries[0], priority: 'medium' }] },
+    { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Hel' } },
+    { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'lo' } },
+    { sessionUpdate: 'usage_update', used: 132, size: 128_000 },
+  ]);
+  assert.match(String(session.stub.requests[0]?.body.messages?.[0]?.content), /Always rhyme\.$/);
+});
+
+test('the thought level reaches the provider, and rests while the model takes none', async () => {
+  const session = await engine.open({ model: STUB_REASONING_MODEL });
+  await session.set('thought_level', 'high');
+  await assert.rejects(session.set('thought_level', 'ultra'));
+  await session.prompt('Think');
+  assert.equal(session.stub.requests[0]?.body.reasoning_effort, 'high');
+
+  using other = await startProviderStub({ models: ['plain'] });
+  Object.assign(session.model, { name: 'plain', baseUrl: other.baseUrl });
+  await session.prompt('Do not think');
+  assert.equal(other.requests[0]?.body.reasoning_effort, undefined);
+  const announced = session.updates().find((update) => update.sessionUpdate === 'config_option_update');
+  assert.deepEqual(
+    announced?.configOptions.map(({ id }) => id),
+    ['mode'],
+  );
+
+  const model = { protocol: 'openai-chat', name: 'o3' };
+  const rebuilt = await engine.agent.request(SELECT_MODEL_METHOD, { sessionId: session.sessionId, model });
+  assert.match(JSON.stringify(rebuilt), /"currentValue":"high"/);
+});
+
+test('a refused key gives way to the next, and no key shows in a failure or on disk', async () => {
+  const session = await engine.open();
+  session.model.apiKeys = ['sk-revoked-key', STUB_KEY];
+  await session.call({ name: 'ListDirectory', input: {} });
+  assert.deepEqual(
+    session.stub.requests.map(({ key }) => key),
+    ['sk-revoked-key', STUB_KEY, STUB_KEY],
+  );
+
+  session.model.apiKeys = ['sk-revoked-key'];
+  const failure = await failureOf(session.prompt('Again'));
+  assert.equal(failure?.code, 'USER_LLM_PROVIDER_AUTH_FAILED');
+  assert.equal(failure.message, 'Incorrect API key provided: [key]');
+  const journal = join(folder.path, 'kestrix-sessions', `${session.sessionId}.jsonl`);
+  assert.doesNotMatch(readFileSync(journal, 'utf8'), /sk-/);
+  assert.equal(statSync(journal).mode & 0o077, 0);
+});
+
+for (const { cause, reply } of [
+  { cause: 'RATE_LIMITED', reply: { error: { status: 429, message: 'Slow down' } } },
+  { cause: 'BILLING_REQUIRED', reply: { error: { status: 429, message: 'You exceeded your current quota' } } },
+  { cause: 'CONTEXT_TOO_LARGE', reply: { error: { status: 400, message: 'The maximum context length is 8192' } } },
+  { cause: 'MODEL_NOT_FOUND', reply: { error: { status: 404, message: 'The model x does not exist' } } },
+  { cause: 'GATEWAY_ERROR', reply: { error: { status: 502, message: 'Bad gateway' } } },
+  { cause: 'NETWORK_ERROR', reply: { text: 'Half a sen', breaksOff: true } },
+  { cause: 'EMPTY_RESPONSE', reply: {} },
+]) {
+  test(`the provider's failure is told as ${cause}`, async () => {
+    const session = await engine.open();
+    session.stub.reply(reply, reply, reply);
+    assert.equal((await failureOf(session.prompt('Hi')))?.code, `USER_LLM_PROVIDER_${cause}`);
+  });
+}
+
+test('an answer that is cut short is not passed off as complete', async () => {
+  const session = await engine.open();
+  session.model.protocol = 'openai-chat';
+  session.stub.reply({ text: 'Half', finishReason: 'length' }, { text: 'Half', finishReason: null });
+  assert.equal((await session.prompt('Hi')).stopReason, 'max_tokens');
+  assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_GATEWAY_ERROR');
+});
+
+test('each protocol is spoken at its own path, and a full address is used as it is', async () => {
+  const session = await engine.open();
+  for (const [protocol, isFullUrl, path] of [
+    ['openai-chat', false, '/v1/chat/completions'],
+    ['openai-responses', false, '/v1/responses'],
+    ['anthropic', false, '/v1/messages'],
+    ['gemini', false, '/v1/models/stub-chat:streamGenerateContent?alt=sse'],
+    ['openai-compatible', true, '/v1'],
+  ] as const) {
+    Object.assign(session.model, { protocol, isFullUrl });
+    await Promise.allSettled([session.prompt('Hi')]);
+    assert.equal(session.stub.requests.at(-1)?.path, path);
+  }
+});
+
+test('an image goes only to a model that can see', async () => {
+  const session = await engine.open();
+  await session.prompt([{ type: 'image', mimeType: 'image/png', data: 'aW1hZ2U=' }]);
+  assert.match(JSON.stringify(session.sent()), /cannot see images/);
+  session.model.imageInput = 'on';
+  await session.prompt('And now?');
+  assert.match(JSON.stringify(session.sent()), /data:image\/png;base64,aW1hZ2U=/);
+});
+
+test('a stop ends the request of its session alone, and the text so far stays in the history', async () => {
+  const [stopped, other] = await Promise.all([engine.open(), engine.open()]);
+  stopped.stub.reply({ text: 'Once upon', holdUntil: NEVER });
+  const turn = stopped.prompt('Tell a story');
+  await waitFor('the first words', () => stopped.said() === 'Once upon');
+  await assert.rejects(stopped.prompt('Another'), /already running/);
+  assert.equal((await other.prompt('Hi')).stopReason, 'end_turn');
+
+  await stopped.cancel();
+  assert.equal((await turn).stopReason, 'cancelled');
+  await waitFor('the request to end', () => stopped.stub.requests[0]?.isAborted);
+  await stopped.prompt('Go on');
+  assert.deepEqual(
+    stopped.sent().map(({ content }) => content),
+    ['Tell a story', 'Once upon', 'Go on'],
+  );
+});
+
+test('a stop ends every command of the turn, also one in the background or one that ignores the request', async () => {
+  const session = await engine.open();
+  const sleeper = createSleeper();
+  const commands = [`${sleeper.command} &`, `trap '' TERM; ${sleeper.command} | cat`, 'touch later'];
+  session.stub.reply({ toolCalls: commands.map((command) => ({ name: 'Shell', input: { command } })) });
+  const turn = session.prompt('Sleep');
+  await waitFor('both commands', () => sleeper.count() === 2);
+  await session.cancel();
+  assert.equal((await turn).stopReason, 'cancelled');
+  await waitFor('both commands to end', () => sleeper.count() === 0);
+
+  await session.prompt('Awake?');
+  assert.deepEqual(
+    session.sent().map(({ role }) => role),
+    ['user', 'assistant', 'tool', 'tool', 'tool', 'user'],
+  );
+  assert.equal(session.asked.length, 2);
+});
+
+test('a stop does not wait for an open permission request', async () => {
+  const session = await engine.open();
+  session.decide = () => NEVER;
+  session.stub.reply({ toolCalls: [{ name: 'Shell', input: { command: 'true' } }] });
+  const turn = session.prompt('Run');
+  await waitFor('the request', () => session.asked[0]);
+  await session.cancel();
+  assert.equal((await turn).stopReason, 'cancelled');
+});
+
+test('a killed engine leaves no command behind, and its session goes on in the next one', async () => {
+  await using doomed = await startTestEngine(folder.path);
+  const before = await doomed.open();
+  const sleeper = createSleeper();
+  await before.set('mode', 'yolo');
+  before.stub.reply({ toolCalls: [{ name: 'Shell', input: { command: sleeper.command } }] });
+  const broken = assert.rejects(before.prompt('Sleep'));
+  await waitFor('the command', () => sleeper.count() === 1);
+  await doomed.stop('SIGKILL');
+  await broken;
+  await waitFor('the command to end', () => sleeper.count() === 0);
+  appendFileSync(join(folder.path, 'kestrix-sessions', `${before.sessionId}.jsonl`), '\n{"type":"mess');
+
+  const resumed = await engine.open({ resume: before.sessionId });
+  assert.equal(resumed.configOptions?.[0]?.currentValue, 'yolo');
+  await resumed.prompt('Back');
+  assert.deepEqual(
+    resumed.sent().map(({ role }) => role),
+    ['user', 'assistant', 'tool', 'user'],
+  );
+});
+
+test('a fork has the history up to its turn and lives on when its parent is deleted', async () => {
+  const parent = await engine.open();
+  await parent.prompt('One', { turnId: 'first' });
+  await parent.prompt('Two', { turnId: 'second' });
+  await assert.rejects(engine.open({ fork: parent.sessionId, throughTurnId: 'third' }), /no such turn/);
+  const fork = await engine.open({ fork: parent.sessionId, throughTurnId: 'first' });
+
+  await engine.agent.request('session/delete', { sessionId: parent.sessionId });
+  await assert.rejects(engine.open({ resume: parent.sessionId }), { code: -32002 });
+  await fork.prompt('Other');
+  assert.deepEqual(
+    fork.sent().map(({ content }) => content),
+    ['One', 'Hello from the stub.', 'Other'],
+  );
+});

@@ -1,0 +1,90 @@
+import { APICallError, RetryError } from 'ai';
+import { errorMessage, isRecord } from '../../../../common/values.ts';
+import { type ProviderFailure, withoutKeys } from '../../../base/acp/kestrix-contract.ts';
+
+type Cause = ProviderFailure['code'] extends `USER_LLM_PROVIDER_${infer Name}` ? Name : never;
+type Advice = Pick<ProviderFailure, 'retryable' | 'resolution'>;
+
+const MAX_MESSAGE_LENGTH = 1_000;
+
+const RETRY: Advice = { retryable: true, resolution: { kind: 'retry' } };
+const inSettings = (kind: Advice['resolution']['kind'], retryable = false): Advice => ({
+  retryable,
+  resolution: { kind, target: 'provider_settings' },
+});
+
+const ADVICE: Record<Cause, Advice> = {
+  AUTH_FAILED: inSettings('check_provider_credentials'),
+  PERMISSION_DENIED: inSettings('check_provider_credentials'),
+  BILLING_REQUIRED: inSettings('check_provider_billing'),
+  CONFIG_ERROR: inSettings('check_provider_base_url'),
+  ENDPOINT_NOT_FOUND: inSettings('check_provider_base_url'),
+  NETWORK_ERROR: inSettings('check_provider_base_url', true),
+  MODEL_NOT_FOUND: inSettings('change_model'),
+  UNSUPPORTED_MODEL: inSettings('change_model'),
+  INVALID_REQUEST: inSettings('change_model'),
+  INVALID_TOOL_SCHEMA: inSettings('change_model'),
+  CONTEXT_TOO_LARGE: { retryable: false, resolution: { kind: 'reduce_context', target: 'new_conversation' } },
+  RATE_LIMITED: RETRY,
+  TIMEOUT: RETRY,
+  GATEWAY_ERROR: RETRY,
+  EMPTY_RESPONSE: RETRY,
+};
+
+const CAUSES_OF_THE_KEY: Cause[] = ['AUTH_FAILED', 'PERMISSION_DENIED', 'BILLING_REQUIRED', 'RATE_LIMITED'];
+
+// Providers agree on few status codes, so their words are asked first.
+const CAUSES_BY_WORDS: [RegExp, Cause][] = [
+  [/insufficient.(quota|balance|credit)|exceeded your current quota|credit balance/i, 'BILLING_REQUIRED'],
+  [
+    /context.(length|window|size)|prompt is too long|maximum prompt length|input token count.*exceeds/i,
+    'CONTEXT_TOO_LARGE',
+  ],
+  [/api.key not valid|invalid.api.key/i, 'AUTH_FAILED'],
+  [/invalid schema for|input_schema|function_declarations/i, 'INVALID_TOOL_SCHEMA'],
+  [/(not support|unsupported).{0,30}(tool|function|image)|not a chat model/i, 'UNSUPPORTED_MODEL'],
+  [/model\b.*(not.found|not exist)|(unknown|invalid|no such) model|^model: /i, 'MODEL_NOT_FOUND'],
+  [/timed? ?out/i, 'TIMEOUT'],
+];
+
+const CAUSES_BY_STATUS: Record<number, Cause> = {
+  401: 'AUTH_FAILED',
+  402: 'BILLING_REQUIRED',
+  403: 'PERMISSION_DENIED',
+  404: 'ENDPOINT_NOT_FOUND',
+  405: 'ENDPOINT_NOT_FOUND',
+  408: 'TIMEOUT',
+  413: 'CONTEXT_TOO_LARGE',
+  429: 'RATE_LIMITED',
+  504: 'TIMEOUT',
+};
+
+/** A request to a model that gave no answer. It has no `cause`, since the libraries' errors hold the whole request. */
+export class ModelError extends Error {
+  readonly failure: ProviderFailure;
+  /** Another key may fare better. */
+  readonly isKeyRefused: boolean;
+
+  constructor(cause: Cause, message: string) {
+    super(message);
+    this.failure = { code: `USER_LLM_PROVIDER_${cause}`, message, ...ADVICE[cause] };
+    this.isKeyRefused = CAUSES_OF_THE_KEY.includes(cause);
+  }
+}
+
+export function toModelError(thrown: unknown, keys: readonly string[]): ModelError {
+  if (thrown instanceof ModelError) return thrown;
+  const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown;
+  const status = isRecord(error) && typeof error.statusCode === 'number' ? error.statusCode : undefined;
+  const message = errorMessage(error) || `HTTP ${status}`;
+  const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
+  return new ModelError(cause, withoutKeys(message, keys).slice(0, MAX_MESSAGE_LENGTH));
+}
+
+function causeOf(error: unknown, status: number | undefined): Cause {
+  if (status !== undefined && status >= 400) {
+    return CAUSES_BY_STATUS[status] ?? (status < 500 ? 'INVALID_REQUEST' : 'GATEWAY_ERROR');
+  }
+  // No answer at all, or one that broke off.
+  return APICallError.isInstance(error) || error instanceof TypeError ? 'NETWORK_ERROR' : 'GATEWAY_ERROR';
+}

@@ -1,0 +1,36 @@
+import type { LanguageModel, ProviderMetadata } from 'ai';
+import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
+
+/** An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. */
+export async function createLanguageModel(access: ModelAccess, apiKey: string): Promise<LanguageModel> {
+  const fetchFullUrl: typeof fetch = (_, init) => fetch(access.baseUrl, init);
+  const settings = { baseURL: access.baseUrl, apiKey, fetch: access.isFullUrl ? fetchFullUrl : undefined };
+  switch (access.protocol) {
+    case 'openai-compatible': {
+      const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
+      return createOpenAICompatible({ ...settings, name: 'custom', includeUsage: true })(access.name);
+    }
+    case 'openai-chat':
+      return (await import('@ai-sdk/openai')).createOpenAI(settings).chat(access.name);
+    case 'openai-responses':
+      return (await import('@ai-sdk/openai')).createOpenAI(settings).responses(access.name);
+    case 'anthropic':
+      return (await import('@ai-sdk/anthropic')).createAnthropic(settings)(access.name);
+    case 'gemini':
+      return (await import('@ai-sdk/google')).createGoogle(settings)(access.name);
+  }
+}
+
+export function providerOptionsOf(access: ModelAccess, isReasoning: boolean): ProviderMetadata | undefined {
+  switch (access.protocol) {
+    case 'openai-responses':
+      // The history is ours: a response stored with the provider would be gone after a change of key or address.
+      return { openai: { store: false } };
+    case 'anthropic':
+      return { anthropic: { cacheControl: { type: 'ephemeral' } } };
+    case 'gemini':
+      return isReasoning ? { google: { thinkingConfig: { includeThoughts: true } } } : undefined;
+    default:
+      return undefined;
+  }
+}

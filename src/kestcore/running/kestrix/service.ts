@@ -1,0 +1,13 @@
+import { join } from 'node:path';
+import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contract.ts';
+
+/** How to start the engine, which keeps its sessions below `dataDir`. */
+export function kestrixCommand(dataDir: string): { command: string; args: string[] } {
+  return { command: process.execPath, args: [join(import.meta.dirname, 'main.ts'), join(dataDir, 'kestrix-sessions')] };
+}
+
+/** Makes one short request just as the engine would. The provider libraries are large, so they load only now. */
+export async function testModel(access: ModelAccess, signal: AbortSignal): Promise<ProviderFailure | undefined> {
+  const { checkModel } = await import('./model/check.ts');
+  return checkModel(access, signal);
+}

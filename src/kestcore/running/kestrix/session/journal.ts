@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ModelMessage } from 'ai';
+import { isRecord, parseJson } from '../../../../common/values.ts';
+import type { KestrixMode } from '../../../base/acp/kestrix-contract.ts';
+import type { ThoughtLevel } from '../model/abilities.ts';
+
+/** A session is the sum of its entries, one JSON line each, so a crash can cost no more than the last of them. */
+export type Entry =
+  | { type: 'turn'; turnId: string | undefined }
+  | { type: 'message'; message: ModelMessage }
+  | { type: 'mode'; mode: KestrixMode }
+  | { type: 'thought-level'; level: ThoughtLevel }
+  | { type: 'grant'; grant: string }
+  /** The model is no longer sent these turns, which are counted from 0. */
+  | { type: 'left-out'; turns: number[] };
+
+export interface Journal {
+  sessionId: string;
+  entries: readonly Entry[];
+  append(...entries: Entry[]): void;
+}
+
+export function createJournals(folder: string) {
+  // The id comes from outside and becomes a file name.
+  const pathOf = (sessionId: string) => join(folder, `${encodeURIComponent(sessionId)}.jsonl`);
+
+  function wrap(sessionId: string, entries: Entry[]): Journal {
+    return {
+      sessionId,
+      entries,
+      append(...added) {
+        // The break comes first, so that a line cut short by a crash does not swallow the next one.
+        appendFileSync(pathOf(sessionId), added.map((entry) => `\n${JSON.stringify(entry)}`).join(''), { mode: 0o600 });
+        entries.push(...added);
+      },
+    };
+  }
+
+  return {
+    create(entries: readonly Entry[] = []): Journal {
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      const journal = wrap(randomUUID(), []);
+      journal.append(...entries);
+      return journal;
+    },
+
+    find(sessionId: string): Journal | undefined {
+      if (!existsSync(pathOf(sessionId))) return undefined;
+      return wrap(sessionId, readFileSync(pathOf(sessionId), 'utf8').split('\n').map(parseJson).filter(isEntry));
+    },
+
+    remove: (sessionId: string) => rmSync(pathOf(sessionId), { force: true }),
+  };
+}
+
+/** What a fork starts with; nothing when there is no such turn. Approvals stay with the conversation that gave them. */
+export function entriesToFork(entries: readonly Entry[], throughTurnId: string | undefined): Entry[] | undefined {
+  const copied = entries.filter((entry) => entry.type !== 'grant');
+  if (throughTurnId === undefined) return copied;
+  const start = copied.findLastIndex((entry) => entry.type === 'turn' && entry.turnId === throughTurnId);
+  if (start < 0) return undefined;
+  const end = copied.findIndex((entry, index) => index > start && entry.type === 'turn');
+  return end < 0 ? copied : copied.slice(0, end);
+}
+
+function isEntry(value: unknown): value is Entry {
+  return isRecord(value) && typeof value.type === 'string';
+}

@@ -1,0 +1,91 @@
+import {
+  type AgentContext,
+  type ContentBlock,
+  type McpServer,
+  type PromptResponse,
+  RequestError,
+  type SessionUpdate,
+} from '@agentclientprotocol/sdk/unstable';
+import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
+import { BUILTIN_TOOLS } from '../tools/builtin.ts';
+import { startMcpServers } from '../tools/mcp.ts';
+import type { Journal } from './journal.ts';
+import { configOptionsOf, entryForOption } from './options.ts';
+import { needsPermission } from './permissions.ts';
+import { runTurn } from './turn.ts';
+
+export type Session = Awaited<ReturnType<typeof startSession>>;
+
+export async function startSession(
+  journal: Journal,
+  workspace: string,
+  servers: readonly McpServer[],
+  firstModel: ModelChoice | undefined,
+) {
+  const { sessionId } = journal;
+  const mcp = await startMcpServers(servers, workspace);
+  let model = firstModel;
+  let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
+
+  const configOptions = () => configOptionsOf(journal.entries, model);
+
+  function selectModel({ protocol, name }: ModelChoice) {
+    model = { protocol, name };
+    return configOptions();
+  }
+
+  async function answer(prompt: ContentBlock[], meta: PromptMeta, client: AgentContext, signal: AbortSignal) {
+    const tell = (update: SessionUpdate) => client.notify('session/update', { sessionId, update });
+    if (meta.model.name !== model?.name || meta.model.protocol !== model.protocol) {
+      await tell({ sessionUpdate: 'config_option_update', configOptions: selectModel(meta.model) });
+    }
+    return runTurn(prompt, {
+      ...meta,
+      journal,
+      workspace,
+      tools: [...BUILTIN_TOOLS, ...mcp.tools],
+      signal,
+      tell,
+      requestPermission: (toolCall, options) =>
+        client.request('session/request_permission', { sessionId, toolCall, options }),
+    });
+  }
+
+  return {
+    mcpStatuses: mcp.statuses,
+    configOptions,
+    selectModel,
+
+    setOption(optionId: string, value: unknown) {
+      journal.append(entryForOption(optionId, value, model));
+      return configOptions();
+    },
+
+    isApproved(action: string, command = ''): boolean {
+      if (action === 'exec') return !needsPermission({ type: 'command', command }, journal.entries);
+      if (action !== 'read' && action !== 'edit') return false;
+      return !needsPermission({ type: action, path: workspace, isInWorkspace: true }, journal.entries);
+    },
+
+    async prompt(prompt: ContentBlock[], meta: PromptMeta, client: AgentContext): Promise<PromptResponse> {
+      if (running) throw RequestError.invalidRequest(undefined, 'A turn is already running');
+      const stopper = new AbortController();
+      const ended = answer(prompt, meta, client, stopper.signal);
+      running = { stopper, ended };
+      try {
+        return await ended;
+      } finally {
+        running = undefined;
+      }
+    },
+
+    cancel: () => running?.stopper.abort(),
+
+    async stop(): Promise<void> {
+      running?.stopper.abort();
+      // How the turn ended is told to whoever prompted.
+      await Promise.allSettled([running?.ended]);
+      await mcp.stop();
+    },
+  };
+}

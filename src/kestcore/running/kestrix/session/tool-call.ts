@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ToolResultPart } from 'ai';
+import { errorMessage } from '../../../../common/values.ts';
+import type { ToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { untilAborted } from '../../../base/waiting.ts';
+import { followLinks, isInside } from '../../../data/files/service.ts';
+import type { RequestedCall } from '../model/ask.ts';
+import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
+import { choicesFor, needsPermission } from './permissions.ts';
+import type { Turn } from './turn-parts.ts';
+
+const DECLINED = 'The user declined this call';
+
+/** Takes one call from its announcement to its result. Whatever goes wrong in a tool is the model's to hear. */
+export async function runToolCall(
+  call: RequestedCall,
+  turn: Turn,
+  context: ToolContext,
+): Promise<ToolResultPart['output']> {
+  const tool = turn.tools.find(({ name }) => name === call.toolName);
+  const operation = await prepare(tool, call, context);
+  const meta: ToolCallMeta = { name: tool?.mcp?.tool ?? call.toolName, mcpServer: tool?.mcp?.server };
+  const card = {
+    // Providers reuse their own ids from one answer to the next.
+    toolCallId: randomUUID(),
+    title: operation.title,
+    kind: tool?.kind ?? 'other',
+    rawInput: call.input,
+    content: operation.preview && [operation.preview],
+    _meta: { kestrix: meta },
+  };
+  const hasCard = tool === undefined || tool.kind !== undefined;
+
+  async function show(status: ToolCallUpdate['status'], content?: ToolCallContent, isCancelled?: true): Promise<void> {
+    const update = { toolCallId: card.toolCallId, status, content: content && [content] };
+    const _meta = { kestrix: { ...meta, isCancelled } };
+    if (hasCard) await turn.tell({ sessionUpdate: 'tool_call_update', ...update, _meta });
+  }
+
+  if (hasCard) await turn.tell({ sessionUpdate: 'tool_call', ...card, status: 'pending' });
+  try {
+    if (operation.reach && !(await isPermitted(operation.reach, card, turn))) {
+      await show('failed', undefined, true);
+      return { type: 'error-text', value: DECLINED };
+    }
+    await show('in_progress');
+    turn.signal.throwIfAborted();
+    const result = await operation.run();
+    await show('completed', operation.preview ?? textContent(result));
+    return { type: 'text', value: result };
+  } catch (error) {
+    if (turn.signal.aborted) {
+      await show('failed', undefined, true);
+      throw error;
+    }
+    await show('failed', textContent(errorMessage(error)));
+    return { type: 'error-text', value: errorMessage(error) };
+  }
+}
+
+/** A call that cannot be understood becomes an operation that fails, so that the user sees it like any other. */
+async function prepare(tool: Tool | undefined, call: RequestedCall, context: ToolContext): Promise<Operation> {
+  try {
+    if (!tool) throw new Error(`There is no tool named ${call.toolName}`);
+    return await tool.prepare(call.input, context);
+  } catch (error) {
+    return { title: call.toolName, run: () => Promise.reject(error) };
+  }
+}
+
+async function isPermitted(reach: Reach, card: ToolCallUpdate, turn: Turn) {
+  const { journal, readablePaths = [], signal, requestPermission } = turn;
+  if (!needsPermission(reach, journal.entries)) return true;
+  if (reach.type === 'read') {
+    const places = await Promise.all(readablePaths.map((path) => followLinks(path)));
+    if (places.some((place) => isInside(place, reach.path))) return true;
+  }
+
+  signal.throwIfAborted();
+  const choices = choicesFor(reach);
+  const options = choices.map(({ grants: _, ...option }) => option);
+  // A stop must not wait for a client that never answers.
+  const { outcome } = await untilAborted(requestPermission(card, options), signal);
+
+  const choice = choices.find(({ optionId }) => outcome.outcome === 'selected' && optionId === outcome.optionId);
+  if (!choice || choice.optionId === 'cancel') return false;
+  journal.append(...choice.grants.map((grant) => ({ type: 'grant', grant }) as const));
+  return true;
+}
+
+function textContent(text: string): ToolCallContent {
+  return { type: 'content', content: { type: 'text', text } };
+}

@@ -1,0 +1,18 @@
+import type {
+  PermissionOption,
+  RequestPermissionResponse,
+  SessionUpdate,
+  ToolCallUpdate,
+} from '@agentclientprotocol/sdk/unstable';
+import type { PromptMeta } from '../../../base/acp/kestrix-contract.ts';
+import type { Tool } from '../tools/tool.ts';
+import type { Journal } from './journal.ts';
+
+export interface Turn extends PromptMeta {
+  journal: Journal;
+  workspace: string;
+  tools: readonly Tool[];
+  signal: AbortSignal;
+  tell(update: SessionUpdate): Promise<void>;
+  requestPermission(toolCall: ToolCallUpdate, options: PermissionOption[]): Promise<RequestPermissionResponse>;
+}

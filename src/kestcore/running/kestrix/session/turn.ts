@@ -1,0 +1,111 @@
+import type { ContentBlock, PromptResponse, SessionUpdate, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
+import { jsonSchema, type LanguageModelUsage, type ModelMessage, type ToolSet } from 'ai';
+import { seesImages } from '../model/abilities.ts';
+import { type Answer, connectModel } from '../model/ask.ts';
+import type { Tool, ToolContext } from '../tools/tool.ts';
+import { locate } from '../tools/workspace.ts';
+import { askWithinContext } from './context-limit.ts';
+import { attachedPaths, historyOf, toToolMessage, toUserMessage } from './history.ts';
+import { instructionsFor } from './instructions.ts';
+import { thoughtLevelOf } from './options.ts';
+import { grantToRead } from './permissions.ts';
+import { runToolCall } from './tool-call.ts';
+import type { Turn } from './turn-parts.ts';
+
+// A model that calls tools in a circle would otherwise spend the user's money without end.
+const MAX_MODEL_REQUESTS = 200;
+const MAX_RETRIES = 2;
+
+const SHORTENED_NOTICE: SessionUpdate = {
+  sessionUpdate: 'notice',
+  severity: 'warning',
+  title: 'This conversation has outgrown the context of the model, which no longer sees its oldest messages.',
+};
+
+/** Asks the model and runs the tools it calls until it has nothing more to do. Throws `ModelError`. */
+export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Promise<PromptResponse> {
+  const { journal, workspace, model, signal, tell } = turn;
+  const remember = (message: ModelMessage) => journal.append({ type: 'message', message });
+  const ask = connectModel(model);
+  await using turnEnd = new AsyncDisposableStack();
+  const context: ToolContext = {
+    workspace,
+    signal,
+    turnEnd,
+    showPlan: (entries) => tell({ sessionUpdate: 'plan', entries }),
+  };
+  let usage: Usage | undefined;
+
+  async function askModel(messages: ModelMessage[]): Promise<Answer> {
+    let said = '';
+    try {
+      return await ask({
+        instructions: instructionsFor(workspace, turn.rules),
+        messages: historyOf(messages, seesImages(model)),
+        tools: describeTools(turn.tools),
+        thoughtLevel: thoughtLevelOf(journal.entries, model),
+        maxRetries: MAX_RETRIES,
+        signal,
+        onPiece(kind, text) {
+          if (kind === 'text') said += text;
+          const sessionUpdate = kind === 'text' ? 'agent_message_chunk' : 'agent_thought_chunk';
+          return tell({ sessionUpdate, content: { type: 'text', text } });
+        },
+      });
+    } catch (error) {
+      // The user has read this much, and may well refer to it.
+      if (said.trim()) remember({ role: 'assistant', content: said });
+      throw error;
+    }
+  }
+
+  async function work(): Promise<StopReason> {
+    for (let count = 0; count < MAX_MODEL_REQUESTS; count += 1) {
+      const answer = await askWithinContext(journal, askModel, () => tell(SHORTENED_NOTICE));
+      answer.messages.forEach(remember);
+      if (answer.usage.totalTokens) {
+        usage = addUsage(usage, answer.usage);
+        await tell({ sessionUpdate: 'usage_update', used: answer.usage.totalTokens, size: model.contextLimit ?? 0 });
+      }
+      if (answer.calls.length === 0) return stopReasonOf(answer);
+      for (const call of answer.calls) {
+        signal.throwIfAborted();
+        remember(toToolMessage(call, await runToolCall(call, turn, context)));
+      }
+    }
+    return 'max_turn_requests';
+  }
+
+  journal.append({ type: 'turn', turnId: turn.turnId }, { type: 'message', message: toUserMessage(prompt) });
+  for (const attached of attachedPaths(prompt)) {
+    journal.append({ type: 'grant', grant: grantToRead((await locate(workspace, attached)).path) });
+  }
+  const stopReason = await work().catch((error: unknown) => {
+    if (signal.aborted) return 'cancelled' as const;
+    throw error;
+  });
+  return { stopReason, usage };
+}
+
+function stopReasonOf({ finishReason }: Answer): StopReason {
+  if (finishReason === 'length') return 'max_tokens';
+  return finishReason === 'content-filter' ? 'refusal' : 'end_turn';
+}
+
+function describeTools(tools: readonly Tool[]): ToolSet {
+  return Object.fromEntries(
+    tools.map(({ name, description, inputSchema }) => [name, { description, inputSchema: jsonSchema(inputSchema) }]),
+  );
+}
+
+function addUsage(sum: Usage | undefined, more: LanguageModelUsage): Usage {
+  const add = (a: number | null | undefined, b: number | undefined) => (a ?? 0) + (b ?? 0);
+  return {
+    totalTokens: add(sum?.totalTokens, more.totalTokens),
+    inputTokens: add(sum?.inputTokens, more.inputTokens),
+    outputTokens: add(sum?.outputTokens, more.outputTokens),
+    thoughtTokens: add(sum?.thoughtTokens, more.outputTokenDetails.reasoningTokens),
+    cachedReadTokens: add(sum?.cachedReadTokens, more.inputTokenDetails.cacheReadTokens),
+    cachedWriteTokens: add(sum?.cachedWriteTokens, more.inputTokenDetails.cacheWriteTokens),
+  };
+}

@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
+import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
+import { listProcesses } from '../../../../../test/support/processes.ts';
+import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../../test/support/wait-for.ts';
+import { readMcpStatuses, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+
+const folder = createTemporaryFolder();
+const engine = await startTestEngine(folder.path);
+after(() => engine.stop().then(folder.remove));
+
+const shell = (command: string, more = {}) => ({ name: 'Shell', input: { command, ...more } });
+const write = (path: string, content = 'new') => ({ name: 'WriteFile', input: { path, content } });
+const read = (path: string, more = {}) => ({ name: 'ReadFile', input: { path, ...more } });
+const edit = (path: string, old_string: string, new_string: string) => ({
+  name: 'Edit',
+  input: { path, old_string, new_string },
+});
+
+for (const { mode, asked, made } of [
+  { mode: 'default', asked: ['edit', 'execute'], made: [false, false] },
+  { mode: 'auto_edit', asked: ['execute'], made: [true, false] },
+  { mode: 'yolo', asked: [], made: [true, true] },
+]) {
+  test(`in the mode "${mode}" the user is asked for [${asked}], and what is declined does not happen`, async () => {
+    const session = await engine.open();
+    await session.set('mode', mode);
+    session.decide = () => 'cancel';
+    await session.call(write('a/file'), shell('touch marker'), { name: 'ListDirectory', input: {} });
+
+    assert.deepEqual(
+      session.asked.map(({ toolCall }) => toolCall.kind),
+      asked,
+    );
+    assert.deepEqual(
+      ['a/file', 'marker'].map((name) => existsSync(join(session.cwd, name))),
+      made,
+    );
+    assert.equal(session.updates().filter(({ _meta }) => readToolCallMeta(_meta)?.isCancelled).length, asked.length);
+  });
+}
+
+test('a link does not lead out of the workspace unasked, but an attached file may be read', async () => {
+  const session = await engine.open();
+  const outside = join(folder.path, 'outside.txt');
+  writeFileSync(outside, 'private');
+  symlinkSync(outside, join(session.cwd, 'link'));
+  session.decide = () => 'cancel';
+  const search = { name: 'Search', input: { pattern: 'private' } };
+  const results = await session.call(read('link'), edit('link', 'a guess', ''), search);
+  assert.deepEqual(results, ['The user declined this call', 'The user declined this call', '[Nothing found]']);
+
+  await session.prompt([{ type: 'resource_link', name: 'outside.txt', uri: pathToFileURL(outside).href }]);
+  assert.deepEqual(await session.call(read(outside)), ['private']);
+  await session.set('mode', 'auto_edit');
+  await session.call(write('link'));
+  assert.equal(readFileSync(outside, 'utf8'), 'private');
+});
+
+test('"always" lasts for the conversation and covers only the programs that were allowed', async () => {
+  const first = await engine.open();
+  first.decide = () => 'proceed_always';
+  await first.call(shell('echo one && pwd'), shell('echo "a; rm b"'), shell('sh -c true'));
+
+  const session = await engine.open({ resume: first.sessionId });
+  session.decide = () => 'cancel';
+  const risky = ['echo a; rm b', 'echo $(rm b)', 'echo a > b', 'echo a\nrm b', 'PATH=. echo', 'rm b', 'sh -c "rm b"'];
+  await session.call(...['echo two', 'pwd | echo', ...risky].map((command) => shell(command)));
+  assert.deepEqual(
+    session.asked.map(({ toolCall }) => toolCall.title),
+    risky,
+  );
+
+  const fork = await engine.open({ fork: first.sessionId });
+  await fork.call(shell('echo three'));
+  assert.equal(fork.asked.length, 1);
+});
+
+test('an edit changes exactly what was shown, or nothing', async () => {
+  const session = await engine.open();
+  const file = join(session.cwd, 'notes.txt');
+  writeFileSync(file, 'one\r\ntwo\r\ntwo\r\n');
+  writeFileSync(join(session.cwd, 'latin.txt'), Buffer.from('caf\xe9', 'latin1'));
+  const results = await session.call(
+    edit('notes.txt', 'two', 'x'),
+    edit('notes.txt', 'three', 'x'),
+    edit('latin.txt', 'caf', 'x'),
+    edit('notes.txt', 'one\ntwo', '$&\n2'),
+  );
+  assert.match(results.join('|'), /occurs 2 times.*\|.*not found.*\|.*not a UTF-8.*\|Changed notes.txt/);
+  const newText = '$&\r\n2\r\ntwo\r\n';
+  assert.equal(readFileSync(file, 'utf8'), newText);
+  const diff = { type: 'diff', path: file, oldText: 'one\r\ntwo\r\ntwo\r\n', newText };
+  assert.deepEqual(
+    session.asked.map(({ toolCall }) => toolCall.content),
+    [[diff]],
+  );
+
+  session.decide = () => {
+    writeFileSync(file, 'typed by the user');
+    return 'proceed_once';
+  };
+  assert.match(String(await session.call(write('notes.txt'))), /changed meanwhile/);
+  assert.equal(readFileSync(file, 'utf8'), 'typed by the user');
+});
+
+test('files are read in pages and found by content or name', async () => {
+  const session = await engine.open();
+  for (const name of ['src', 'node_modules']) mkdirSync(join(session.cwd, name));
+  for (const name of ['src/a.ts', 'node_modules/b.ts', 'c.md'])
+    writeFileSync(join(session.cwd, name), 'x\nNeedle\ny\n');
+  const results = await session.call(
+    read('c.md', { offset: 2, limit: 1 }),
+    { name: 'Search', input: { pattern: 'ne+dle', ignore_case: true, glob: '*.ts' } },
+    { name: 'Search', input: { glob: '*.md' } },
+    { name: 'ListDirectory', input: {} },
+  );
+  assert.deepEqual(results, [
+    'Needle\n[3 lines in all; go on with offset 3]',
+    'src/a.ts:2: Needle',
+    'c.md',
+    'c.md\nnode_modules/\nsrc/',
+  ]);
+});
+
+test('whatever goes wrong in a call is told to the model, once, and the turn goes on', async () => {
+  const session = await engine.open();
+  writeFileSync(join(session.cwd, 'slow.txt'), `${'a'.repeat(60)}!`);
+  const cases = [
+    { call: { name: 'Teleport', input: {} }, result: /no tool named Teleport/ },
+    { call: { name: 'ReadFile', input: '{"path": ' }, result: /Invalid input/ },
+    { call: read('missing'), result: /ENOENT/ },
+    { call: read('/dev/zero'), result: /not a regular file/ },
+    { call: { name: 'Search', input: { pattern: '(a+)+$' } }, result: /timed out/ },
+    { call: shell('cat; echo oops >&2; exit 3'), result: /^oops\n+\[Exit status 3\]$/ },
+    { call: shell('sleep 600', { timeout_seconds: 0.1 }), result: /Stopped after 0.1 seconds/ },
+    { call: shell('seq 1000000'), result: /^1\n.{15000,25000}characters left out.{15000,25000}\n1000000\n$/s },
+  ];
+  const results = await session.call(...cases.map(({ call }) => call));
+  for (const [index, { result }] of cases.entries()) assert.match(results[index] ?? '', result);
+  assert.equal(session.sent().filter(({ role }) => role === 'tool').length, cases.length);
+});
+
+test('what a finished turn started in the background lives on', async () => {
+  const session = await engine.open();
+  await session.call(shell('(until [ -e go ]; do sleep 0.05; done; touch done) >/dev/null 2>&1 &'));
+  writeFileSync(join(session.cwd, 'go'), '');
+  await waitFor('the background command', () => existsSync(join(session.cwd, 'done')));
+});
+
+test('MCP tools are offered, ask first, and their server ends with the session', async () => {
+  // The second argument tells this server from those of other tests.
+  const args = [MCP_SERVER_PATH, folder.path];
+  const session = await engine.open({
+    mcpServers: [
+      { name: 'words', command: process.execPath, args, env: [{ name: 'WORD', value: 'plum' }] },
+      { name: 'gone', command: '/no/such/server', args: [], env: [] },
+    ],
+  });
+  assert.deepEqual(
+    readMcpStatuses(session._meta)?.map(({ status }) => status),
+    ['loaded', 'failed'],
+  );
+
+  session.decide = () => 'proceed_always_tool';
+  const calls = ['word', 'word', 'fail'].map((name) => ({ name: `mcp__words__${name}`, input: {} }));
+  assert.deepEqual(await session.call(...calls), ['plum', 'plum', 'No luck']);
+  assert.deepEqual(
+    session.asked.map(({ toolCall }) => readToolCallMeta(toolCall._meta)),
+    [
+      { name: 'word', mcpServer: 'words' },
+      { name: 'fail', mcpServer: 'words' },
+    ],
+  );
+
+  await engine.agent.request('session/close', { sessionId: session.sessionId });
+  await waitFor('the server to end', () => !listProcesses().some(({ command }) => command.includes(args.join(' '))));
+});

@@ -1,0 +1,28 @@
+import { isUtf8 } from 'node:buffer';
+import { readFile, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { relative, resolve } from 'node:path';
+import { followLinks, isInside } from '../../../data/files/service.ts';
+
+const MAX_FILE_BYTES = 20 * 1024 * 1024;
+
+/** Where a path of the model really leads, links included. */
+export async function locate(workspace: string, given: string) {
+  const wanted = resolve(
+    workspace,
+    given.replace(/^~(?=[\\/]|$)/, () => homedir()),
+  );
+  const [root, path] = await Promise.all([followLinks(workspace), followLinks(wanted)]);
+  const isInWorkspace = isInside(root, path);
+  return { path, isInWorkspace, shown: isInWorkspace ? relative(root, path) || '.' : path };
+}
+
+/** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */
+export async function readText(path: string): Promise<string> {
+  const file = await stat(path);
+  if (!file.isFile()) throw new Error(`${path} is not a regular file`);
+  if (file.size > MAX_FILE_BYTES) throw new Error(`${path} is too large (${file.size} bytes)`);
+  const bytes = await readFile(path);
+  if (bytes.includes(0) || !isUtf8(bytes)) throw new Error(`${path} is not a UTF-8 text file`);
+  return bytes.toString('utf8');
+}

@@ -1,0 +1,87 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { z } from 'zod';
+import { hasErrorCode } from '../../../../common/values.ts';
+import { defineTool, type Operation, type ToolContext } from './tool.ts';
+import { locate, readText } from './workspace.ts';
+
+// A larger diff could not be read by anyone, and might be too long for one message.
+const MAX_DIFF_LENGTH = 2_000_000;
+
+const path = z.string().describe('Absolute, or relative to the workspace');
+
+export const writeFileTool = defineTool(
+  {
+    name: 'WriteFile',
+    kind: 'edit',
+    description: 'Create a text file, with its folders, or replace all of its content.',
+    input: z.object({ path, content: z.string() }),
+  },
+  (input, context) => prepareChange('Write', input.path, context, () => input.content),
+);
+
+export const editTool = defineTool(
+  {
+    name: 'Edit',
+    kind: 'edit',
+    description:
+      'Replace a piece of a text file. old_string must match exactly, and only once unless replace_all is set.',
+    input: z.object({
+      path,
+      old_string: z.string().min(1),
+      new_string: z.string(),
+      replace_all: z.boolean().default(false),
+    }),
+  },
+  (input, context) =>
+    prepareChange('Edit', input.path, context, (text) => {
+      if (text === undefined) throw new Error(`${input.path} does not exist`);
+      // Models write "\n" whatever the file has.
+      const fit = (piece: string) =>
+        /\r\n/.test(text) && !/(?<!\r)\n/.test(text) ? piece.replace(/\r?\n/g, '\r\n') : piece;
+      const parts = text.split(fit(input.old_string));
+      if (parts.length === 1) throw new Error(`old_string was not found in ${input.path}`);
+      if (parts.length > 2 && !input.replace_all) {
+        throw new Error(`old_string occurs ${parts.length - 1} times in ${input.path}; give more of its surroundings`);
+      }
+      return parts.join(fit(input.new_string));
+    }),
+);
+
+type Change = (text: string | undefined) => string;
+
+async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
+  const { shown, ...place } = await locate(context.workspace, given);
+  const title = `${verb} ${shown}`;
+  try {
+    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, change)) };
+  } catch (error) {
+    // Why a change cannot be made tells what the file holds, so hearing it takes the right to read the file.
+    return { title, reach: { type: 'read', ...place }, run: () => Promise.reject(error) };
+  }
+}
+
+async function planChange(file: string, shown: string, change: Change): Promise<Pick<Operation, 'preview' | 'run'>> {
+  const oldText = await readIfPresent(file);
+  const newText = change(oldText);
+  const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
+  return {
+    preview: isShowable ? { type: 'diff', path: file, oldText, newText } : undefined,
+    async run() {
+      // The request may have stood open for long, and the user approved the change against what was shown.
+      if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
+      await mkdir(dirname(file), { recursive: true });
+      await writeFile(file, newText);
+      return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
+    },
+  };
+}
+
+async function readIfPresent(file: string): Promise<string | undefined> {
+  try {
+    return await readText(file);
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return undefined;
+    throw error;
+  }
+}

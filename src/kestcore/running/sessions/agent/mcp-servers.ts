@@ -1,0 +1,48 @@
+import type { McpServer } from '@agentclientprotocol/sdk/unstable';
+import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
+import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
+import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
+import type { LaunchableConversation } from '../../../data/conversations/service.ts';
+import type { SessionContext } from '../context.ts';
+
+/** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
+export function chooseMcpServers(
+  { doors, mcp }: Pick<SessionContext, 'doors' | 'mcp'>,
+  { conversation, launch }: LaunchableConversation,
+  connection: AgentConnection,
+) {
+  const offers = mcp
+    .forSession({
+      ids: launch.mcpServerIds,
+      refs: [...launch.sessionMcpServers, ...doors.gather(conversation).servers],
+    })
+    .map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
+
+  /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
+  function statusesFrom(answerMeta: unknown): McpServerStatus[] {
+    const reported = readMcpStatuses(answerMeta);
+    return offers.map(({ ref: { id, name }, server }) => ({
+      id,
+      name,
+      status: server ? 'loaded' : 'unsupported',
+      ...reported?.find((status) => status.name === name),
+    }));
+  }
+
+  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom };
+}
+
+function toProtocolServer(
+  { name, transport }: McpServerRef,
+  can: { http: boolean; sse: boolean },
+): McpServer | undefined {
+  if (transport.type === 'stdio') {
+    return { name, command: transport.command, args: transport.args, env: toPairs(transport.env) };
+  }
+  const type = transport.type === 'sse' ? 'sse' : 'http';
+  return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;
+}
+
+function toPairs(values: Record<string, string>) {
+  return Object.entries(values).map(([name, value]) => ({ name, value }));
+}

@@ -1,0 +1,91 @@
+import { agentFailure, describeFailure, needsSignIn } from '../../../base/acp/service.ts';
+import type { SessionContext } from '../context.ts';
+import { idleLimitMs } from '../limits.ts';
+import type { Connections } from './connections.ts';
+import { type AgentSession, startAgentSession } from './session.ts';
+
+interface Run {
+  starting: Promise<AgentSession>;
+  start: AbortController;
+  session?: AgentSession;
+}
+
+export type Runtime = ReturnType<typeof createRuntime>;
+
+/** Whether a conversation's agent runs: one start at a time, a stop before the next start, and idling out. */
+export function createRuntime(
+  context: SessionContext,
+  connections: Connections,
+  conversationId: string,
+  isBusy: () => boolean,
+) {
+  let run: Run | undefined;
+  let stopped: Promise<void> = Promise.resolve();
+  let idleTimer: NodeJS.Timeout | undefined;
+
+  function ensure(): Promise<AgentSession> {
+    if (!run) {
+      const start = new AbortController();
+      run = { start, starting: open(start.signal) };
+    }
+    keepAlive();
+    return run.starting;
+  }
+
+  async function open(signal: AbortSignal): Promise<AgentSession> {
+    await stopped;
+    try {
+      signal.throwIfAborted();
+      const session = await startNotingFailure(signal);
+      if (run && !signal.aborted) {
+        run.session = session;
+        session.ended.addEventListener('abort', () => void (signal.aborted || stop()));
+      }
+      return session;
+    } catch (error) {
+      if (!signal.aborted) run = undefined;
+      throw error;
+    }
+  }
+
+  async function startNotingFailure(signal: AbortSignal): Promise<AgentSession> {
+    const launchable = context.conversations.getLaunchable(conversationId);
+    try {
+      return await startAgentSession(context, connections, launchable, signal);
+    } catch (error) {
+      const failure = describeFailure(error);
+      if (!signal.aborted && failure.ownership !== 'kestui') {
+        const { message } = failure;
+        context.agents.recordFailure(launchable.launch.agentId, { needsSignIn: needsSignIn(failure), message });
+      }
+      throw error;
+    }
+  }
+
+  /** Resolves when the agent is gone, also when it was only starting. */
+  function stop(): Promise<void> {
+    clearTimeout(idleTimer);
+    if (!run) return stopped;
+    const { start, starting } = run;
+    run = undefined;
+    start.abort(agentFailure('USER_AGENT_DISCONNECTED', 'The agent was stopped while it started'));
+    stopped = Promise.allSettled([starting])
+      .then(([result]) => (result.status === 'fulfilled' ? result.value.close() : undefined))
+      .catch((error: unknown) => console.error('[sessions] An agent could not be stopped:', error));
+    return stopped;
+  }
+
+  function keepAlive(): void {
+    clearTimeout(idleTimer);
+    if (!run) return;
+    idleTimer = setTimeout(
+      () => (isBusy() || !run?.session ? keepAlive() : void stop()),
+      idleLimitMs(context.settings),
+    );
+  }
+
+  /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */
+  const awaitSession = async () => run?.starting.catch(() => undefined);
+
+  return { ensure, stop, keepAlive, awaitSession, getSession: () => run?.session };
+}

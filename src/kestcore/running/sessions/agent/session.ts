@@ -1,0 +1,167 @@
+import { stat } from 'node:fs/promises';
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { SlashCommand } from '../../../../common/records/agent.ts';
+import {
+  agentFailure,
+  capabilitiesOf,
+  closeSession,
+  createSessionFiles,
+  createSessionOptions,
+  createTerminals,
+  duringStart,
+  isAgentRefusal,
+  type OptionCategory,
+  type SessionClient,
+  type SessionOptions,
+  type TerminalWatcher,
+  toSlashCommands,
+} from '../../../base/acp/service.ts';
+import type { LaunchableConversation } from '../../../data/conversations/service.ts';
+import type { SessionContext } from '../context.ts';
+import type { Connections } from './connections.ts';
+import { engineSessionMeta, usesKestrix } from './kestrix.ts';
+import { chooseMcpServers } from './mcp-servers.ts';
+import { resumeOrCreate } from './open-session.ts';
+import { createReports } from './reports.ts';
+
+/** The turn that the agent is working on. */
+export interface TurnListener extends Omit<SessionClient, 'tools'> {
+  turnId: string;
+  watchTerminal(): TerminalWatcher;
+}
+
+export type AgentSession = Awaited<ReturnType<typeof startAgentSession>>;
+
+/** Starts or joins the agent's process, and opens the conversation's session with its servers and chosen options. */
+export async function startAgentSession(
+  context: SessionContext,
+  connections: Connections,
+  launchable: LaunchableConversation,
+  signal: AbortSignal,
+) {
+  const { conversations, store } = context;
+  const { conversation, launch, workspace } = launchable;
+  await requireFolder(workspace);
+  await using starting = new AsyncDisposableStack();
+  const { connection, release, condemn } = await connections.lease(launchable, signal);
+  starting.defer(release);
+
+  const mcp = chooseMcpServers(context, launchable, connection);
+  const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
+  const earlierId = store.findBinding(conversation.id)?.sessionId;
+  const { sessionId, answer } = await duringStart(resumeOrCreate(connection, request, earlierId), signal);
+  starting.defer(() => closeSession(connection, sessionId));
+  if (sessionId !== earlierId) store.clearForkPoints(conversation.id);
+
+  let listener: TurnListener | undefined;
+  let commands: SlashCommand[] = [];
+  let isReady = false;
+  const reports = createReports(context, launchable, () => listener?.turnId);
+  const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, () => {
+    if (isReady) reports.optionsChanged(options);
+  });
+  const files = createSessionFiles(workspace, (file_path, content) =>
+    context.broadcast('fileStream.contentUpdate', { file_path, content, operation: 'write' }),
+  );
+  const terminals = createTerminals(workspace, (group) => {
+    context.registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type });
+    return listener?.watchTerminal() ?? (() => {});
+  });
+  starting.defer(terminals.killAll);
+
+  function update(change: SessionUpdate): void {
+    options.observe(change);
+    if (change.sessionUpdate === 'available_commands_update') {
+      commands = toSlashCommands(change.availableCommands);
+      reports.commandsChanged(commands);
+    } else if (change.sessionUpdate === 'usage_update') {
+      const { used, size, cost } = change;
+      reports.usageChanged({ used, size, ...(cost && { cost: { amount: cost.amount, currency: cost.currency } }) });
+    } else if (change.sessionUpdate === 'session_info_update' && change.title) {
+      conversations.suggestTitle(conversation.id, change.title);
+    }
+    listener?.update(change);
+  }
+
+  const detach = connection.attach(sessionId, {
+    update,
+    requestPermission: async (...call) => listener?.requestPermission(...call) ?? { outcome: { outcome: 'cancelled' } },
+    elicit: async (...call) => listener?.elicit(...call) ?? { action: 'cancel' },
+    tools: { files, terminals },
+  });
+  starting.defer(detach);
+
+  await duringStart(applyWishes(options, launchable), signal);
+  isReady = true;
+  const { prompt, canFork } = capabilitiesOf(connection);
+  const at_turn =
+    usesKestrix(launchable) || context.agents.lastReportOf(launch.agentId).fork_capability?.at_turn === true;
+  reports.optionsChanged(options);
+  reports.started({ prompt_capability: prompt, ...(canFork && { fork_capability: { at_turn } }) });
+  conversations.patchExtra(conversation.id, { mcp_statuses: mcp.statusesFrom(answer._meta) }, { announce: true });
+
+  const running = starting.move();
+  const closing = new AbortController();
+  let closed: Promise<void> | undefined;
+
+  function close(): Promise<void> {
+    closing.abort(agentFailure('USER_AGENT_DISCONNECTED', 'The agent was stopped'));
+    closed ??= running.disposeAsync();
+    return closed;
+  }
+
+  return {
+    id: sessionId,
+    connection,
+    options,
+    terminals,
+    reports,
+    mcpServers: mcp.servers,
+    /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
+    ended: AbortSignal.any([closing.signal, connection.lost]),
+    getCommands: () => commands,
+    setListener(turn: TurnListener | undefined): void {
+      listener = turn;
+    },
+    close,
+    /** Closes a session whose agent does not answer, at no cost to other sessions in the same process. */
+    abandon(): Promise<void> {
+      condemn();
+      return close();
+    },
+  };
+}
+
+async function requireFolder(workspacePath: string): Promise<void> {
+  // Whatever keeps us from the folder, the user has to look at the same path.
+  const found = await stat(workspacePath).catch(() => undefined);
+  if (found?.isDirectory()) return;
+  throw agentFailure('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', `The folder ${workspacePath} is not available`, {
+    workspacePath,
+  });
+}
+
+async function applyWishes(options: SessionOptions, { conversation, launch }: LaunchableConversation): Promise<void> {
+  // The model goes first, because it decides which thought levels there are.
+  const wishes: [OptionCategory, string | undefined][] = [
+    ['model', launch.model],
+    // The agent may have left the chosen mode by itself, as when a plan is accepted.
+    ['mode', conversation.extra.session_mode ?? launch.mode],
+    ['thought_level', launch.thoughtLevel],
+  ];
+  for (const [category, wish] of wishes) {
+    const option = options.ofCategory(category);
+    const choice = option?.options.find(({ value }) => value === wish);
+    if (option && choice && option.current_value !== wish) await setIfAccepted(options, option.id, choice.value);
+  }
+}
+
+/** For a value that nobody waits on: when the agent refuses it, windows go on showing the one that holds. */
+export async function setIfAccepted(options: SessionOptions, id: string, value: string): Promise<void> {
+  try {
+    await options.set(id, value);
+  } catch (error) {
+    if (!isAgentRefusal(error)) throw error;
+    console.warn(`[sessions] The agent refused "${value}" for its option "${id}": ${error.message}`);
+  }
+}

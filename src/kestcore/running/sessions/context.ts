@@ -1,0 +1,33 @@
+import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
+import type { ProcessRegistry } from '../../base/acp/service.ts';
+import type { Broadcast } from '../../base/realtime/events.ts';
+import type { AgentService } from '../../data/agents/service.ts';
+import type { ArtifactService } from '../../data/artifacts/service.ts';
+import type { ConversationService } from '../../data/conversations/service.ts';
+import type { FileService } from '../../data/files/service.ts';
+import type { McpService } from '../../data/mcp/service.ts';
+import type { MessageService } from '../../data/messages/service.ts';
+import type { ProviderService } from '../../data/providers/service.ts';
+import type { SettingsService } from '../../data/settings/service.ts';
+import type { SkillService } from '../../data/skills/service.ts';
+import type { Doors } from './doors.ts';
+import type { SessionStore } from './store.ts';
+
+/** The parts of the backend that sessions work with. Only those who join others take it whole. */
+export interface SessionContext {
+  store: SessionStore;
+  doors: Doors;
+  /** To the windows, and to the drivers that listen. */
+  sendFrame(frame: ResponseStreamEvent): void;
+  registry: ProcessRegistry;
+  broadcast: Broadcast;
+  agents: AgentService;
+  artifacts: Pick<ArtifactService, 'locateVersion'>;
+  conversations: ConversationService;
+  files: FileService;
+  mcp: McpService;
+  messages: MessageService;
+  providers: ProviderService;
+  settings: SettingsService;
+  skills: SkillService;
+}

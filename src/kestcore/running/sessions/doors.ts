@@ -1,0 +1,64 @@
+import type { Confirmation } from '../../../common/records/confirmation.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+import type { McpServerRef } from '../../../common/records/mcp.ts';
+import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
+import { createListeners } from '../../base/listeners.ts';
+import type { Outcome } from './turn/outcome.ts';
+
+/** On whose behalf a message is sent. */
+export type Origin = 'user' | 'schedule' | 'teammate' | 'channel';
+
+export interface TurnEnd {
+  conversationId: string;
+  turnId: string;
+  /** Of the message that began the turn. */
+  origin: Origin;
+  outcome: Outcome;
+  /** The turn that has already begun for a message that came too late for this one. Without it all is idle. */
+  nextTurnId?: string;
+}
+
+/** A permission request or question; `answer` of the sessions service takes the confirmation's id. */
+export interface TurnRequest {
+  conversationId: string;
+  turnId: string;
+  confirmation: Confirmation;
+}
+
+export interface Contribution {
+  /** Read when the agent's session opens. */
+  servers?: McpServerRef[];
+  /** Follow the assistant's rules: kestrix gets them with every turn, other agents once in a session. */
+  instructions?: string;
+}
+
+/** Is asked often and about every conversation, so it is cheap and has no effects. */
+export type Contributor = (conversation: ApiConversation) => Contribution | undefined;
+
+export type Doors = ReturnType<typeof createDoors>;
+
+/** How drivers hear of turns and add to what an agent gets, without sessions knowing any of them. */
+export function createDoors() {
+  const contributors = new Set<Contributor>();
+
+  function addContributor(contributor: Contributor): () => void {
+    contributors.add(contributor);
+    return () => void contributors.delete(contributor);
+  }
+
+  function gather(conversation: ApiConversation) {
+    const contributions = [...contributors].flatMap((contribute) => contribute(conversation) ?? []);
+    return {
+      servers: contributions.flatMap(({ servers }) => servers ?? []),
+      instructions: contributions.flatMap(({ instructions }) => instructions ?? []),
+    };
+  }
+
+  return {
+    addContributor,
+    gather,
+    turnEnds: createListeners<TurnEnd>('the end of a turn'),
+    frames: createListeners<ResponseStreamEvent>('frames'),
+    requests: createListeners<TurnRequest>('requests'),
+  };
+}

@@ -1,0 +1,58 @@
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+import { capabilitiesOf, closeSession, duringStart, isAgentRefusal } from '../../base/acp/service.ts';
+import { ApiError } from '../../base/errors.ts';
+import { engineSessionMeta, usesKestrix } from './agent/kestrix.ts';
+import type { SessionContext } from './context.ts';
+import type { LiveConversation } from './live-conversation.ts';
+
+// Windows look for the upper-case words in the error's text.
+const REFUSALS = {
+  FORK_TURN_IN_FLIGHT: 'wait until the turn has ended',
+  FORK_PARENT_UNBOUND: 'the agent has no session for this conversation yet',
+  FORK_POINT_UNSUPPORTED: 'the agent cannot fork at this message',
+  FORK_UNSUPPORTED: 'the agent cannot fork its sessions',
+};
+
+/** A new conversation with the rows up to a message, and a copy of the agent's session up to that message's turn. */
+export async function forkConversation(
+  {
+    conversations,
+    messages,
+    providers,
+    store,
+  }: Pick<SessionContext, 'conversations' | 'messages' | 'providers' | 'store'>,
+  live: LiveConversation,
+  id: string,
+  messageId: string,
+): Promise<ApiConversation> {
+  const turnId = messages.get(id, messageId).backend_turn_id;
+  if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
+  const binding = store.findBinding(id) ?? refuse('FORK_PARENT_UNBOUND');
+  const session = await live.runtime.ensure();
+  if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
+  if (!capabilitiesOf(session.connection).canFork) refuse('FORK_UNSUPPORTED');
+  if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');
+
+  const launchable = conversations.getLaunchable(id);
+  const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;
+  const throughTurnId = isLastTurn ? undefined : (turnId ?? refuse('FORK_POINT_UNSUPPORTED'));
+  const needsCursor = throughTurnId !== undefined && !usesKestrix(launchable);
+  const forking = session.connection.agent.request('session/fork', {
+    sessionId: session.id,
+    cwd: launchable.workspace,
+    mcpServers: session.mcpServers,
+    cursorId: needsCursor ? (store.findForkPoint(id, throughTurnId) ?? refuse('FORK_POINT_UNSUPPORTED')) : undefined,
+    _meta: engineSessionMeta(providers, launchable, throughTurnId),
+  });
+  const { sessionId } = await duringStart(forking, session.ended).catch((error: unknown) => {
+    if (isAgentRefusal(error) && !isLastTurn) refuse('FORK_POINT_UNSUPPORTED');
+    throw error;
+  });
+  // The fork takes the copy up by itself when it is first used.
+  await closeSession(session.connection, sessionId);
+  return conversations.fork(id, messageId, (forkId) => store.bind(forkId, { ...binding, sessionId }));
+}
+
+function refuse(reason: keyof typeof REFUSALS): never {
+  throw new ApiError('CONFLICT', `${reason}: ${REFUSALS[reason]}`);
+}

@@ -1,0 +1,228 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { createLongCommand } from '../../../../test/support/chat.ts';
+import { listProcesses } from '../../../../test/support/processes.ts';
+import {
+  type ProviderStub,
+  STUB_KEY,
+  STUB_MODEL,
+  STUB_REASONING_MODEL,
+  startProviderStub,
+} from '../../../../test/support/provider-stub.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+import type { ModelProvider } from '../../../common/records/provider.ts';
+import type { SkillInfo } from '../../../common/records/skill.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+const assistantId = (await findAssistantOf(backend, 'kestrix')).id;
+
+async function addModel(stub: ProviderStub, model = STUB_MODEL) {
+  return { provider_id: (await backend.call<ModelProvider>('POST', '/api/providers', stub.provider)).id, model };
+}
+
+async function openChat(stub: ProviderStub, permission?: string) {
+  return backend.openChat({ assistantId, model: await addModel(stub), overrides: { permission } });
+}
+
+const lastRequestOf = (stub: ProviderStub) => JSON.stringify(stub.requests.at(-1)?.body.messages);
+
+for (const { mode, asked } of [
+  { mode: 'default', asked: ['a.txt', 'b.txt'] },
+  { mode: 'auto_edit', asked: ['b.txt'] },
+  { mode: 'yolo', asked: [] },
+]) {
+  test(`in mode "${mode}" ${asked.length} of a file write and a command wait for the user`, async () => {
+    using stub = await startProviderStub();
+    const chat = await openChat(stub, mode);
+    stub.reply(
+      { toolCalls: [{ name: 'WriteFile', input: { path: 'a.txt', content: 'pear\n' } }] },
+      { toolCalls: [{ name: 'Shell', input: { command: 'cp a.txt b.txt' } }] },
+      { reasoning: 'Fine.', text: 'Done.' },
+    );
+    const sent = await chat.send('Write it');
+    for (const file of asked) {
+      const request = await chat.waitForRequest();
+      assert.equal(existsSync(join(chat.workspace, file)), false);
+      await chat.confirm(request, { value: 'proceed_once' });
+    }
+
+    assert.equal((await chat.outcomeOf(sent)).text, 'Done.');
+    assert.equal(readFileSync(join(chat.workspace, 'b.txt'), 'utf8'), 'pear\n');
+    assert.equal(chat.framesOf('permission').length, asked.length);
+    assert.partialDeepStrictEqual(chat.frames().at(-1), {
+      type: 'finish',
+      data: { input_tokens: 30, output_tokens: 15 },
+    });
+    const [, write, command] = await chat.rows();
+    assert.match(JSON.stringify(write?.content), /"name":"WriteFile","status":"Success".*\+pear/);
+    assert.partialDeepStrictEqual(command?.content, [{ name: 'Shell', status: 'Success' }]);
+  });
+}
+
+test('another model brings its options, and the next request goes to its provider with the history', async () => {
+  using first = await startProviderStub();
+  using second = await startProviderStub();
+  const chat = await openChat(first);
+  await chat.talk('My word is fig');
+  await chat.call('PATCH', '', { model: await addModel(second, STUB_REASONING_MODEL) });
+  await waitFor('the new options', () => JSON.stringify(chat.framesOf('acp_config_option')).includes('thought_level'));
+  await chat.call('PUT', '/config-options/thought_level', { value: 'high' });
+  await chat.call('POST', '/runtime/restart');
+
+  await chat.talk('And now?');
+  assert.deepEqual([first.requests.length, second.requests[0]?.body.reasoning_effort], [1, 'high']);
+  assert.match(lastRequestOf(second), /My word is fig/);
+  assert.doesNotMatch(lastRequestOf(second), /conversation_so_far/, 'the session was resumed, not retold');
+});
+
+test('stop ends a running command, and leaves the turn of another conversation alone', async () => {
+  using stub = await startProviderStub();
+  const [stopped, other] = [await openChat(stub, 'yolo'), await openChat(stub)];
+  const sleep = createLongCommand();
+  const rest = Promise.withResolvers<void>();
+  stub.reply(
+    { toolCalls: [{ name: 'Shell', input: { command: sleep.line } }] },
+    { text: 'Hm', holdUntil: rest.promise },
+  );
+  const sent = await stopped.send('Sleep');
+  await waitFor('the command', sleep.isRunning);
+  const going = await other.send('Go on');
+  await other.waitForText(going, 'Hm');
+
+  await stopped.call('POST', '/cancel', sent);
+  assert.equal((await stopped.outcomeOf(sent)).state, 'stopped');
+  await waitFor('the command to be gone', () => !sleep.isRunning());
+  assert.partialDeepStrictEqual((await stopped.rows()).at(-1)?.content, [{ name: 'Shell', status: 'Canceled' }]);
+  await stopped.call('POST', '/runtime/restart');
+  rest.resolve();
+  assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');
+});
+
+test('a stop that has to be forced costs no other conversation its turn', async () => {
+  using stub = await startProviderStub();
+  const [stopped, other] = [await openChat(stub), await openChat(stub)];
+  const rest = Promise.withResolvers<void>();
+  stub.reply({ text: 'Hm', holdUntil: rest.promise }, { text: 'Hm', holdUntil: rest.promise });
+  const [sent, going] = [await stopped.send('Wait'), await other.send('Wait')];
+  await Promise.all([stopped.waitForText(sent, 'Hm'), other.waitForText(going, 'Hm')]);
+
+  const engine = listProcesses().find(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+  assert.ok(engine);
+  process.kill(engine.pid, 'SIGSTOP');
+  try {
+    await stopped.call('POST', '/cancel', sent);
+    assert.equal((await stopped.outcomeOf(sent)).state, 'stopped');
+    assert.equal((await stopped.talk('Again')).text, 'Hello from the stub.');
+  } finally {
+    process.kill(engine.pid, 'SIGCONT');
+  }
+  rest.resolve();
+  assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');
+});
+
+test('a conversation goes on after a message that is too long, and after it has outgrown the context', async () => {
+  const tooLong = { error: { status: 400, message: 'The maximum context length is 8192' } };
+  using stub = await startProviderStub({
+    respond: ({ body }) => (JSON.stringify(body.messages?.slice(1)).length > 10_000 ? tooLong : { text: 'Yes.' }),
+  });
+  const chat = await openChat(stub);
+  await chat.talk('My word is fig');
+  assert.equal((await chat.talk('x'.repeat(11_000))).error?.code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE');
+  assert.equal((await chat.talk('y'.repeat(6_000))).text, 'Yes.');
+  assert.match(lastRequestOf(stub), /My word is fig/);
+
+  assert.equal((await chat.talk('z'.repeat(6_000))).text, 'Yes.');
+  await chat.call('POST', '/runtime/restart');
+  const requestCount = stub.requests.length;
+  await chat.talk('Still there?');
+  assert.match(lastRequestOf(stub), /zzz.*Still there/);
+  assert.deepEqual([stub.requests.length, chat.framesOf('tips').length], [requestCount + 1, 1]);
+});
+
+test('a refusal of the provider, and a missing model, become error cards that point at the provider', async () => {
+  using stub = await startProviderStub();
+  stub.reply({ error: { status: 402, message: 'No credit' } });
+  for (const [chat, code] of [
+    [await openChat(stub), 'USER_LLM_PROVIDER_BILLING_REQUIRED'],
+    [
+      await backend.openChat({ assistantId, model: { provider_id: 'gone', model: 'x' } }),
+      'USER_LLM_PROVIDER_CONFIG_ERROR',
+    ],
+  ] as const) {
+    assert.partialDeepStrictEqual((await chat.talk('Hi')).error, { code, ownership: 'user_llm_provider' });
+  }
+});
+
+test("a skill of the conversation is read unasked, but neither changed nor left by '..'", async () => {
+  using stub = await startProviderStub();
+  const overrides = { permission: 'default', skill_ids: ['create-skill'] };
+  const chat = await backend.openChat({ assistantId, model: await addModel(stub), overrides });
+  const path = (await backend.call<SkillInfo[]>('GET', '/api/skills'))[0]?.location;
+  stub.reply({
+    toolCalls: [
+      { name: 'ReadFile', input: { path } },
+      { name: 'WriteFile', input: { path: `${path}.new`, content: '' } },
+      { name: 'ListDirectory', input: { path: `${path}/../..` } },
+    ],
+  });
+  const sent = await chat.send('Make a skill');
+  for (const title of [/^Write/, /^List/]) {
+    const request = await chat.waitForRequest();
+    assert.match(String(request.title), title);
+    await chat.confirm(request, { value: 'cancel' });
+  }
+  await chat.outcomeOf(sent);
+  assert.match(lastRequestOf(stub), /# Create a skill/);
+});
+
+test('an approval can be asked after, and a reset takes it back while the conversation goes on', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'default');
+  const check = (command: string) => chat.call('GET', `/approvals/check?action=exec&command_type=${command}`);
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: 'ls -l' } }] });
+  const sent = await chat.send('My word is fig');
+  await chat.confirm(await chat.waitForRequest(), { value: 'proceed_always' });
+  await chat.outcomeOf(sent);
+  assert.deepEqual([await check('ls'), await check('rm')], [{ approved: true }, { approved: false }]);
+
+  await chat.call('POST', '/reset', { id: chat.id });
+  assert.deepEqual(await check('ls'), { approved: false });
+  await chat.talk('And now?');
+  assert.match(lastRequestOf(stub), /conversation_so_far.*My word is fig/);
+});
+
+test('a command finds neither the key of the provider nor the secret of the host in any environment', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const command = `env; cat /proc/$PPID/environ /proc/${backend.child.pid}/environ | tr '\\0' ' '`;
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command } }] });
+  await chat.talk('Look around');
+  assert.match(lastRequestOf(stub), /PATH=/);
+  assert.doesNotMatch(lastRequestOf(stub), new RegExp(`${STUB_KEY}|${backend.secret}`));
+});
+
+test('a fork at an earlier turn knows nothing of the later ones', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const { last_message } = await chat.talk('apple');
+  await chat.talk('pear');
+  await backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id: last_message.id })).talk('plum');
+  assert.match(lastRequestOf(stub), /apple.*plum/);
+  assert.doesNotMatch(lastRequestOf(stub), /\bpear\b/);
+});
+
+test('deleting a conversation also deletes what the engine kept of it', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const countFiles = () => readdirSync(join(backend.dataDir, 'kestrix-sessions'), { recursive: true }).length;
+  await chat.talk('Hi');
+  const before = countFiles();
+  await chat.call('DELETE', '');
+  await waitFor('its file to be gone', () => countFiles() < before);
+});

@@ -1,0 +1,161 @@
+import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
+import type { ConversationRuntimeState, SendMessageResult } from '../../../common/records/conversation.ts';
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
+import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
+import { capabilitiesOf, describeFailure } from '../../base/acp/service.ts';
+import { ApiError } from '../../base/errors.ts';
+import { allowTime } from '../../base/waiting.ts';
+import type { Connections } from './agent/connections.ts';
+import { createOptionChanges } from './agent/option-changes.ts';
+import { createRuntime } from './agent/runtime.ts';
+import type { SessionContext } from './context.ts';
+import type { Outcome } from './turn/outcome.ts';
+import { createTurn, type Turn } from './turn/turn.ts';
+import { setUserMessageStatus, storeUserMessage, type UserMessage } from './turn/user-message.ts';
+
+// Time for an agent to write its own history down before its process is ended.
+const WIND_DOWN_MS = 500;
+
+export const IDLE: ConversationRuntimeState = {
+  state: 'idle',
+  can_send_message: true,
+  has_task: false,
+  is_processing: false,
+  pending_confirmations: 0,
+  turn_id: null,
+  supports_midturn_delivery: false,
+};
+
+export type LiveConversation = ReturnType<typeof createLiveConversation>;
+
+/** What goes on in one conversation: its agent, and one turn after another. */
+export function createLiveConversation(context: SessionContext, connections: Connections, id: string) {
+  const { conversations, doors, messages, store } = context;
+  let turn: Turn | undefined;
+  let turnsEnded: Promise<void> = Promise.resolve();
+  let halting: Promise<void> | undefined;
+  const runtime = createRuntime(context, connections, id, () => turn !== undefined);
+  const optionChanges = createOptionChanges(context, id);
+
+  function describe(): ConversationRuntimeState {
+    const session = runtime.getSession();
+    const supports_midturn_delivery = session !== undefined && capabilitiesOf(session.connection).canSteer;
+    if (!turn) return { ...IDLE, has_task: session !== undefined, supports_midturn_delivery };
+    const pending_confirmations = turn.requests.count();
+    return {
+      state: turn.isStopping() ? 'cancelling' : pending_confirmations > 0 ? 'waiting_confirmation' : 'running',
+      can_send_message: false,
+      has_task: true,
+      task_status: 'running',
+      is_processing: true,
+      pending_confirmations,
+      turn_id: turn.id,
+      supports_midturn_delivery,
+    };
+  }
+
+  function send(message: UserMessage): SendMessageResult {
+    if (conversations.getLaunchable(id).isArchived) {
+      throw new ApiError('CONVERSATION_ARCHIVED', 'This conversation is archived. Restore it to go on.');
+    }
+    const { state, supports_midturn_delivery } = describe();
+    // A driver waits for the end of its own turn, so its message must not vanish into another one.
+    if (turn && !(message.origin === 'user' && supports_midturn_delivery && state === 'running')) {
+      throw new ApiError('CONFLICT', BUSY_REFUSALS.turnRunning);
+    }
+    const receiver = turn ?? openTurn();
+    if (receiver === turn) {
+      receiver.steer(message);
+    } else {
+      storeUserMessage(context, { conversationId: id, turnId: receiver.id, status: 'finish' }, message);
+      begin(receiver, message, []);
+    }
+    return { turn_id: receiver.id, runtime: describe(), msg_id: message.id };
+  }
+
+  function openTurn(): Turn {
+    return createTurn(context, { launchable: conversations.getLaunchable(id), runtime, optionChanges });
+  }
+
+  function begin(next: Turn, message: UserMessage, following: UserMessage[]): void {
+    store.openTurn(id, next.id);
+    conversations.touch(id);
+    turn = next;
+    turnsEnded = next
+      .run(message)
+      .catch((error: unknown) => {
+        console.error('[sessions] A turn could not be written down:', error);
+        return { outcome: { state: 'error', error: describeFailure(error) } satisfies Outcome, unread: [] };
+      })
+      .then(({ outcome, unread }) => {
+        try {
+          complete(next, outcome.state, [...following, ...unread]);
+        } finally {
+          void doors.turnEnds.tell({
+            conversationId: id,
+            turnId: next.id,
+            origin: message.origin,
+            outcome,
+            nextTurnId: turn?.id,
+          });
+        }
+      })
+      .catch((error: unknown) => console.error('[sessions] A turn could not be completed:', error));
+  }
+
+  /** A message that came too late for its turn gets the next one, unless the user has stopped the work. */
+  function complete(ended: Turn, state: Outcome['state'], unread: UserMessage[]): void {
+    turn = undefined;
+    runtime.keepAlive();
+    const goesOn = state === 'ai_waiting_input' && !ended.isStopping();
+    const [message, ...following] = goesOn ? unread : [];
+    for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
+    if (message) setUserMessageStatus(context, id, message.id, 'finish');
+    context.broadcast('turn.completed', describeEnd(ended, state));
+    store.closeTurn(id);
+    conversations.touch(id);
+    if (!message) return;
+    const next = openTurn();
+    messages.update(id, message.id, { backend_turn_id: next.id });
+    begin(next, message, following);
+  }
+
+  function describeEnd(ended: Turn, state: Outcome['state']): TurnCompletedEvent {
+    const { conversation, workspace } = conversations.getLaunchable(id);
+    const { model, extra } = conversation;
+    const last = messages.latest(id, 'text');
+    return {
+      session_id: id,
+      turn_id: ended.id,
+      status: 'finished',
+      state,
+      detail: '',
+      can_send_message: true,
+      runtime: describe(),
+      workspace,
+      model: {
+        platform: extra.backend ?? conversation.type,
+        name: model?.provider_id ?? extra.agent_name ?? '',
+        use_model: model?.model ?? extra.current_model_id ?? '',
+      },
+      last_message: last ?? { content: null, created_at: Date.now() },
+    };
+  }
+
+  /** Ends the turn and the agent. A message sent meanwhile starts them anew. */
+  function halt(cause?: TipErrorInfo): Promise<void> {
+    halting ??= windDown(cause).finally(() => {
+      halting = undefined;
+    });
+    return halting;
+  }
+
+  async function windDown(cause: TipErrorInfo | undefined): Promise<void> {
+    const ended = turnsEnded;
+    turn?.cancel(cause);
+    if (turn) await allowTime(ended, WIND_DOWN_MS);
+    await Promise.all([runtime.stop(), ended]);
+  }
+
+  return { runtime, optionChanges, describe, send, halt, getTurn: () => turn, getHalting: () => halting };
+}

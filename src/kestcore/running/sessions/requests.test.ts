@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import type { ConfirmationRemoved } from '../../../common/records/confirmation.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+const chat = await backend.openChat();
+
+const waitForRemoval = (id: string) =>
+  backend.socket.waitForEvent<ConfirmationRemoved>('confirmation.remove', (removed) => removed.id === id);
+
+for (const [index, { data, isAllowed }] of [
+  { data: 'allow', isAllowed: true },
+  { data: { value: 'always' }, isAllowed: true },
+  { data: 'proceed_once', isAllowed: true },
+  { data: { value: 'reject' }, isAllowed: false },
+  { data: 'cancel', isAllowed: false },
+  { data: { elicitation: { action: 'decline' } }, isAllowed: false },
+].entries()) {
+  test(`the agent waits, and after ${JSON.stringify(data)} it ${isAllowed ? 'writes' : 'does not write'}`, async () => {
+    const file = join(chat.workspace, `${index}.txt`);
+    const sent = await chat.send(`write ${index}.txt pear`);
+    const request = await chat.waitForRequest();
+    assert.partialDeepStrictEqual(request, {
+      title: `Write ${index}.txt`,
+      options: [{ label: 'Allow', value: 'allow' }],
+    });
+    assert.partialDeepStrictEqual((await chat.read()).runtime, {
+      state: 'waiting_confirmation',
+      pending_confirmations: 1,
+    });
+    assert.equal(existsSync(file), false);
+
+    await chat.confirm(request, data);
+    await waitForRemoval(request.call_id);
+    await assert.rejects(chat.confirm(request, data), { status: 404 });
+    await chat.outcomeOf(sent);
+    assert.equal(chat.framesOf('acp_permission', sent.turn_id)[0]?.data.tool_call.tool_call_id, request.call_id);
+    assert.equal(existsSync(file) && readFileSync(file, 'utf8'), isAllowed && 'pear');
+  });
+}
+
+test('a wrong or foreign answer leaves the request open; stop withdraws it and stores no card', async () => {
+  const sent = await chat.send('write never.txt pear');
+  const request = await chat.waitForRequest();
+  await assert.rejects(chat.confirm(request, 'perhaps'), { status: 400 });
+  await assert.rejects((await backend.openChat()).confirm(request, 'allow'), { status: 404 });
+
+  await chat.call('POST', '/cancel', sent);
+  await waitForRemoval(request.call_id);
+  assert.equal((await chat.outcomeOf(sent)).state, 'stopped');
+  assert.equal(existsSync(join(chat.workspace, 'never.txt')), false);
+  assert.partialDeepStrictEqual((await chat.rows()).at(-1)?.content, { update: { status: 'failed' } });
+});
+
+const answers = (...labels: string[][]) => ({ answers: labels.map((chosen) => ({ question: '?', labels: chosen })) });
+
+for (const { name, body, expected } of [
+  { name: 'choices', body: answers(['Blue'], ['S', 'L']), expected: { colour: 'blue', sizes: ['S', 'L'] } },
+  { name: 'free text', body: answers(['teal'], ['M']), expected: { other_colour: 'teal', sizes: ['M'] } },
+  { name: 'a refusal', body: { decline: true }, expected: undefined },
+]) {
+  test(`questions are answered with ${name}`, async () => {
+    const sent = await chat.send('ask');
+    const { id, questions } = await chat.waitForRequest();
+    assert.partialDeepStrictEqual(questions, [{ question: 'Which colour?', is_other: true }, { multi_select: true }]);
+    await chat.call('POST', `/asks/${id}/answer`, body);
+    const heard = JSON.parse((await chat.outcomeOf(sent)).text);
+    assert.deepEqual(heard, expected ? { action: 'accept', content: expected } : { action: 'decline' });
+  });
+}
+
+test('a form is filled in', async () => {
+  const sent = await chat.send('form');
+  const request = await chat.waitForRequest();
+  assert.partialDeepStrictEqual(request.raw_input, { mode: 'form', requested_schema: { required: ['name'] } });
+  const elicitation = { action: 'accept', content: { name: 'Ada', age: 36 } };
+  await chat.confirm(request, { elicitation });
+  assert.deepEqual(JSON.parse((await chat.outcomeOf(sent)).text), elicitation);
+});
+
+test('a secret answer reaches the agent and is written nowhere', async () => {
+  const secret = 'xyzzy-plugh';
+  const sent = await chat.send('secret');
+  const { id, questions } = await chat.waitForRequest();
+  assert.equal(questions?.[0]?.is_secret, true);
+  await chat.call('POST', `/asks/${id}/answer`, answers([secret]));
+  assert.equal((await chat.outcomeOf(sent)).text, 'The token has 11 characters.');
+
+  const files = readdirSync(backend.dataDir, { recursive: true, withFileTypes: true }).filter((it) => it.isFile());
+  const stored = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'));
+  assert.ok(![...stored, backend.getOutput(), JSON.stringify(backend.socket.frames)].join().includes(secret));
+});

@@ -1,0 +1,72 @@
+import type {
+  PermissionOption,
+  PermissionOptionKind,
+  RequestPermissionResponse,
+  ToolCallUpdate,
+} from '@agentclientprotocol/sdk/unstable';
+import { z } from 'zod';
+import type { AcpPermissionContent, Confirmation } from '../../../../common/records/confirmation.ts';
+import { isRecord } from '../../../../common/values.ts';
+import { textIn } from '../transcript/tool-rows.ts';
+import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
+
+const ACTION_BY_KIND: Record<string, string> = { execute: 'exec', delete: 'edit', move: 'edit', search: 'read' };
+
+// Cards that were not made from the agent's own options answer with these words.
+const KIND_BY_COMMON_VALUE = new Map<string | undefined, PermissionOptionKind>([
+  ['allow', 'allow_once'],
+  ['proceed_once', 'allow_once'],
+  ['proceed_always', 'allow_always'],
+]);
+
+const paramsSchema = z.record(z.string(), z.string());
+
+export function permissionRequest(
+  id: string,
+  call: ToolCallUpdate,
+  options: readonly PermissionOption[],
+  isKestrix: boolean,
+): OpenRequest<RequestPermissionResponse> {
+  const title = call.title ?? undefined;
+  const kind = call.kind ?? undefined;
+  const input = isRecord(call.rawInput) ? call.rawInput : undefined;
+  const confirmation: Confirmation = {
+    id,
+    call_id: id,
+    title,
+    description: textIn(call),
+    action: kind && (ACTION_BY_KIND[kind] ?? kind),
+    command_type: detailOf(input),
+    raw_input: input,
+    options: options.map(({ name, optionId, _meta }) => ({
+      label: name,
+      value: optionId,
+      params: paramsSchema.safeParse(_meta?.params).data,
+    })),
+  };
+  const acpContent: AcpPermissionContent = {
+    tool_call: { tool_call_id: id, title, kind, raw_input: input },
+    options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
+  };
+  const cancelled: RequestPermissionResponse = { outcome: { outcome: 'cancelled' } };
+
+  return {
+    frame: isKestrix ? { type: 'permission', data: confirmation } : { type: 'acp_permission', data: acpContent },
+    confirmation,
+    cancelled,
+    interpret(reply) {
+      const value = chosenValue(reply);
+      const meantKind = isRefusal(reply) ? 'reject_once' : KIND_BY_COMMON_VALUE.get(value);
+      const chosen =
+        options.find(({ optionId }) => optionId === value) ?? options.find(({ kind }) => kind === meantKind);
+      if (chosen) return { outcome: { outcome: 'selected', optionId: chosen.optionId } };
+      return isRefusal(reply) ? cancelled : undefined;
+    },
+  };
+}
+
+/** Exactly what the user would allow: the command, or else the whole input. */
+function detailOf(input: Record<string, unknown> | undefined): string | undefined {
+  if (!input) return undefined;
+  return typeof input.command === 'string' ? input.command : JSON.stringify(input, null, 2);
+}

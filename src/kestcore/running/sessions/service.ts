@@ -1,0 +1,226 @@
+import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
+import type { ConfigOptionList } from '../../../common/records/config-option.ts';
+import type { SideQuestionAnswer } from '../../../common/records/conversation.ts';
+import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
+import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
+import type { Database } from '../../base/database/database.ts';
+import { ApiError } from '../../base/errors.ts';
+import type { LiveSessions } from '../../data/conversations/service.ts';
+import { createConnections } from './agent/connections.ts';
+import { usesKestrix } from './agent/kestrix.ts';
+import type { SessionContext } from './context.ts';
+import { createDoors } from './doors.ts';
+import { forkConversation } from './fork.ts';
+import { createLiveConversation, IDLE, type LiveConversation } from './live-conversation.ts';
+import type { Reply } from './requests/open-request.ts';
+import { askOnTheSide } from './side-question.ts';
+import { createSessionStore } from './store.ts';
+import { INTERRUPTED } from './turn/outcome.ts';
+import { markInterruptedTurns } from './turn/recovery.ts';
+import { type Draft, resolveDraft } from './turn/user-message.ts';
+
+export type { Contribution, Contributor, Origin, TurnEnd, TurnRequest } from './doors.ts';
+export type { Reply } from './requests/open-request.ts';
+export type { Outcome } from './turn/outcome.ts';
+export type { Draft } from './turn/user-message.ts';
+
+type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> & { database: Database };
+
+export type SessionService = ReturnType<typeof startSessionService>;
+
+/** Everything that needs a conversation's agent. Methods that take an id throw NOT_FOUND for an unknown one. */
+export function startSessionService(parts: SessionParts) {
+  const { agents, conversations } = parts;
+  const store = createSessionStore(parts.database);
+  const doors = createDoors();
+  const context: SessionContext = {
+    ...parts,
+    store,
+    doors,
+    sendFrame(frame) {
+      parts.broadcast('message.stream', frame);
+      void doors.frames.tell(frame);
+    },
+  };
+  const connections = createConnections(context);
+  const lives = new Map<string, LiveConversation>();
+  const leaving = new Map<string, 'deleted' | 'archived'>();
+  const cleanUps = new Set<Promise<void>>();
+  let isStopping = false;
+  markInterruptedTurns(context);
+
+  /** For looking at what runs; starts nothing. */
+  function peek(id: string): LiveConversation | undefined {
+    conversations.getLaunchable(id);
+    return lives.get(id);
+  }
+
+  /** For work that may start the agent. */
+  function enter(id: string): LiveConversation {
+    if (leaving.get(id) === 'deleted') throw new ApiError('CONFLICT', BUSY_REFUSALS.beingDeleted);
+    if (isStopping || leaving.has(id)) throw new ApiError('CONFLICT', BUSY_REFUSALS.shuttingDown);
+    const live = peek(id) ?? createLiveConversation(context, connections, id);
+    lives.set(id, live);
+    return live;
+  }
+
+  async function send(id: string, draft: Draft) {
+    const message = await resolveDraft(context, id, draft);
+    await lives.get(id)?.getHalting();
+    return enter(id).send(message);
+  }
+
+  async function ensure(id: string): Promise<ConfigOptionList> {
+    await lives.get(id)?.getHalting();
+    const session = await asGateway(enter(id).runtime.ensure());
+    return { config_options: session.options.list() };
+  }
+
+  async function restart(id: string) {
+    await enter(id).halt();
+    await ensure(id);
+    return { runtime: runtimeOf(id) };
+  }
+
+  /** The next message opens a new session at the agent, without the old one's approvals. The rows stay. */
+  async function reset(id: string) {
+    await enter(id).halt();
+    forgetEngineSession(id);
+    store.unbind(id);
+    return { runtime: runtimeOf(id) };
+  }
+
+  /** Only kestrix tells what it would do unasked; other agents keep their approvals to themselves. */
+  async function checkApproval(id: string, { action, command_type }: { action: string; command_type?: string }) {
+    if (!usesKestrix(conversations.getLaunchable(id))) return { approved: false };
+    const { id: sessionId, connection } = await asGateway(enter(id).runtime.ensure());
+    return asGateway(connection.agent.request(CHECK_APPROVAL_METHOD, { sessionId, action, command: command_type }));
+  }
+
+  async function setOption(id: string, optionId: string, value: string) {
+    const live = enter(id);
+    if (live.getHalting()) throw new ApiError('runtime_restarting', 'The agent is restarting');
+    const session = await asGateway(live.runtime.ensure());
+    return asGateway(live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined));
+  }
+
+  function cancel(id: string, turnId: string | undefined) {
+    const turn = peek(id)?.getTurn();
+    if (turnId === undefined || turnId === turn?.id) turn?.cancel();
+    return { runtime: runtimeOf(id) };
+  }
+
+  function cancelAll() {
+    const turns = listTurns();
+    for (const turn of turns) turn.cancel();
+    return { count: turns.length };
+  }
+
+  function answer(id: string, requestId: string, reply: Reply): void {
+    const request = peek(id)?.getTurn()?.requests.find(requestId);
+    if (!request) throw new ApiError('NOT_FOUND', 'This request is no longer open');
+    request.answer(reply);
+  }
+
+  async function killTerminal(id: string, terminalId: string): Promise<void> {
+    const terminal = peek(id)?.runtime.getSession()?.terminals.find(terminalId);
+    if (!terminal) throw new ApiError('NOT_FOUND', 'There is no such terminal');
+    await terminal.kill();
+  }
+
+  async function askSideQuestion(id: string, question: string, signal: AbortSignal): Promise<SideQuestionAnswer> {
+    const launchable = conversations.getLaunchable(id);
+    if (question.trim() === '') return { status: 'invalid' };
+    if (usesKestrix(launchable)) return { status: 'unsupported' };
+    const session = await asGateway(enter(id).runtime.ensure());
+    return asGateway(askOnTheSide(session, { question, workspace: launchable.workspace, signal }));
+  }
+
+  /** The engine keeps its own copy of what was said. It may have to start first, which the user need not wait for. */
+  function forgetEngineSession(id: string): void {
+    const binding = store.findBinding(id);
+    const launchable = binding && conversations.getLaunchable(id);
+    if (!launchable || !usesKestrix(launchable)) return;
+    const forgetting = connections
+      .lease(launchable, new AbortController().signal)
+      .then(({ connection, release }) => closeSession(connection, binding.sessionId, { forget: true }).finally(release))
+      .catch((error: unknown) => console.warn('[sessions] The engine kept a deleted conversation:', error))
+      .finally(() => cleanUps.delete(forgetting));
+    cleanUps.add(forgetting);
+  }
+
+  const runtimeOf = (id: string) => lives.get(id)?.describe() ?? IDLE;
+  const listTurns = () => [...lives.values()].flatMap((live) => live.getTurn() ?? []);
+
+  const forConversations: LiveSessions = {
+    describe(id) {
+      const { fork_capability, prompt_capability } = agents.lastReportOf(
+        conversations.getLaunchable(id).launch.agentId,
+      );
+      return { runtime: runtimeOf(id), fork_capability, prompt_capability };
+    },
+    async release(id, reason) {
+      leaving.set(id, reason);
+      await lives.get(id)?.halt();
+      if (reason === 'deleted') forgetEngineSession(id);
+      lives.delete(id);
+      leaving.delete(id);
+    },
+    modelChanged(id) {
+      const live = lives.get(id);
+      const warn = (error: unknown) => console.warn('[sessions] The new model takes effect at the next turn:', error);
+      // A session that is still starting has read the former model.
+      live?.runtime
+        .awaitSession()
+        .then((session) => session && live.optionChanges.followModel(session))
+        .catch(warn);
+    },
+  };
+
+  async function stop(): Promise<void> {
+    isStopping = true;
+    await Promise.all([...lives.values().map((live) => live.halt(INTERRUPTED)), ...cleanUps]);
+  }
+
+  return {
+    ...forConversations,
+    send,
+    onTurnEnded: doors.turnEnds.add,
+    onFrame: doors.frames.add,
+    onRequest: doors.requests.add,
+    addContributor: doors.addContributor,
+    ensure,
+    restart,
+    reset,
+    checkApproval,
+    setOption,
+    cancel,
+    cancelAll,
+    answer,
+    killTerminal,
+    askSideQuestion,
+    stop,
+    fork: (id: string, messageId: string) => asGateway(forkConversation(context, enter(id), id, messageId)),
+    renewLease: (id: string) => peek(id)?.runtime.keepAlive(),
+    countActive: () => listTurns().length,
+    listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],
+    listCommands: (id: string) => peek(id)?.runtime.getSession()?.getCommands() ?? [],
+    getUsage: (id: string) => store.findUsage(conversations.getLaunchable(id).conversation.id) ?? null,
+  };
+}
+
+/** Tells an agent's failure to an HTTP caller; the error card's record goes along as the details. */
+async function asGateway<Result>(work: Promise<Result>): Promise<Result> {
+  try {
+    return await work;
+  } catch (error) {
+    if (!(error instanceof AgentFailure || isAgentRefusal(error))) throw error;
+    const failure = describeFailure(error);
+    const { message, workspacePath } = failure;
+    if (workspacePath !== undefined) {
+      throw new ApiError('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', message, { details: { workspace_path: workspacePath } });
+    }
+    const text = needsSignIn(failure) ? `Agent authentication failed: ${message}` : message;
+    throw new ApiError('BAD_GATEWAY', text, { details: failure, cause: error });
+  }
+}

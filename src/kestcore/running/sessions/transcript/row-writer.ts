@@ -1,0 +1,40 @@
+import type { StreamFrameBody } from '../../../../common/records/stream.ts';
+import type { MessageRow } from '../../../data/messages/service.ts';
+import type { SessionContext } from '../context.ts';
+
+export type NewRow = Pick<MessageRow, 'id' | 'type' | 'content'> & Partial<Pick<MessageRow, 'msg_id' | 'status'>>;
+
+export type RowWriter = ReturnType<typeof createRowWriter>;
+
+/** Puts the envelope of one turn around the agent's rows and frames. */
+export function createRowWriter(
+  { messages, sendFrame }: Pick<SessionContext, 'messages' | 'sendFrame'>,
+  conversationId: string,
+  turnId: string,
+) {
+  // Windows order rows by time, so a reply must be younger than its question even within one millisecond.
+  const earliestMs = Date.now() + 1;
+  const now = () => Math.max(Date.now(), earliestMs);
+
+  return {
+    insert(row: NewRow): void {
+      messages.insert({
+        msg_id: row.id,
+        conversation_id: conversationId,
+        position: row.type === 'tips' ? 'center' : 'left',
+        backend_turn_id: turnId,
+        created_at: now(),
+        ...row,
+      });
+    },
+    update: (id: string, content: object) => messages.update(conversationId, id, { content }),
+    append: (id: string, piece: string) => messages.append(conversationId, id, piece),
+    settle: () => messages.settle(conversationId),
+    findContent: (id: string) => messages.find(conversationId, id)?.content,
+
+    send(msgId: string, body: StreamFrameBody, offset?: number): void {
+      const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at: now(), offset };
+      sendFrame({ ...envelope, ...body });
+    },
+  };
+}

@@ -1,0 +1,180 @@
+import { randomUUID } from 'node:crypto';
+import type { ContentBlock, Plan, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { StreamFrameBody, StreamPayloads } from '../../../../common/records/stream.ts';
+import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
+import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
+import { readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import type { SessionContext } from '../context.ts';
+import { callIn, overlay, toErrorTip } from './row-changes.ts';
+import { createRowWriter, type NewRow } from './row-writer.ts';
+import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
+import { toAcpToolCall, toToolGroupItem } from './tool-rows.ts';
+
+// A row is held in memory and indexed as a whole, so endless text goes on in further rows.
+const MAX_BLOCK_LENGTH = 256 * 1024;
+
+/**
+ * Turns what an agent reports in one turn into frames and stored rows, which always agree. A window joins a piece of
+ * text only to its last row, so whatever adds a row ends the block of text before it.
+ */
+export function createTranscript(
+  context: Pick<SessionContext, 'messages' | 'sendFrame'>,
+  conversationId: string,
+  turnId: string,
+  isKestrix: boolean,
+) {
+  const writer = createRowWriter(context, conversationId, turnId);
+  const rowIds = new Set<string>();
+  const openCalls = new Map<string, ToolCallUpdate>();
+  let block: TextBlock | undefined;
+  let lastTextId: string | undefined;
+  let hasOutput = false;
+
+  function record(update: SessionUpdate): void {
+    switch (update.sessionUpdate) {
+      case 'agent_message_chunk':
+        write('text', toText(update.content));
+        break;
+      case 'agent_thought_chunk':
+        write('thinking', toText(update.content));
+        break;
+      case 'tool_call':
+      case 'tool_call_update':
+        recordCall(update);
+        break;
+      case 'plan':
+        recordPlan(update);
+        break;
+      case 'notice':
+        // A tip of type "error" would end the turn in every window.
+        addTip({
+          type: update.severity === 'info' ? 'info' : 'warning',
+          content: [update.title, update.description].filter(Boolean).join('\n'),
+        });
+    }
+  }
+
+  function write(kind: BlockKind, piece: string): void {
+    if (piece === '') return;
+    if (block && (block.kind !== kind || block.getLength() >= MAX_BLOCK_LENGTH)) endBlock();
+    block ??= startTextBlock(writer, kind);
+    if (kind === 'text') lastTextId = block.id;
+    hasOutput = true;
+    block.write(piece);
+  }
+
+  function endBlock(): void {
+    block?.close();
+    block = undefined;
+  }
+
+  function put(row: NewRow): void {
+    if (rowIds.has(row.id)) {
+      writer.update(row.id, row.content);
+      return;
+    }
+    endBlock();
+    writer.insert(row);
+    rowIds.add(row.id);
+    hasOutput = true;
+  }
+
+  /** Gives the call's id in the conversation, and all that is known of it. */
+  function recordCall(changes: ToolCallUpdate, { isAsking = false } = {}) {
+    // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
+    const id = `${turnId}:${changes.toolCallId}`;
+    const call = overlay(openCalls.get(id) ?? changes, changes);
+    const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
+    if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);
+    else if (!stored || openCalls.has(id)) openCalls.set(id, call);
+
+    if (isKestrix) {
+      const item = { ...toToolGroupItem(id, call), ...(isAsking && { status: 'Confirming' as const }) };
+      put({ id, type: 'tool_group', content: [overlay(stored ?? {}, item)] });
+      writer.send(id, { type: 'tool_group', data: [item] });
+    } else {
+      const update = toAcpToolCall(id, stored ? changes : { ...changes, status: changes.status ?? 'pending' });
+      put({ id, type: 'acp_tool_call', content: { update: overlay(stored ?? {}, update) } });
+      writer.send(id, { type: 'acp_tool_call', data: { update } });
+    }
+    return { id, call };
+  }
+
+  function recordPlan({ entries }: Plan): void {
+    const content = { entries: entries.map(({ content, status }) => ({ content, status })), turn_id: turnId };
+    const msgId = `${turnId}:plan`;
+    put({ id: `plan:${msgId}`, msg_id: msgId, type: 'plan', content });
+    writer.send(msgId, { type: 'plan', data: content });
+  }
+
+  function recordTerminal(content: AcpTerminalOutputContent): void {
+    const msgId = content.terminal_id;
+    put({ id: `term:${msgId}:${content.terminal_id}`, msg_id: msgId, type: 'acp_terminal_output', content });
+    writer.send(msgId, { type: 'acp_terminal_output', data: content });
+  }
+
+  function addTip(content: TipsMessageContent): void {
+    const id = randomUUID();
+    put({ id, type: 'tips', content });
+    writer.send(id, { type: 'tips', data: content });
+  }
+
+  /** A card that windows show but that is not stored: after a reload it would offer its buttons again. */
+  function showCard(body: StreamFrameBody): void {
+    endBlock();
+    writer.send(randomUUID(), body);
+  }
+
+  /** Leaves nothing that looks as if it were still at work. */
+  function endOpenRows(): void {
+    endBlock();
+    for (const { toolCallId, _meta } of openCalls.values()) {
+      recordCall({
+        toolCallId,
+        status: 'failed',
+        _meta: { kestrix: { ...readToolCallMeta(_meta), isCancelled: true } },
+      });
+    }
+  }
+
+  function finish(tokens: StreamPayloads['finish']): void {
+    endOpenRows();
+    writer.send(lastTextId ?? turnId, { type: 'finish', data: tokens });
+  }
+
+  function fail(error: TipErrorInfo): void {
+    endOpenRows();
+    const id = randomUUID();
+    put({ id, type: 'tips', content: toErrorTip(error) });
+    writer.send(id, { type: 'error', data: error });
+  }
+
+  return {
+    start: () => writer.send(turnId, { type: 'start', data: null }),
+    record,
+    recordCall,
+    recordTerminal,
+    addTip,
+    showCard,
+    endBlock,
+    finish,
+    fail,
+    hasOutput: () => hasOutput,
+    listOpenCalls: () => [...openCalls.values()],
+  };
+}
+
+function toText(content: ContentBlock): string {
+  switch (content.type) {
+    case 'text':
+      return content.text;
+    case 'resource_link':
+      return `[${content.title ?? content.name}](${content.uri})`;
+    case 'resource':
+      return 'text' in content.resource ? content.resource.text : content.resource.uri;
+    case 'image':
+      return `![](${content.uri ?? `data:${content.mimeType};base64,${content.data}`})`;
+    case 'audio':
+      return '';
+  }
+}

@@ -1,0 +1,60 @@
+import { isRecord } from '../../../../common/values.ts';
+import type { Launch } from '../../../data/conversations/service.ts';
+import type { MessageService } from '../../../data/messages/service.ts';
+import type { SkillService } from '../../../data/skills/service.ts';
+
+const RETOLD_ROWS = 100;
+const RETOLD_LENGTH = 40_000;
+
+/** What an agent should know throughout the conversation; empty when there is nothing. */
+export async function describeAssistant(
+  skills: SkillService,
+  launch: Launch,
+  instructions: readonly string[],
+): Promise<string> {
+  const skillLines = (await skills.findAll(launch.skills)).map(
+    ({ name, description, location }) => `- ${name} (${location}): ${description}`,
+  );
+  return [
+    tagged('assistant_rules', launch.rules),
+    ...instructions,
+    tagged('available_skills', skillLines.join('\n'), 'When one of these fits the task, read its file and follow it.'),
+    tagged('attached_files', launch.defaultFiles.join('\n'), 'The user attached these files to the conversation.'),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+/** Where the description of the assistant, and the skills of one message, send an agent. */
+export async function listNamedPaths(
+  skills: SkillService,
+  launch: Launch,
+  moreSkills: readonly string[],
+): Promise<string[]> {
+  const found = await skills.findAll([...launch.skills, ...moreSkills]);
+  return [...found.map(({ folder }) => folder), ...launch.defaultFiles];
+}
+
+export async function quoteSkills(skills: SkillService, names: readonly string[]): Promise<string[]> {
+  return (await skills.findAll(names)).map(({ name, folder, text }) =>
+    tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`),
+  );
+}
+
+/** The end of what was said in a conversation, but for one turn. */
+export function retell(messages: MessageService, conversationId: string, exceptTurnId?: string): string {
+  return messages
+    .listOfType(conversationId, 'text', RETOLD_ROWS)
+    .filter((row) => !row.hidden && (exceptTurnId === undefined || row.backend_turn_id !== exceptTurnId))
+    .map(
+      ({ position, content }) =>
+        `${position === 'right' ? 'User' : 'Assistant'}: ${isRecord(content) ? content.content : ''}`,
+    )
+    .join('\n\n')
+    .slice(-RETOLD_LENGTH);
+}
+
+/** Empty when the body is. */
+export function tagged(tag: string, body: string, lead?: string): string {
+  return body.trim() === '' ? '' : [`<${tag}>`, lead, body, `</${tag}>`].filter(Boolean).join('\n');
+}

@@ -1,0 +1,75 @@
+import { randomUUID } from 'node:crypto';
+import type { CursorUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { LaunchableConversation } from '../../../data/conversations/service.ts';
+import { usesKestrix } from '../agent/kestrix.ts';
+import type { TurnListener } from '../agent/session.ts';
+import type { SessionContext } from '../context.ts';
+import { elicitationRequest } from '../requests/elicitation.ts';
+import { permissionRequest } from '../requests/permission.ts';
+import { createRequestDesk } from '../requests/request-desk.ts';
+import { createTranscript } from '../transcript/transcript.ts';
+
+/** Hears the agent during one turn: its output goes to the transcript, its requests to the desk. */
+export function createTurnListener(
+  context: Pick<SessionContext, 'agents' | 'broadcast' | 'doors' | 'messages' | 'sendFrame' | 'store'>,
+  launchable: LaunchableConversation,
+  turn: { id: string; stopping: AbortSignal; onSignOfLife(): void },
+) {
+  const { conversation, launch } = launchable;
+  const isKestrix = usesKestrix(launchable);
+  const transcript = createTranscript(context, conversation.id, turn.id, isKestrix);
+  const requests = createRequestDesk({
+    show(frame, confirmation) {
+      transcript.showCard(frame);
+      void context.doors.requests.tell({ conversationId: conversation.id, turnId: turn.id, confirmation });
+    },
+    remove(id) {
+      context.broadcast('confirmation.remove', { conversation_id: conversation.id, id });
+      turn.onSignOfLife();
+    },
+  });
+  // Windows offer no "always" for requests with this prefix.
+  const requestPrefix = conversation.extra.backend === 'codex' ? 'codex:' : '';
+  const askedCallIds = new Set<string>();
+  let runningTerminalCount = 0;
+
+  function noteForkPoint({ cursorId, capabilities, anchor }: CursorUpdate): void {
+    if (!capabilities?.fork || anchor?.position === 'before') return;
+    context.store.saveForkPoint(conversation.id, turn.id, cursorId);
+    if (context.agents.lastReportOf(launch.agentId).fork_capability?.at_turn === false) {
+      context.agents.remember(launch.agentId, { fork_capability: { at_turn: true } });
+    }
+  }
+
+  const listener: TurnListener = {
+    turnId: turn.id,
+    update(update) {
+      turn.onSignOfLife();
+      if (update.sessionUpdate === 'cursor_update') noteForkPoint(update);
+      else transcript.record(update);
+    },
+    async requestPermission({ toolCall, options }, withdrawn) {
+      if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
+      const { id, call } = transcript.recordCall(toolCall, { isAsking: true });
+      // One call may ask twice, and windows remember which ids they have answered.
+      const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
+      askedCallIds.add(id);
+      return requests.ask(permissionRequest(requestId, call, options, isKestrix), withdrawn);
+    },
+    async elicit(request, withdrawn) {
+      if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };
+      return requests.ask(elicitationRequest(randomUUID(), request.message, request.requestedSchema), withdrawn);
+    },
+    watchTerminal() {
+      runningTerminalCount += 1;
+      return (state) => {
+        if (state.exit_status) runningTerminalCount -= 1;
+        transcript.recordTerminal(state);
+      };
+    },
+  };
+
+  /** Silence means nothing while the agent waits for the user or for a tool. */
+  const isWaiting = () => requests.count() > 0 || runningTerminalCount > 0 || transcript.listOpenCalls().length > 0;
+  return { listener, transcript, requests, isWaiting };
+}

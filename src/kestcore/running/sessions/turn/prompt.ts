@@ -1,0 +1,89 @@
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { ContentBlock, PromptRequest } from '@agentclientprotocol/sdk/unstable';
+import { promptMeta } from '../../../base/acp/kestrix-contract.ts';
+import { capabilitiesOf } from '../../../base/acp/service.ts';
+import { mediaTypeOf } from '../../../data/files/service.ts';
+import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
+import type { AgentSession } from '../agent/session.ts';
+import type { SessionContext } from '../context.ts';
+import type { Binding } from '../store.ts';
+import { describeAssistant, listNamedPaths, quoteSkills, retell, tagged } from './briefing.ts';
+import type { UserMessage } from './user-message.ts';
+
+const MAX_INLINE_BYTES = 10 * 1024 * 1024;
+// What models take as pictures; an SVG or a TIFF goes as a path like any other file.
+const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
+
+/** The prompt that opens a turn, and the binding that holds once it is sent. */
+export async function buildPrompt(
+  context: Pick<SessionContext, 'conversations' | 'doors' | 'messages' | 'providers' | 'skills' | 'store'>,
+  session: AgentSession,
+  { conversationId, turnId, message }: { conversationId: string; turnId: string; message: UserMessage },
+): Promise<{ request: PromptRequest; binding: Binding }> {
+  const launchable = context.conversations.getLaunchable(conversationId);
+  const isKestrix = usesKestrix(launchable);
+  const earlier = context.store.findBinding(conversationId);
+  const wasBriefed = earlier?.sessionId === session.id && earlier.isBriefed;
+  // Agents know a command only at the very start of a prompt, so the briefing waits for the next one.
+  const isCommand = session.getCommands().some(({ name }) => message.text.split(/\s/, 1)[0] === `/${name}`);
+  const briefsNow = !wasBriefed && !isCommand;
+
+  const { instructions } = context.doors.gather(launchable.conversation);
+  const rules = isKestrix || briefsNow ? await describeAssistant(context.skills, launchable.launch, instructions) : '';
+  // A new session in a conversation with a past: the agent could not resume, or the rows were copied here.
+  const past = briefsNow ? retell(context.messages, conversationId, turnId) : '';
+  const briefing = [isKestrix ? '' : rules, tagged('conversation_so_far', past)];
+  const request = {
+    sessionId: session.id,
+    prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, message))],
+    _meta: isKestrix
+      ? promptMeta({
+          model: requireModelAccess(context.providers, launchable),
+          turnId,
+          rules,
+          readablePaths: await listNamedPaths(context.skills, launchable.launch, message.skillNames),
+        })
+      : undefined,
+  };
+  return { request, binding: { sessionId: session.id, isBriefed: wasBriefed || briefsNow } };
+}
+
+export async function toBlocks(
+  context: Pick<SessionContext, 'messages' | 'skills'>,
+  session: AgentSession,
+  message: UserMessage,
+) {
+  const mentions = message.mentions.map(({ id, name, extra }) =>
+    tagged(
+      'mentioned_conversation',
+      retell(context.messages, id),
+      `The user mentions the conversation "${name}", whose workspace is ${extra.workspace}. This is how it ends:`,
+    ),
+  );
+  const skills = await quoteSkills(context.skills, message.skillNames);
+  const takes = capabilitiesOf(session.connection).prompt;
+  const files = await Promise.all(message.paths.map((path) => toFileBlock(path, takes)));
+  return [...toTextBlocks([...mentions, ...skills, message.text]), ...files];
+}
+
+function toTextBlocks(texts: readonly string[]): ContentBlock[] {
+  return texts.filter((text) => text.trim() !== '').map((text) => ({ type: 'text', text }));
+}
+
+async function toFileBlock(path: string, takes: { image: boolean; audio: boolean }): Promise<ContentBlock> {
+  const mimeType = mediaTypeOf(path);
+  const uri = pathToFileURL(path).href;
+  const isImage = takes.image && INLINE_IMAGE_TYPES.includes(mimeType);
+  const isAudio = takes.audio && mimeType.startsWith('audio/');
+  // A file that cannot be read goes as a path, and the agent tells the user what is wrong with it.
+  const data = isImage || isAudio ? await readSmallFile(path).catch(() => undefined) : undefined;
+  if (data === undefined) return { type: 'resource_link', uri, name: basename(path) };
+  return isImage ? { type: 'image', data, mimeType, uri } : { type: 'audio', data, mimeType };
+}
+
+async function readSmallFile(path: string): Promise<string | undefined> {
+  const found = await stat(path);
+  return found.isFile() && found.size <= MAX_INLINE_BYTES ? readFile(path, 'base64') : undefined;
+}

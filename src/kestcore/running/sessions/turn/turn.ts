@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto';
+import { setImmediate as afterPendingWork } from 'node:timers/promises';
+import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
+import type { TipErrorInfo } from '../../../../common/records/tip.ts';
+import { agentFailure, describeFailure } from '../../../base/acp/service.ts';
+import { allowTime, untilAborted } from '../../../base/waiting.ts';
+import type { LaunchableConversation } from '../../../data/conversations/service.ts';
+import { preferProviderFailure, usesKestrix } from '../agent/kestrix.ts';
+import type { OptionChanges } from '../agent/option-changes.ts';
+import type { Runtime } from '../agent/runtime.ts';
+import type { AgentSession } from '../agent/session.ts';
+import type { SessionContext } from '../context.ts';
+import { silenceLimitMs } from '../limits.ts';
+import { createTurnListener } from './listener.ts';
+import { emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
+import { buildPrompt } from './prompt.ts';
+import { createSteering } from './steering.ts';
+import { storeUserMessage, type UserMessage } from './user-message.ts';
+
+const STOP_GRACE_MS = 5_000;
+
+interface TurnParts {
+  launchable: LaunchableConversation;
+  runtime: Runtime;
+  optionChanges: OptionChanges;
+}
+
+export type Turn = ReturnType<typeof createTurn>;
+
+/** One message and the agent's work on it, up to the last frame. */
+export function createTurn(context: SessionContext, { launchable, runtime, optionChanges }: TurnParts) {
+  const id = randomUUID();
+  const conversationId = launchable.conversation.id;
+  const stopping = new AbortController();
+  const steering = createSteering(context, conversationId);
+  const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
+    id,
+    stopping: stopping.signal,
+    onSignOfLife: () => silenceTimer?.refresh(),
+  });
+  /** Set while the agent has the prompt. */
+  let prompted: AgentSession | undefined;
+  let stopCause: TipErrorInfo | undefined;
+  let silenceTimer: NodeJS.Timeout | undefined;
+  let graceTimer: NodeJS.Timeout | undefined;
+  let hasStarted = false;
+  let endOwnCommands: (() => Promise<void>) | undefined;
+  let wasStoppedInCommand = false;
+
+  /** Resolves after the turn's last frame, with the messages sent in mid-turn that the agent has yet to get. */
+  async function run(message: UserMessage) {
+    const outcome = await converse(message).then(judgeAnswer, judgeFailure);
+    clearTimeout(silenceTimer);
+    clearTimeout(graceTimer);
+    const session = prompted;
+    prompted = undefined;
+    requests.withdrawAll();
+    if (outcome.state !== 'ai_waiting_input') await session?.terminals.killAll();
+    // Codex, for one, ends its turn when asked but leaves the command of that turn running.
+    if (wasStoppedInCommand || (stopping.signal.aborted && isInCommand())) await endOwnCommands?.();
+    const unread = await steering.settle();
+    try {
+      conclude(outcome, session);
+    } finally {
+      session?.setListener(undefined);
+    }
+    return { outcome, unread };
+  }
+
+  async function converse(message: UserMessage): Promise<PromptResponse> {
+    // The sender must have its answer before anything else of this turn.
+    await afterPendingWork();
+    stopping.signal.throwIfAborted();
+    const session = await untilAborted(runtime.ensure(), stopping.signal);
+    await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
+    const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
+    // The engine ends its commands itself, and its other children belong to other conversations.
+    if (!usesKestrix(launchable)) endOwnCommands = await session.connection.markChildren();
+    stopping.signal.throwIfAborted();
+
+    context.store.bind(conversationId, binding);
+    start();
+    prompted = session;
+    session.setListener(listener);
+    silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
+    return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
+  }
+
+  function isInCommand(): boolean {
+    return transcript.listOpenCalls().some(({ kind }) => kind === 'execute');
+  }
+
+  function start(): void {
+    if (!hasStarted) transcript.start();
+    hasStarted = true;
+  }
+
+  function judgeAnswer(answer: PromptResponse): Outcome {
+    if (stopCause) return { state: 'error', error: stopCause };
+    return {
+      state: stopping.signal.aborted || answer.stopReason === 'cancelled' ? 'stopped' : 'ai_waiting_input',
+      answer,
+    };
+  }
+
+  function judgeFailure(error: unknown): Outcome {
+    if (stopping.signal.aborted && !stopCause) return { state: 'stopped' };
+    return { state: 'error', error: stopCause ?? describeFailure(preferProviderFailure(error)) };
+  }
+
+  function conclude(outcome: Outcome, session: AgentSession | undefined): void {
+    start();
+    requests.withdrawAll();
+    if (outcome.state === 'error') {
+      transcript.fail(outcome.error);
+      return;
+    }
+    if (outcome.state === 'ai_waiting_input' && !transcript.hasOutput()) {
+      transcript.addTip(emptyTurnTip(outcome.answer.stopReason));
+    }
+    const tokens = outcome.answer?.usage && toBreakdown(outcome.answer.usage);
+    if (tokens) session?.reports.usageChanged({ _meta: tokens });
+    transcript.finish(tokens ?? null);
+  }
+
+  function onSilence(): void {
+    if (isWaiting()) silenceTimer?.refresh();
+    else cancel(agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info);
+  }
+
+  /** With a `cause` the turn ends as failed, without one as stopped. */
+  function cancel(cause?: TipErrorInfo): void {
+    if (stopping.signal.aborted) return;
+    stopCause = cause;
+    stopping.abort();
+    if (prompted) askToStop(prompted);
+    requests.withdrawAll();
+  }
+
+  function askToStop({ id: sessionId, connection, terminals, abandon }: AgentSession): void {
+    void allowTime(connection.agent.notify('session/cancel', { sessionId }), STOP_GRACE_MS);
+    void terminals.killAll();
+    wasStoppedInCommand = isInCommand();
+    graceTimer = setTimeout(() => {
+      transcript.addTip(FORCED_STOP_TIP);
+      void abandon();
+    }, STOP_GRACE_MS);
+  }
+
+  function steer(message: UserMessage): void {
+    transcript.endBlock();
+    storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
+    steering.send(prompted, message);
+  }
+
+  return { id, run, cancel, steer, requests, isStopping: () => stopping.signal.aborted };
+}

@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto';
+import type { ApiConversation, SendMessageRequest } from '../../../../common/records/conversation.ts';
+import type { TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
+import { ApiError } from '../../../base/errors.ts';
+import type { SessionContext } from '../context.ts';
+import type { Origin } from '../doors.ts';
+
+// The composer appends the whole texts of the selected skills: for the agent, not for the user's own bubble.
+const SELECTED_SKILLS_BLOCK = /\s*<user_selected_skills>[\s\S]*<\/user_selected_skills>\s*$/;
+
+export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_references' | 'inject_skills'> & {
+  content: string;
+  /** The user when left out. Only the user's messages may join a running turn. */
+  origin?: Origin;
+};
+
+export interface UserMessage {
+  id: string;
+  origin: Origin;
+  text: string;
+  /** Absolute. */
+  paths: string[];
+  mentions: ApiConversation[];
+  skillNames: string[];
+}
+
+export async function resolveDraft(
+  { artifacts, files, conversations }: Pick<SessionContext, 'artifacts' | 'files' | 'conversations'>,
+  conversationId: string,
+  draft: Draft,
+): Promise<UserMessage> {
+  const paths = await Promise.all((draft.files ?? []).map((file) => files.resolve(file)));
+  for (const { artifact_id, version_id } of draft.artifact_references ?? []) {
+    paths.push(artifacts.locateVersion(conversationId, artifact_id, version_id));
+  }
+  if (draft.content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
+  return {
+    id: randomUUID(),
+    origin: draft.origin ?? 'user',
+    text: draft.content,
+    paths: [...new Set(paths)],
+    mentions: (draft.sessions ?? []).flatMap(({ id }) => conversations.find(id) ?? []),
+    skillNames: draft.inject_skills ?? [],
+  };
+}
+
+export function storeUserMessage(
+  { messages, broadcast }: Pick<SessionContext, 'messages' | 'broadcast'>,
+  place: { conversationId: string; turnId: string; status: TextMessageStatus },
+  message: UserMessage,
+): void {
+  const { conversationId: conversation_id, turnId, status } = place;
+  const content = withMarkerBlocks(message);
+  const created: UserMessageCreated = {
+    conversation_id,
+    msg_id: message.id,
+    position: 'right',
+    status,
+    hidden: false,
+    created_at: Date.now(),
+    content,
+  };
+  messages.insert({ ...created, id: message.id, type: 'text', backend_turn_id: turnId, content: { content } });
+  broadcast('message.userCreated', created);
+}
+
+export function setUserMessageStatus(
+  { messages, broadcast }: Pick<SessionContext, 'messages' | 'broadcast'>,
+  conversationId: string,
+  messageId: string,
+  status: TextMessageStatus,
+): void {
+  messages.update(conversationId, messageId, { status });
+  broadcast('message.statusChanged', { conversation_id: conversationId, msg_id: messageId, status });
+}
+
+/** Windows read these blocks line by line and draw them as chips. */
+function withMarkerBlocks({ text, mentions, paths }: UserMessage): string {
+  const mentionLines = mentions.map(({ name, id, extra }) => [name, id, extra.workspace ?? ''].map(toField).join('\t'));
+  return [
+    text.replace(SELECTED_SKILLS_BLOCK, ''),
+    mentions.length > 0 && ['[[KEST_SESSIONS]]', ...mentionLines, '[[/KEST_SESSIONS]]'].join('\n'),
+    paths.length > 0 && ['[[KEST_FILES]]', ...paths.map(toField)].join('\n'),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}
+
+function toField(text: string): string {
+  return text.replace(/[\t\r\n]+/g, ' ');
+}

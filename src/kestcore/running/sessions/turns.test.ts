@@ -1,0 +1,260 @@
+import assert from 'node:assert/strict';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { Assistant } from '../../../common/records/assistant.ts';
+import type { McpServer } from '../../../common/records/mcp.ts';
+import type { MessageStatusChange, UserMessageCreated } from '../../../common/records/message.ts';
+import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+
+test('two windows see the same turn, spread in time and in the agreed order', async () => {
+  const chat = await backend.openChat();
+  using socket = await backend.openSocket();
+  const second = createChat(backend, socket, await chat.read());
+  const sent = await chat.send('slow 5 60');
+  assert.deepEqual([sent.runtime.state, sent.runtime.turn_id], ['running', sent.turn_id]);
+
+  const [end] = await Promise.all([chat.outcomeOf(sent), second.outcomeOf(sent)]);
+  assert.equal(end.text, 'word0 word1 word2 word3 word4 ');
+  assert.deepEqual([end.state, end.runtime.state, end.runtime.turn_id], ['ai_waiting_input', 'idle', null]);
+  assert.deepEqual(second.frames(), chat.frames());
+  const order = socket.frames
+    .filter(({ name, data }) => data.turn_id === sent.turn_id || name === 'message.userCreated')
+    .map(({ name, data }) => data.type ?? name);
+  assert.deepEqual([...new Set(order)], ['message.userCreated', 'start', 'content', 'finish', 'turn.completed']);
+  assert.ok(new Set(chat.framesOf('content').map((frame) => frame.created_at)).size > 1);
+});
+
+test('whatever adds a row splits the text, and the stored rows are split as the frames were', async () => {
+  const chat = await backend.openChat();
+  const { turn_id } = await chat.talk('think a b ; say {} ; tool ; say two ; plan 1 ; diff ; run echo hi');
+  const rows = (await chat.rows()).slice(1);
+
+  const kinds = 'thinking text acp_tool_call text plan acp_tool_call acp_tool_call acp_terminal_output text';
+  assert.equal(rows.map(({ type }) => type).join(' '), kinds);
+  assert.ok(rows.every((row) => row.backend_turn_id === turn_id));
+  const streamed = chat.frames(turn_id).filter(({ type }) => type !== 'start');
+  assert.deepEqual(
+    rows.map((row) => row.msg_id),
+    [...new Set(streamed.map((frame) => frame.msg_id))],
+  );
+  assert.partialDeepStrictEqual(
+    rows.map((row) => row.content),
+    [
+      { content: 'a b ', status: 'done' },
+      { content: '{}' },
+      { update: { title: 'Search the project', status: 'completed', content: [{ content: { text: 'last line' } }] } },
+      { turn_id, entries: [{ status: 'completed' }] },
+      { update: { content: [{ type: 'diff', old_text: 'one\ntwo\n' }] } },
+      { output: 'hi\n', exit_status: { exit_code: 0, signaled: false } },
+    ],
+  );
+
+  await chat.talk('tool');
+  const callIds = chat.framesOf('acp_tool_call').map(({ data }) => data.update.tool_call_id);
+  assert.equal(new Set(callIds).size, 4, 'an id that the agent uses again names another call');
+});
+
+test('a page read in mid-turn and the frames after it give the text with no hole and no repeat', async () => {
+  const chat = await backend.openChat();
+  const sent = await chat.send('slow 3000 0.3');
+  await chat.waitForText(sent, 'word50 ');
+  const heard = chat.textOf(sent.turn_id);
+  const row = (await chat.rows()).at(-1);
+  assert.ok(row?.type === 'text' && row.content.content.startsWith(heard));
+
+  const { text } = await chat.outcomeOf(sent);
+  let joined = row.content.content;
+  for (const { offset, data } of chat.framesOf('content')) {
+    if (offset === joined.length && typeof data !== 'string') joined += data.content;
+  }
+  assert.equal(joined, Array.from({ length: 3000 }, (_, index) => `word${index} `).join(''));
+  assert.equal(text, joined);
+});
+
+test('stop ends the turn and its commands, and the next message is taken', async () => {
+  const chat = await backend.openChat();
+  const sleep = createLongCommand();
+  const sent = await chat.send(`run ${sleep.line} & wait ; say too late`);
+  await waitFor('the command', sleep.isRunning);
+  await assert.rejects(chat.send('say more'), { status: 409, code: 'CONFLICT', message: /already running/ });
+  assert.partialDeepStrictEqual(await chat.call('POST', '/cancel', { turn_id: 'old' }), {
+    runtime: { state: 'running' },
+  });
+  assert.partialDeepStrictEqual(await chat.call('POST', '/cancel', sent), { runtime: { state: 'cancelling' } });
+
+  assert.partialDeepStrictEqual(await chat.outcomeOf(sent), { state: 'stopped', text: '' });
+  assert.equal(sleep.isRunning(), false);
+  assert.equal(chat.frames(sent.turn_id).at(-1)?.type, 'finish');
+  assert.equal((await chat.talk('say again')).text, 'again');
+});
+
+test('stop also ends a command that the agent runs by itself and would leave behind', async () => {
+  const chat = await backend.openChat();
+  const { text: pid } = await chat.talk('pid');
+  const sleep = createLongCommand();
+  const sent = await chat.send(`spawn ${sleep.line}`);
+  await waitFor('the command', () => sleep.isRunning() && chat.framesOf('acp_tool_call').length > 0);
+  await chat.call('POST', '/cancel', sent);
+  await chat.outcomeOf(sent);
+  await waitFor('the command to be gone', () => !sleep.isRunning());
+  assert.equal((await chat.talk('pid')).text, pid);
+});
+
+test('an agent that ignores stop and SIGTERM is ended, and its session is resumed afterwards', async () => {
+  const chat = await backend.openChat();
+  const sent = await chat.send('remember kiwi ; hang');
+  await chat.waitForText(sent, 'Noted.');
+  await chat.call('POST', '/cancel', sent);
+  assert.equal((await chat.outcomeOf(sent)).state, 'stopped');
+  assert.equal(chat.framesOf('tips')[0]?.data.code, 'AGENT_STOP_FORCED');
+  assert.equal((await chat.talk('recall')).text, 'I remember: kiwi');
+});
+
+test('a terminal can be killed while the turn goes on', async () => {
+  const chat = await backend.openChat();
+  const sleep = createLongCommand();
+  const sent = await chat.send(`run ${sleep.line}`);
+  await waitFor('the command', sleep.isRunning);
+  const { data } = await waitFor('its card', () => chat.framesOf('acp_terminal_output')[0]);
+  await chat.call('POST', `/terminals/${data.terminal_id}/kill`);
+
+  assert.partialDeepStrictEqual(await chat.outcomeOf(sent), { state: 'ai_waiting_input' });
+  assert.equal(chat.framesOf('acp_terminal_output').at(-1)?.data.exit_status?.signaled, true);
+  assert.equal(sleep.isRunning(), false);
+});
+
+test('pausing all ends every running turn and counts them', async () => {
+  const chats = await Promise.all([backend.openChat(), backend.openChat()]);
+  const turns = await Promise.all(chats.map(async (chat) => ({ chat, sent: await chat.send('wait') })));
+  assert.equal(await backend.call('GET', '/api/conversations/active-count'), 2);
+  assert.deepEqual(await backend.call('POST', '/api/conversations/cancel-all'), { count: 2 });
+  for (const { chat, sent } of turns) assert.equal((await chat.outcomeOf(sent)).state, 'stopped');
+  assert.equal(await backend.call('GET', '/api/conversations/active-count'), 0);
+});
+
+for (const { name, script, flags, code, detail } of [
+  { name: 'a crash', script: 'think ; crash', code: 'USER_AGENT_DISCONNECTED', detail: 'The script says to crash' },
+  { name: 'an error answer', script: 'fail', code: 'UNKNOWN_UPSTREAM_ERROR' },
+  { name: 'a missing sign-in', script: 'say hi', flags: ['--signed-out'], code: 'USER_AGENT_AUTH_REQUIRED' },
+]) {
+  test(`${name} ends the turn once, with an error that is stored`, async () => {
+    const chat = await backend.openChat({ flags });
+    const end = await chat.talk(script);
+    assert.deepEqual([end.state, end.error?.code, end.error?.detail], ['error', code, detail]);
+    assert.partialDeepStrictEqual((await chat.rows()).at(-1), { type: 'tips', content: { error: { code } } });
+    const ends = backend.socket.received<TurnCompletedEvent>('turn.completed');
+    assert.equal(ends.filter(({ session_id }) => session_id === chat.id).length, 1);
+  });
+}
+
+test('a turn without a word says so', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('nothing');
+  assert.equal(chat.framesOf('tips')[0]?.data.code, 'ACP_EMPTY_TURN');
+});
+
+test('a workspace that has vanished is named', async () => {
+  using folder = createTemporaryFolder();
+  const chat = await backend.openChat({ extra: { workspace: folder.path } });
+  rmSync(folder.path, { recursive: true });
+  assert.equal((await chat.talk('say hi')).error?.workspacePath, folder.path);
+  await assert.rejects(chat.call('POST', '/runtime/ensure'), { details: { workspace_path: folder.path } });
+});
+
+test('a message in mid-turn is unread until the agent takes it up, or else gets the next turn', async () => {
+  const chat = await backend.openChat({ flags: ['--steering'] });
+  const waitForFile = (name: string) => `run until [ -e ${name} ]; do sleep 0.02; done`;
+  const first = await chat.send(`say ready ; ${waitForFile('a')} ; listen ; ${waitForFile('b')}`);
+  await chat.waitForText(first, 'ready');
+  const statusOf = async (id: string) => (await chat.rows()).find((row) => row.msg_id === id)?.status;
+
+  const steered = await chat.send('turn left');
+  assert.deepEqual([steered.turn_id, await statusOf(steered.msg_id)], [first.turn_id, 'pending']);
+  writeFileSync(join(chat.workspace, 'a'), '');
+  await backend.socket.waitForEvent<MessageStatusChange>('message.statusChanged', (it) => it.msg_id === steered.msg_id);
+  await chat.waitForText(first, 'Heard: turn left');
+  assert.equal(await statusOf(steered.msg_id), 'finish');
+
+  const late = await chat.send('say afterwards');
+  writeFileSync(join(chat.workspace, 'b'), '');
+  const next = await waitFor('the next turn', () => chat.framesOf('start')[1]?.turn_id);
+  assert.equal((await chat.outcomeOf({ turn_id: next })).text, 'afterwards');
+  assert.equal(await statusOf(late.msg_id), 'finish');
+});
+
+test('attachments, mentions and selected skills reach the agent; the bubble gets only markers', async () => {
+  const other = await backend.openChat({ name: 'Two\tlines\nof name' });
+  await other.talk('say the word is quince');
+  const chat = await backend.openChat();
+  const [note, picture] = [join(chat.workspace, 'note.txt'), join(chat.workspace, 'dot.png')];
+  for (const file of [note, picture]) writeFileSync(file, 'bytes');
+
+  const end = await chat.talk('context \n\n<user_selected_skills>Rhyme.</user_selected_skills>', {
+    files: [{ kind: 'local', path: note }, picture],
+    sessions: [{ id: other.id }],
+  });
+  for (const expected of ['quince', 'Rhyme.', `file://${note}`, readFileSync(picture, 'base64')]) {
+    assert.ok(end.text.includes(expected), expected);
+  }
+  const created = backend.socket.received<UserMessageCreated>('message.userCreated').at(-1);
+  const mention = `[[KEST_SESSIONS]]\nTwo lines of name\t${other.id}\t${other.workspace}\n[[/KEST_SESSIONS]]`;
+  assert.equal(created?.content, `context\n\n${mention}\n\n[[KEST_FILES]]\n${note}\n${picture}`);
+});
+
+test('the rules reach the agent once, and of the MCP servers those that it can use', async () => {
+  const { agent } = await registerScriptedAgent(backend);
+  const { id } = await backend.call<Assistant>('POST', '/api/assistants', { name: 'Poet', agent_id: agent.id });
+  await backend.call('POST', '/api/skills/assistant-rule/write', { assistant_id: id, content: 'Always rhyme.' });
+  const addServer = async (name: string, transport: object) =>
+    (await backend.call<McpServer>('POST', '/api/mcp/servers', { name, transport, original_json: '{}' })).id;
+  const mcp_ids = [
+    await addServer('near', { type: 'stdio', command: 'true', args: [], env: {} }),
+    await addServer('far', { type: 'http', url: 'http://127.0.0.1:9/mcp' }),
+  ];
+  const chat = await backend.openChat({ assistantId: id, overrides: { mcp_ids } });
+
+  assert.equal((await chat.talk('/recall')).text, 'I remember: ');
+  assert.match((await chat.talk('context')).text, /Always rhyme\..*"servers":\["near"\]/);
+  assert.doesNotMatch((await chat.talk('context')).text, /Always rhyme/);
+  const statuses = (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`);
+  assert.deepEqual(statuses?.toSorted(), ['far unsupported', 'near loaded']);
+});
+
+test('an archived conversation takes no message, and a deleted one leaves nothing running', async () => {
+  const chat = await backend.openChat();
+  await backend.call('POST', `/api/sidebar/conversation/${chat.id}/archive`);
+  await assert.rejects(chat.send('say hi'), { code: 'CONVERSATION_ARCHIVED' });
+  await backend.call('POST', `/api/sidebar/conversation/${chat.id}/unarchive`);
+
+  const sleep = createLongCommand();
+  const sent = await chat.send(`run ${sleep.line}`);
+  await waitFor('the command', sleep.isRunning);
+  await chat.call('DELETE', '');
+  assert.equal(sleep.isRunning(), false);
+  assert.equal((await chat.outcomeOf(sent)).state, 'stopped');
+  await assert.rejects(chat.send('say hi'), { code: 'NOT_FOUND' });
+});
+
+test('a flood is kept in bounded rows and can be stopped, while another conversation is answered', async () => {
+  const [loud, calm] = await Promise.all([backend.openChat(), backend.openChat()]);
+  const flood = await loud.send('flood');
+  await loud.waitForText(flood, 'flood');
+  assert.equal((await calm.talk('slow 10 30')).state, 'ai_waiting_input');
+  await waitFor('several rows', () => new Set(loud.framesOf('content').map((frame) => frame.msg_id)).size > 3);
+  await loud.call('POST', '/cancel', flood);
+
+  const { state, text } = await loud.outcomeOf(flood);
+  assert.equal(state, 'stopped');
+  assert.deepEqual(loud.framesOf('tips'), [], 'the stop was not stuck behind a backlog');
+  assert.ok(loud.framesOf('content').every(({ offset = 0 }) => offset < 300_000));
+  assert.equal(text.replaceAll('flood ... ', ''), '');
+});

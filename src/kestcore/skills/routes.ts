@@ -1,6 +1,0 @@
-import { type Route, route } from '../http/route.ts';
-import type { SkillService } from './service.ts';
-
-export function skillRoutes(skills: SkillService): Route[] {
-  return [route('GET', '/api/skills', {}, () => skills.list())];
-}
