@@ -1,15 +1,14 @@
 import { httpGet, httpPost, httpPut, type OpenParams } from '../backend-client/descriptors.ts';
 import { path } from '../backend-client/path.ts';
-import { wsMappedEmitter } from '../backend-client/realtime.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import type { ChannelPlatformSettings } from '../records/channel.ts';
 import {
-  type ApiPluginStatus,
   fromApiAuthorizedUser,
   fromApiChannelSession,
   fromApiPairingRequest,
   fromApiPluginStatus,
 } from './channel-mappers.ts';
+import { mappedBackendEvent } from './emitters.ts';
 
 type OfPlugin<Fields = unknown> = { plugin_id: string } & Fields;
 type OfPlatform<Fields = unknown> = { platform: string } & Fields;
@@ -40,15 +39,12 @@ export const channel = {
     ({ default_model }) => default_model,
   ),
   syncChannelSettings: httpPost<void, OfPlatform>('/api/channel/settings/sync'),
-  pairingRequested: wsMappedEmitter('channel.pairing-requested', fromApiPairingRequest),
-  pluginStatusChanged: wsMappedEmitter(
-    'channel.plugin-status-changed',
-    ({ plugin_id, status }: OfPlugin<{ status: ApiPluginStatus }>) => ({
-      plugin_id,
-      status: fromApiPluginStatus(status),
-    }),
-  ),
-  userAuthorized: wsMappedEmitter('channel.user-authorized', fromApiAuthorizedUser),
+  pairingRequested: mappedBackendEvent('channel.pairing-requested', fromApiPairingRequest),
+  pluginStatusChanged: mappedBackendEvent('channel.plugin-status-changed', ({ plugin_id, status }) => ({
+    plugin_id,
+    status: fromApiPluginStatus(status),
+  })),
+  userAuthorized: mappedBackendEvent('channel.user-authorized', fromApiAuthorizedUser),
 };
 
 function getList<Raw, Item>(address: string, toItem: (raw: Raw) => Item) {

@@ -1,15 +1,13 @@
 import { httpDelete, httpGet, httpPatch, httpPost, noBody } from '../backend-client/descriptors.ts';
 import { path, uriQuery } from '../backend-client/path.ts';
-import { wsEmitter, wsMappedEmitter } from '../backend-client/realtime.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import type { SlashCommand } from '../records/agent.ts';
 import type { Artifact, ArtifactStatus, ArtifactVersionRef } from '../records/artifact.ts';
 import type { ConfigOptionList } from '../records/config-option.ts';
-import type { AskAnswer, Confirmation, ConfirmationAnswer, ConfirmationRemoved } from '../records/confirmation.ts';
+import type { AskAnswer, Confirmation, ConfirmationAnswer } from '../records/confirmation.ts';
 import {
   type ApiConversation,
   type Conversation,
-  type ConversationListChange,
   type ConversationRuntimeState,
   type CreateConversationRequest,
   fromApiConversation,
@@ -18,8 +16,6 @@ import {
   type SideQuestionAnswer,
   type TaskCheckpoint,
 } from '../records/conversation.ts';
-import type { MessageStatusChange, UserMessageCreated } from '../records/message.ts';
-import type { ResponseStreamEvent } from '../records/stream.ts';
 import type { ContextUsage } from '../records/usage.ts';
 import {
   buildCloneBody,
@@ -27,6 +23,7 @@ import {
   buildUpdateBody,
   type UpdateConversationRequest,
 } from './conversation-bodies.ts';
+import { backendEvent, mappedBackendEvent } from './emitters.ts';
 import type { ById, In } from './params.ts';
 import { fromApiTurnCompleted } from './turn-completed.ts';
 import { getWorkspace } from './workspace.ts';
@@ -130,12 +127,12 @@ export const conversation = {
     ({ conversation_id: _id, ...version }) => version,
   ),
 
-  responseStream: wsEmitter<ResponseStreamEvent>('message.stream'),
-  userCreated: wsEmitter<UserMessageCreated>('message.userCreated'),
-  statusChanged: wsEmitter<MessageStatusChange>('message.statusChanged'),
-  artifactStream: wsEmitter<Artifact>('conversation.artifact'),
-  turnCompleted: wsMappedEmitter('turn.completed', fromApiTurnCompleted),
-  listChanged: wsEmitter<ConversationListChange>('conversation.listChanged'),
+  responseStream: backendEvent('message.stream'),
+  userCreated: backendEvent('message.userCreated'),
+  statusChanged: backendEvent('message.statusChanged'),
+  artifactStream: backendEvent('conversation.artifact'),
+  turnCompleted: mappedBackendEvent('turn.completed', fromApiTurnCompleted),
+  listChanged: backendEvent('conversation.listChanged'),
 
   getWorkspace,
   confirmation: {
@@ -144,7 +141,7 @@ export const conversation = {
       ({ msg_id, data, always_allow = false }) => ({ msg_id, data, always_allow }),
     ),
     list: httpGet<Confirmation[], In>(below('/confirmations')),
-    remove: wsEmitter<ConfirmationRemoved>('confirmation.remove'),
+    remove: backendEvent('confirmation.remove'),
   },
   approval: {
     check: httpGet<unknown, In<{ action: string; command_type?: string }>>(

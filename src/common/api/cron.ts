@@ -1,8 +1,8 @@
 import { httpDelete, httpGet, httpPost, httpPut } from '../backend-client/descriptors.ts';
 import { path, uriQuery } from '../backend-client/path.ts';
-import { wsEmitter } from '../backend-client/realtime.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import type { CronJob, CronJobDraft } from '../records/cron.ts';
+import { backendEvent } from './emitters.ts';
 
 type OfJob<Fields = unknown> = { job_id: string } & Fields;
 
@@ -25,10 +25,10 @@ export const cron = {
     (answer) => answer?.has_skill === true,
   ),
   deleteSkill: httpDelete<void, OfJob>(atSkill),
-  onJobCreated: wsEmitter<CronJob>('cron.job-created'),
-  onJobUpdated: wsEmitter<CronJob>('cron.job-updated'),
-  onJobRemoved: wsEmitter<OfJob>('cron.job-removed'),
-  onJobExecuted: wsEmitter<OfJob>('cron.job-executed'),
+  onJobCreated: backendEvent('cron.job-created'),
+  onJobUpdated: backendEvent('cron.job-updated'),
+  onJobRemoved: backendEvent('cron.job-removed'),
+  onJobExecuted: backendEvent('cron.job-executed'),
 };
 
 function flattenUpdates({ name, description, enabled, schedule, target, metadata, state }: Partial<CronJob>) {

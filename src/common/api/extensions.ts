@@ -1,7 +1,7 @@
 import { httpGet, httpPost, type OpenParams } from '../backend-client/descriptors.ts';
-import { wsEmitter } from '../backend-client/realtime.ts';
 import type { McpServer } from '../records/mcp.ts';
 import type { ThemeRecord } from '../records/theme.ts';
+import { backendEvent } from './emitters.ts';
 
 export const extensions = {
   getThemes: httpGet<ThemeRecord[]>('/api/extensions/themes'),
@@ -20,7 +20,7 @@ export const extensions = {
   disableExtension: httpPost<unknown, OpenParams>('/api/extensions/disable'),
   getPermissions: httpPost<unknown, OpenParams>('/api/extensions/permissions'),
   getRiskLevel: httpPost<unknown, OpenParams>('/api/extensions/risk-level'),
-  stateChanged: wsEmitter('extensions.state-changed'),
+  stateChanged: backendEvent('extensions.state-changed'),
 };
 
 export const hub = {
@@ -30,5 +30,5 @@ export const hub = {
   retryInstall: httpPost<unknown, OpenParams>('/api/hub/retry-install'),
   checkUpdates: httpPost<unknown, OpenParams>('/api/hub/check-updates'),
   update: httpPost<unknown, OpenParams>('/api/hub/update'),
-  onStateChanged: wsEmitter('hub.state-changed'),
+  onStateChanged: backendEvent('hub.state-changed'),
 };

@@ -1,13 +1,11 @@
 import { httpGet } from '../backend-client/descriptors.ts';
 import { formQuery, path, uriQuery } from '../backend-client/path.ts';
-import { wsEmitter } from '../backend-client/realtime.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import {
   type ApiConversation,
   type ConversationPage,
   fromApiConversation,
   type MentionableConversation,
-  type SessionRateLimit,
 } from '../records/conversation.ts';
 import type {
   ChatMessage,
@@ -16,6 +14,7 @@ import type {
   MessagePageQuery,
   MessageSearchPage,
 } from '../records/message.ts';
+import { backendEvent } from './emitters.ts';
 import type { In } from './params.ts';
 
 type Paging = { cursor?: string; limit?: number };
@@ -61,5 +60,5 @@ export const sessionMention = {
 };
 
 export const sessionMessage = {
-  rateLimited: wsEmitter<SessionRateLimit>('sessionMessage.rateLimited'),
+  rateLimited: backendEvent('sessionMessage.rateLimited'),
 };

@@ -4,8 +4,8 @@ import { uriQuery } from '../backend-client/path.ts';
 import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../backend-client/realtime.ts';
 import { bridge } from '../bridge/bridge.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
-import type { RuntimeStatus } from '../records/application.ts';
 import { conversation } from './conversation.ts';
+import { backendEvent } from './emitters.ts';
 
 const { buildProvider } = bridge;
 
@@ -23,7 +23,7 @@ export const systemSettings = {
   getSaveUploadToWorkspace: httpGetClientSetting<boolean>('saveUploadToWorkspace'),
   setSaveUploadToWorkspace: putClientSwitch('saveUploadToWorkspace'),
   changeLanguage: httpPatch<void, { language: string }>('/api/settings'),
-  languageChanged: wsEmitter<{ language: string }>('system-settings:language-changed'),
+  languageChanged: backendEvent('system-settings:language-changed'),
   getCrossSessionMessageEnabled: httpGet<{ cross_session_message_enabled?: boolean }>('/api/settings'),
   setCrossSessionMessageEnabled: httpPatch<void, Switch>('/api/settings', ({ enabled }) => ({
     cross_session_message_enabled: enabled,
@@ -54,7 +54,7 @@ export const auth = {
 };
 
 export const runtime = {
-  statusChanged: wsEmitter<RuntimeStatus>('runtime.statusChanged'),
+  statusChanged: backendEvent('runtime.statusChanged'),
 };
 
 export const realtime = {

@@ -1,10 +1,10 @@
 import { httpDelete, httpGet, httpPatch, httpPost, httpPut, noBody } from '../backend-client/descriptors.ts';
 import { path, uriQuery } from '../backend-client/path.ts';
-import { wsEmitter } from '../backend-client/realtime.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import type { ConfigOptionAnswer, ConfigOptionList } from '../records/config-option.ts';
 import type { SendMessageRequest } from '../records/conversation.ts';
 import type { TeamActivityPage, TeamMailboxMessage, TeamMemberDraft, TeamTask } from '../records/team.ts';
+import { backendEvent } from './emitters.ts';
 import type { ById } from './params.ts';
 import { type ApiTeam, type ApiTeamSlot, fromApiTeam, fromApiTeamSlot, toApiTeamAgent } from './team-mappers.ts';
 
@@ -30,8 +30,6 @@ const below = (rest: string) => (params: OfTeam) => at(params) + rest;
 const belowSlot = (rest: string) => (params: OfSlot) => at(params) + path`/agents/${params.slot_id}` + rest;
 const atOptions = (params: OfMember) => at(params) + path`/conversations/${params.conversation_id}/config-options`;
 const toMessageBody = ({ input, files }: Message) => ({ content: input, files });
-const teamEvent = <Fields>(name: string) => wsEmitter<OfTeam<Fields>>(`team.${name}`);
-const slotEvent = <Fields>(name: string) => teamEvent<OfSlot<Fields>>(name);
 
 export const team = {
   create: withResponseMap(
@@ -110,31 +108,31 @@ export const team = {
   cancelChildTurn: haltSlot('cancel'),
   pauseSlotRezu: haltSlot('pause'),
 
-  agentStatusChanged: slotEvent<{ status: string; last_message?: string }>('agentStatusChanged'),
-  agentSpawned: slotEvent('agentSpawned'),
-  agentRemoved: slotEvent('agentRemoved'),
-  agentRenamed: slotEvent('agentRenamed'),
-  agentRuntimeStatusChanged: slotEvent<{ status: string; error?: string }>('agentRuntimeStatusChanged'),
-  listChanged: teamEvent('listChanged'),
-  created: teamEvent('created'),
-  removed: teamEvent('removed'),
-  renamed: teamEvent('renamed'),
-  teammateMessage: teamEvent('teammateMessage'),
-  sessionStatusChanged: teamEvent<{ status: 'starting' | 'ready' | 'failed' | 'stopped' }>('sessionStatusChanged'),
+  agentStatusChanged: backendEvent('team.agentStatusChanged'),
+  agentSpawned: backendEvent('team.agentSpawned'),
+  agentRemoved: backendEvent('team.agentRemoved'),
+  agentRenamed: backendEvent('team.agentRenamed'),
+  agentRuntimeStatusChanged: backendEvent('team.agentRuntimeStatusChanged'),
+  listChanged: backendEvent('team.listChanged'),
+  created: backendEvent('team.created'),
+  removed: backendEvent('team.removed'),
+  renamed: backendEvent('team.renamed'),
+  teammateMessage: backendEvent('team.teammateMessage'),
+  sessionStatusChanged: backendEvent('team.sessionStatusChanged'),
   /** Without a `task` the list is to be reloaded. */
-  taskChanged: teamEvent<{ task?: TeamTask }>('taskChanged'),
-  mailboxChanged: teamEvent<{ message: TeamMailboxMessage }>('mailboxChanged'),
-  sessionChanged: teamEvent('sessionChanged'),
-  runAccepted: teamEvent('runAccepted'),
-  runStarted: teamEvent('runStarted'),
-  runUpdated: teamEvent('runUpdated'),
-  runCompleted: teamEvent('runCompleted'),
-  runCancelled: teamEvent('runCancelled'),
-  runFailed: teamEvent('runFailed'),
-  childTurnStarted: slotEvent('childTurnStarted'),
-  childTurnCompleted: slotEvent('childTurnCompleted'),
-  childTurnCancelled: slotEvent('childTurnCancelled'),
-  slotRezuChanged: slotEvent('slotRezuChanged'),
+  taskChanged: backendEvent('team.taskChanged'),
+  mailboxChanged: backendEvent('team.mailboxChanged'),
+  sessionChanged: backendEvent('team.sessionChanged'),
+  runAccepted: backendEvent('team.runAccepted'),
+  runStarted: backendEvent('team.runStarted'),
+  runUpdated: backendEvent('team.runUpdated'),
+  runCompleted: backendEvent('team.runCompleted'),
+  runCancelled: backendEvent('team.runCancelled'),
+  runFailed: backendEvent('team.runFailed'),
+  childTurnStarted: backendEvent('team.childTurnStarted'),
+  childTurnCompleted: backendEvent('team.childTurnCompleted'),
+  childTurnCancelled: backendEvent('team.childTurnCancelled'),
+  slotRezuChanged: backendEvent('team.slotRezuChanged'),
 };
 
 function haltSlot(action: 'cancel' | 'pause') {

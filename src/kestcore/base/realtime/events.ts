@@ -1,2 +1,4 @@
-/** Sends one named frame to every connected window. Services get this function from the entry. */
-export type Broadcast = (name: string, data: unknown) => void;
+import type { BackendEventName, BackendEvents } from '../../../common/api/backend-events.ts';
+
+/** Sends one named frame to every connected window. */
+export type Broadcast = <Name extends BackendEventName>(name: Name, data: BackendEvents[Name]) => void;

@@ -1,4 +1,5 @@
 import { isBackendHttpError } from '../../../common/backend-client/error.ts';
+import { RUNTIME_UNAVAILABLE_WORDS, TURN_RUNNING_WORDS } from '../../../common/busy-refusals.ts';
 
 export interface ConversationBusyError {
   kind: 'active_turn' | 'runtime_unavailable';
@@ -11,10 +12,10 @@ export interface ConversationBusyError {
 export function classifyConversationBusyError(error: unknown): ConversationBusyError | undefined {
   if (!isBackendHttpError(error) || error.status !== 409 || error.code !== 'CONFLICT') return undefined;
   const { status, code, backendMessage } = error;
-  if (/already (running|processing)/i.test(backendMessage)) {
+  if (TURN_RUNNING_WORDS.test(backendMessage)) {
     return { kind: 'active_turn', status, code, backendMessage };
   }
-  if (/runtime is shutting down|is being deleted/i.test(backendMessage)) {
+  if (RUNTIME_UNAVAILABLE_WORDS.test(backendMessage)) {
     return { kind: 'runtime_unavailable', status, code, backendMessage };
   }
   return undefined;

@@ -1,0 +1,74 @@
+import type { RuntimeStatus } from '../records/application.ts';
+import type { Artifact } from '../records/artifact.ts';
+import type { ConfirmationRemoved } from '../records/confirmation.ts';
+import type { ConversationListChange, SessionRateLimit } from '../records/conversation.ts';
+import type { CronJob } from '../records/cron.ts';
+import type { MessageStatusChange, UserMessageCreated } from '../records/message.ts';
+import type { ResponseStreamEvent } from '../records/stream.ts';
+import type { TeamMailboxMessage, TeamTask } from '../records/team.ts';
+import type { TurnCompletedEvent } from '../records/turn.ts';
+import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from './channel-mappers.ts';
+
+type OfTeam<Fields = unknown> = { team_id: string } & Fields;
+type OfSlot<Fields = unknown> = OfTeam<{ slot_id: string } & Fields>;
+
+/** Every event that the backend sends to the windows, with its payload. Sender and listeners are typed by this. */
+export interface BackendEvents {
+  'message.stream': ResponseStreamEvent;
+  'message.userCreated': UserMessageCreated;
+  'message.statusChanged': MessageStatusChange;
+  'conversation.artifact': Artifact;
+  'conversation.listChanged': ConversationListChange;
+  'confirmation.remove': ConfirmationRemoved;
+  'turn.completed': TurnCompletedEvent;
+
+  'sessionMessage.rateLimited': SessionRateLimit;
+
+  'fileStream.contentUpdate': { file_path: string; content: string; operation: string };
+  'preview.open': { content: string; content_type: string; metadata?: Record<string, unknown> };
+  'ppt-preview.status': { state: string };
+  'word-preview.status': { state: string };
+  'excel-preview.status': { state: string };
+
+  'system-settings:language-changed': { language: string };
+  'runtime.statusChanged': RuntimeStatus;
+
+  'extensions.state-changed': unknown;
+  'hub.state-changed': unknown;
+
+  'cron.job-created': CronJob;
+  'cron.job-updated': CronJob;
+  'cron.job-removed': { job_id: string };
+  'cron.job-executed': { job_id: string };
+
+  'team.agentStatusChanged': OfSlot<{ status: string; last_message?: string }>;
+  'team.agentSpawned': OfSlot;
+  'team.agentRemoved': OfSlot;
+  'team.agentRenamed': OfSlot;
+  'team.agentRuntimeStatusChanged': OfSlot<{ status: string; error?: string }>;
+  'team.listChanged': OfTeam;
+  'team.created': OfTeam;
+  'team.removed': OfTeam;
+  'team.renamed': OfTeam;
+  'team.teammateMessage': OfTeam;
+  'team.sessionStatusChanged': OfTeam<{ status: 'starting' | 'ready' | 'failed' | 'stopped' }>;
+  'team.taskChanged': OfTeam<{ task?: TeamTask }>;
+  'team.mailboxChanged': OfTeam<{ message: TeamMailboxMessage }>;
+  'team.sessionChanged': OfTeam;
+  'team.runAccepted': OfTeam;
+  'team.runStarted': OfTeam;
+  'team.runUpdated': OfTeam;
+  'team.runCompleted': OfTeam;
+  'team.runCancelled': OfTeam;
+  'team.runFailed': OfTeam;
+  'team.childTurnStarted': OfSlot;
+  'team.childTurnCompleted': OfSlot;
+  'team.childTurnCancelled': OfSlot;
+  'team.slotRezuChanged': OfSlot;
+
+  'channel.pairing-requested': ApiPairingRequest;
+  'channel.plugin-status-changed': { plugin_id: string; status: ApiPluginStatus };
+  'channel.user-authorized': ApiAuthorizedUser;
+}
+
+export type BackendEventName = keyof BackendEvents;
