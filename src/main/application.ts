@@ -6,12 +6,11 @@ import {
   type Lifecycle,
   registerUrlScheme,
 } from '../runtime/index.ts';
-import { createBackendState } from './backend-state/service.ts';
+import { createBackendState } from './backend/state.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
 import { startGateway } from './gateway/gateway.ts';
 import { hasCommand, isE2ETestMode } from './launch/flags.ts';
 import { installQuitCleanup } from './launch/shutdown.ts';
-import { publishTestRun } from './launch/test-run.ts';
 import { runWithTimeout } from './launch/time-limit.ts';
 import { applyLogLevel, copyLogTo } from './log/console.ts';
 import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
@@ -23,17 +22,18 @@ import { getLauncher, installation } from './platform/installation.ts';
 import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
 import { createPreferences } from './preferences/preferences.ts';
-import { provideLocalAccount } from './providers/account.ts';
-import { provideApplication } from './providers/application.ts';
-import { provideOpenDialog } from './providers/open-dialog.ts';
-import { provideStartOnBoot, wasLaunchedAtLogin } from './providers/start-on-boot.ts';
-import { provideThemeRelay } from './providers/theme.ts';
-import { provideWindowControls } from './providers/window-controls.ts';
 import { whenStoresWritten } from './storage/json-store.ts';
 import { initStorage } from './storage/storage.ts';
+import { publishTestRun } from './test-run.ts';
 import { createCloseToTray } from './tray/close-to-tray.ts';
 import { locateBrowser, startBrowser } from './window/browser.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
+import { provideLocalAccount } from './window-calls/account.ts';
+import { provideApplication } from './window-calls/application.ts';
+import { provideOpenDialog } from './window-calls/open-dialog.ts';
+import { provideStartOnBoot, wasLaunchedAtLogin } from './window-calls/start-on-boot.ts';
+import { provideThemeRelay } from './window-calls/theme.ts';
+import { provideWindowControls } from './window-calls/window-controls.ts';
 
 /** The port in the address that windows see. What they store belongs to it, so it must never change. */
 const WINDOW_PORT = 13399;

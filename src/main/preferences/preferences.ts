@@ -1,7 +1,7 @@
 import { httpGetClientSetting } from '../../common/api/system.ts';
 import { httpRequest } from '../../common/backend-client/request.ts';
 import { getSystemLanguages } from '../../runtime/index.ts';
-import type { BackendState } from '../backend-state/service.ts';
+import type { BackendState } from '../backend/state.ts';
 import { logFailure } from '../log/failures.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 

@@ -5,7 +5,7 @@ import {
   RECOVER_DATABASE_CHANNEL,
 } from '../../common/host-interface.ts';
 import type { AppWindow } from '../../runtime/index.ts';
-import type { BackendState } from '../backend-state/service.ts';
+import type { BackendState } from '../backend/state.ts';
 import { logFailure } from '../log/failures.ts';
 import { buildStartScript, type PageFacts } from './start-script.ts';
 

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import { bridge } from '../../common/bridge/bridge.ts';
 import type { AppWindow, Desktop } from '../../runtime/index.ts';
-import type { BackendState } from '../backend-state/service.ts';
+import type { BackendState } from '../backend/state.ts';
 import { installMainBridgeAdapter } from '../bridge/adapter.ts';
 import { logFailure } from '../log/failures.ts';
 import { getPlatformFolder } from '../platform/folders.ts';

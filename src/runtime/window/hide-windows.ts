@@ -1,5 +1,5 @@
 import { powerShell, run } from '../system/programs.ts';
-import type { HideNatively } from './visibility.ts';
+import type { HideNatively } from './hide-natively.ts';
 
 const DECLARE_SHOW_WINDOW = `Add-Type -Namespace Native -Name Window -MemberDefinition '
   [DllImport("user32.dll")] public static extern bool ShowWindow(IntPtr window, int command);'`;

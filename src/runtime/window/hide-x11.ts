@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { promisify } from 'node:util';
 import { pollUntil } from '../waiting.ts';
-import type { HideNatively } from './visibility.ts';
+import type { HideNatively } from './hide-natively.ts';
 
 type Callback<Value> = (error: Error | null, value: Value) => void;
 

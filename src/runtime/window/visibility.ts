@@ -1,9 +1,7 @@
 import { ignoreIfGone } from '../browser/connection.ts';
 import { createQueue } from '../waiting.ts';
+import type { HideNatively } from './hide-natively.ts';
 import type { Placement } from './placement.ts';
-
-/** Takes a window off the screen and the task bar, and answers how to bring it back; undefined when it cannot. */
-export type HideNatively = (processId: number, title: string) => Promise<(() => Promise<void>) | undefined>;
 
 interface HiddenWindow {
   processId: number;

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import type { BackendState } from '../backend-state/service.ts';
-import { logFailure } from '../log/failures.ts';
-import { getPlatformFolder } from '../platform/folders.ts';
-import { WriteFile } from '../storage/json-store.ts';
-import type { Browser } from '../window/browser.ts';
+import type { BackendState } from './backend/state.ts';
+import { logFailure } from './log/failures.ts';
+import { getPlatformFolder } from './platform/folders.ts';
+import { WriteFile } from './storage/json-store.ts';
+import type { Browser } from './window/browser.ts';
 
 /** How a test reaches the running application. */
 export interface TestRunAddresses {

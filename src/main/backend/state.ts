@@ -2,18 +2,18 @@ import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { CALLER_HEADER, HOST_SECRET_HEADER, HOST_SECRET_VARIABLE } from '../../common/backend-protocol.ts';
 import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
-import { assertStartupArchitecture } from '../backend/architecture.ts';
-import { resolveBinaryPath } from '../backend/binary.ts';
-import { configureManagedCodex } from '../backend/managed-codex.ts';
-import { BackendStartupCancelledError } from '../backend/startup-error.ts';
-import { classifyBackendStartupFailure } from '../backend/startup-failure.ts';
-import { BackendLifecycleManager } from '../backend/supervisor.ts';
 import { isE2ETestMode } from '../launch/flags.ts';
 import { completeSearchPath } from '../launch/search-path.ts';
 import { getDataPath } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
 import type { HostStorage } from '../storage/storage.ts';
+import { assertStartupArchitecture } from './architecture.ts';
+import { resolveBinaryPath } from './binary.ts';
 import { resolveDebugBackendStartupFailure } from './debug-failure.ts';
+import { configureManagedCodex } from './managed-codex.ts';
+import { BackendStartupCancelledError } from './startup-error.ts';
+import { classifyBackendStartupFailure } from './startup-failure.ts';
+import { BackendLifecycleManager } from './supervisor.ts';
 
 export type BackendState = ReturnType<typeof createBackendState>;
 
