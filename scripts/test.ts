@@ -1,6 +1,7 @@
 // `npm test` checks and tests everything; `npm test -- FILE…` runs those tests alone.
 import { availableParallelism } from 'node:os';
 import { ensureBrowser } from './setup/browser.ts';
+import { ensureTestTools } from './setup/debian.ts';
 import { run } from './setup/run.ts';
 import { ensureWindowIsBuilt } from './setup/window.ts';
 
@@ -29,6 +30,7 @@ async function runEverything(): Promise<boolean> {
   return !results.includes(false);
 }
 
-await Promise.all([ensureBrowser(), ensureWindowIsBuilt()]);
+// One after the other, since both may need apt.
+await Promise.all([ensureBrowser().then(ensureTestTools), ensureWindowIsBuilt()]);
 const hasPassed = await (chosenFiles.length > 0 ? runTests(chosenFiles, cores / 2) : runEverything());
 if (!hasPassed) process.exitCode = 1;

@@ -1,9 +1,10 @@
-import { existsSync } from 'node:fs';
 import { installation } from '../../src/main/platform/installation.ts';
 import { findBrowser } from '../../src/runtime/find-browser.ts';
-import { fail, run } from './run.ts';
+import { installWithApt } from './debian.ts';
+import { fail } from './run.ts';
 
 const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
+const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {
@@ -12,25 +13,12 @@ export async function ensureBrowser(): Promise<string> {
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);
 
-  for (const install of [installWithApt, download]) {
+  for (const install of [() => installWithApt(DEBIAN_PACKAGES), download]) {
     await install();
     const installed = find();
     if (installed) return installed;
   }
   return fail('No browser could be installed: install Chrome, Chromium or Edge, and run this command again.');
-}
-
-async function installWithApt(): Promise<void> {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return;
-  console.log('Installing Chromium…');
-  await run('apt-get', ['update', '-qq']);
-  await run(
-    'apt-get',
-    ['install', '-qq', '--no-install-recommends', 'chromium', 'fonts-liberation', 'fonts-noto-color-emoji'],
-    {
-      DEBIAN_FRONTEND: 'noninteractive',
-    },
-  );
 }
 
 async function download(): Promise<void> {

@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import { defineInterface, type InterfaceDefinition, sessionBus, Variant } from 'dbus-native';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { needsLinuxTools } from '../../test/support/tools.ts';
 import { waitFor } from '../../test/support/wait-for.ts';
 import { getSystemLanguages, registerUrlScheme, showNotification, showOpenDialog, startTray } from './index.ts';
-
-const hasTool = (tool: string) => process.platform === 'linux' && !spawnSync(tool, ['--version']).error;
 
 /** Plays a part of the desktop on the bus. */
 async function offer(name: string, path: string, definition: InterfaceDefinition) {
@@ -19,7 +18,7 @@ async function offer(name: string, path: string, definition: InterfaceDefinition
   return bus;
 }
 
-describe('on a session bus', { skip: !hasTool('dbus-daemon') }, () => {
+describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
   const folder = createTemporaryFolder();
   let stopBus: () => void;
   before(async () => {
@@ -146,16 +145,18 @@ describe('on a session bus', { skip: !hasTool('dbus-daemon') }, () => {
   });
 });
 
-test('a registered scheme names our command, with its odd characters escaped', {
-  skip: !hasTool('xdg-mime'),
-}, async () => {
-  using folder = createTemporaryFolder();
-  Object.assign(process.env, { XDG_DATA_HOME: folder.path, XDG_CONFIG_HOME: join(folder.path, 'config') });
-  await registerUrlScheme('sample', { appId: 'app', appName: 'App', command: ['/bin/sh', '/my apps/$100%"'] });
-  const handler = execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/sample'], { encoding: 'utf8' });
-  const entry = readFileSync(join(folder.path, 'applications', handler.trim()), 'utf8');
-  assert.ok(entry.includes(String.raw`Exec=/bin/sh "/my apps/\\$100%%\\"" %u`), entry);
-});
+test(
+  'a registered scheme names our command, with its odd characters escaped',
+  needsLinuxTools('xdg-mime'),
+  async () => {
+    using folder = createTemporaryFolder();
+    Object.assign(process.env, { XDG_DATA_HOME: folder.path, XDG_CONFIG_HOME: join(folder.path, 'config') });
+    await registerUrlScheme('sample', { appId: 'app', appName: 'App', command: ['/bin/sh', '/my apps/$100%"'] });
+    const handler = execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/sample'], { encoding: 'utf8' });
+    const entry = readFileSync(join(folder.path, 'applications', handler.trim()), 'utf8');
+    assert.ok(entry.includes(String.raw`Exec=/bin/sh "/my apps/\\$100%%\\"" %u`), entry);
+  },
+);
 
 test('the languages come from the environment, best first', { skip: process.platform !== 'linux' }, async () => {
   Object.assign(process.env, { LANGUAGE: 'fa:pt_BR', LC_ALL: 'de_DE.UTF-8@euro' });

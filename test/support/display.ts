@@ -1,10 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-
-const missingTool = ['Xvfb', 'openbox', 'wmctrl'].find((tool) => spawnSync(tool, ['-help']).error);
+import { needsLinuxTools } from './tools.ts';
 
 /** The options of a test that needs `startDisplay`. */
-export const NEEDS_DISPLAY = { skip: missingTool && `${missingTool} is not installed` };
+export const NEEDS_DISPLAY = needsLinuxTools('Xvfb', 'openbox', 'wmctrl');
 
 /** An X display with a window manager. `name` is for the variable DISPLAY. */
 export async function startDisplay() {
