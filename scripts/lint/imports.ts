@@ -1,6 +1,8 @@
 import { isBuiltin } from 'node:module';
 import { posix } from 'node:path';
 import { parseSync } from 'vite';
+import { findCircleFaults } from './circles.ts';
+import { judgeDirection, judgePlace } from './layout.ts';
 
 /** What each folder of `src` may import of ours, besides itself. */
 const MAY_IMPORT: Record<string, readonly string[]> = {
@@ -12,6 +14,9 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
   renderer: ['common', 'locales'],
 };
 
+/** The path in `@import '…'`, `composes: … from '…'` and `url(…)`, when it is one of ours. */
+const STYLE_IMPORT = /(?<=(?:@import |from |url\()['"]?)\.\.?\/[^'")]+/g;
+
 const RUNS_IN_WINDOWS = ['common', 'renderer'];
 
 /** Libraries that have one place which imports them. */
@@ -20,15 +25,27 @@ const HOME_OF_PACKAGE: Record<string, string> = {
   'node:sqlite': 'src/kestcore/base/database/',
 };
 
-/** One sentence for each import that `path` (from the checkout, with slashes) must not have. */
-export function findImportFaults(path: string, source: string): string[] {
-  return listImports(path, source).flatMap((specifier) => {
-    const fault = specifier.startsWith('.') ? judgeOwnImport(path, specifier) : judgePackage(path, specifier);
+/** One sentence for each fault among these files: their sources by their paths, from the checkout and with slashes. */
+export function findImportFaults(sources: Record<string, string>): string[] {
+  const files = Object.entries(sources).map(([path, source]) => ({ path, specifiers: listImports(path, source) }));
+  const graph = new Map(
+    files.map(({ path, specifiers }) => [path, specifiers.filter(isOwn).map((specifier) => resolve(path, specifier))]),
+  );
+  return [...files.flatMap(({ path, specifiers }) => judgeFile(path, specifiers)), ...findCircleFaults(graph)];
+}
+
+function judgeFile(path: string, specifiers: readonly string[]): string[] {
+  const misplacement = judgePlace(path);
+  if (misplacement) return [`${path} stands in no tier: ${misplacement}`];
+  return specifiers.flatMap((specifier) => {
+    const fault = isOwn(specifier) ? judgeOwnImport(path, specifier) : judgePackage(path, specifier);
     return fault ? [`${path} imports ${specifier}: ${fault}`] : [];
   });
 }
 
 function listImports(path: string, source: string): string[] {
+  if (path.endsWith('.css')) return source.match(STYLE_IMPORT) ?? [];
+
   const { staticImports, staticExports, dynamicImports } = parseSync(path, source).module;
   return [
     ...new Set([
@@ -40,13 +57,13 @@ function listImports(path: string, source: string): string[] {
 }
 
 function judgeOwnImport(path: string, specifier: string): string | undefined {
-  const target = posix.join(posix.dirname(path), specifier);
+  const target = resolve(path, specifier);
   if (isTest(path) && target.startsWith('test/support/')) return undefined;
 
   const own = processOf(path);
   const allowed = [own, ...(MAY_IMPORT[own] ?? [])].map((folder) => `src/${folder}/`);
   return allowed.some((folder) => target.startsWith(folder))
-    ? undefined
+    ? judgeDirection(path, target)
     : `only ${allowed.join(', ')} may be used here`;
 }
 
@@ -56,6 +73,14 @@ function judgePackage(path: string, specifier: string): string | undefined {
 
   const home = HOME_OF_PACKAGE[specifier.split('/')[0] ?? ''];
   return home && !path.startsWith(home) ? `go through ${home}` : undefined;
+}
+
+function isOwn(specifier: string): boolean {
+  return specifier.startsWith('.');
+}
+
+function resolve(path: string, specifier: string): string {
+  return posix.join(posix.dirname(path), specifier);
 }
 
 function processOf(path: string): string {

@@ -18,13 +18,18 @@ export async function run(command: string, args: readonly string[], env?: NodeJS
 
 const TOOLS = {
   biome: '@biomejs/biome/bin/biome',
+  knip: 'knip/bin/knip.js',
   tsc: 'typescript/bin/tsc',
   vite: 'vite/bin/vite.js',
 };
 
 /** By path and not by name, since the launchers in node_modules/.bin need a shell on Windows. */
+export function toolPath(tool: keyof typeof TOOLS): string {
+  return join(ROOT, 'node_modules', TOOLS[tool]);
+}
+
 export function runTool(tool: keyof typeof TOOLS, args: readonly string[]): Promise<boolean> {
-  return run(process.execPath, [join(ROOT, 'node_modules', TOOLS[tool]), ...args]);
+  return run(process.execPath, [toolPath(tool), ...args]);
 }
 
 export function fail(sentence: string): never {
