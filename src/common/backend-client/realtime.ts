@@ -7,10 +7,14 @@ import { refreshSession } from './session.ts';
 
 /** Made by the socket itself when it opens again after a loss: listeners reload what they may have missed. */
 export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
+/** Made when it opens for the first time: what could not be sent until now can be. */
+export const REALTIME_CONNECTED_EVENT = 'realtime.connected';
 
 const FIRST_RECONNECT_DELAY_MS = 1000;
 const MAX_RECONNECT_DELAY_MS = 30_000;
 const LOGGED_PAYLOAD_LENGTH = 200;
+/** Hundreds of these come in a second, and each logged line travels on to the host. Topics log their own summaries. */
+const UNLOGGED_EVENTS = new Set(['message.stream', 'fs', 'scm']);
 
 /** This window's one socket to the backend. It opens at first use, and never in the host. */
 export const { wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
@@ -39,7 +43,7 @@ export function createRealtimeSocket() {
     next.addEventListener('open', () => {
       console.debug('[ensureWs] CONNECTED');
       reconnectAttempt = 0;
-      if (hasOpened) dispatch(REALTIME_RECONNECTED_EVENT, { timestamp: Date.now() });
+      dispatch(hasOpened ? REALTIME_RECONNECTED_EVENT : REALTIME_CONNECTED_EVENT, { timestamp: Date.now() });
       hasOpened = true;
     });
     next.addEventListener('message', ({ data }) => receive(String(data)));
@@ -78,8 +82,7 @@ export function createRealtimeSocket() {
     const name = frame.name ?? frame.event;
     if (typeof name !== 'string') return;
     const payload = 'data' in frame ? frame.data : frame.payload;
-    // Hundreds of these come in a second, and each logged line travels on to the host.
-    if (name !== 'message.stream') console.debug('[WS:msg]', name, previewForLog(payload, LOGGED_PAYLOAD_LENGTH));
+    if (!UNLOGGED_EVENTS.has(name)) console.debug('[WS:msg]', name, previewForLog(payload, LOGGED_PAYLOAD_LENGTH));
     dispatch(name, payload);
   }
 

@@ -11,6 +11,8 @@ const STATUS_BY_CODE = {
   CONFLICT: 409,
   CONVERSATION_ARCHIVED: 409,
   config_update_in_progress: 409,
+  project_explorer_duplicate: 409,
+  project_explorer_overlap: 409,
   runtime_restarting: 409,
   PAYLOAD_TOO_LARGE: 413,
   TOO_MANY_REQUESTS: 429,

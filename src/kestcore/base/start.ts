@@ -27,6 +27,7 @@ export function startBase(options: BackendOptions, lifetime: Lifetime) {
   return {
     ...lifetime,
     acceptSocket: realtime.acceptSocket,
+    addTopic: realtime.addTopic,
     broadcast: realtime.broadcast,
     database,
     folders,

@@ -94,6 +94,8 @@ export function startData(base: BaseServices, engine: Engine) {
   });
   routes.push(...fileRoutes(files, uploads));
 
+  base.addTopic('fs', async (peer) => (await import('./explorer/topic.ts')).openFsTopic(files, peer));
+
   routes.push(...shellRoutes(createShellService(findCommand), files));
 
   routes.push(...extensionRoutes());

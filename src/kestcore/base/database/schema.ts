@@ -6,6 +6,7 @@ import { assistantsStep } from './steps/005-assistants.ts';
 import { conversationsStep } from './steps/006-conversations.ts';
 import { sessionsStep } from './steps/007-sessions.ts';
 import { toolsStep } from './steps/008-tools.ts';
+import { folderNamesStep } from './steps/009-folder-names.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -17,4 +18,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   conversationsStep,
   sessionsStep,
   toolsStep,
+  folderNamesStep,
 ];

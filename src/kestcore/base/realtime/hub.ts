@@ -9,9 +9,10 @@ import {
   REMOTE_FAILURE_ANSWER,
   requestedProvider,
 } from '../../../common/bridge/protocol.ts';
-import { parseJson } from '../../../common/values.ts';
+import { isRecord, parseJson } from '../../../common/values.ts';
 import type { Caller } from '../http/route.ts';
 import type { Broadcast } from './events.ts';
+import { type OpenTopic, serveTopic } from './topic.ts';
 
 // A window that falls this far behind is cut off: it reconnects and reloads, and our memory stays bounded.
 const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
@@ -19,6 +20,7 @@ const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
 
 export function createRealtimeHub() {
   const clients = new Set<WebSocket>();
+  const topics = new Map<string, OpenTopic>();
 
   async function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void> {
     // Nobody else listens while the library loads.
@@ -30,25 +32,51 @@ export function createRealtimeHub() {
       // A page cannot read the status of a refused handshake, only a close code.
       if (caller === 'anonymous') return client.close(SOCKET_UNAUTHORIZED_CODE, 'Authentication is required');
       clients.add(client);
-      client.on('message', (frame) => refuseHostCall(client, parseJson(String(frame))));
-      client.once('close', () => clients.delete(client));
+      listen(client);
     });
+  }
+
+  function listen(client: WebSocket): void {
+    const closed = new AbortController();
+    const receivers = new Map<string, ReturnType<typeof serveTopic>>();
+    client.on('message', (text) => {
+      const frame = parseJson(String(text));
+      if (!isRecord(frame) || typeof frame.name !== 'string') return;
+      const { name } = frame;
+      const open = topics.get(name);
+      if (!open) return refuseHostCall(client, frame);
+      const receive =
+        receivers.get(name) ?? serveTopic(open, (data) => send(client, JSON.stringify({ name, data })), closed.signal);
+      receivers.set(name, receive);
+      void receive(frame.data);
+    });
+    client.once('close', () => {
+      clients.delete(client);
+      closed.abort();
+    });
+  }
+
+  /** Lets each socket make JSON-RPC calls in frames of this name. */
+  function addTopic(name: string, open: OpenTopic): void {
+    topics.set(name, open);
   }
 
   const broadcast: Broadcast = (name, data) => {
     if (clients.size === 0) return;
     const frame = JSON.stringify({ name, data });
-    for (const client of clients) {
-      if (client.bufferedAmount > MAX_BACKLOG_BYTES) client.terminate();
-      else client.send(frame);
-    }
+    for (const client of clients) send(client, frame);
   };
 
   function stop(): void {
     for (const client of clients) client.close(1001, 'The backend is stopping');
   }
 
-  return { acceptSocket, broadcast, stop };
+  return { acceptSocket, addTopic, broadcast, stop };
+}
+
+function send(client: WebSocket, frame: string): void {
+  if (client.bufferedAmount > MAX_BACKLOG_BYTES) client.terminate();
+  else client.send(frame);
 }
 
 /** A page in a browser sends us its calls to the host, which it has none of. Unanswered, they would wait for ever. */

@@ -1,15 +1,13 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import type { Ignore } from 'ignore';
-import { readText } from './content.ts';
+import { type Exclusions, enterFolder, isExcluded } from './exclusions.ts';
 import { unlessUnreadable } from './failures.ts';
 
 /** The first level is always whole; this many entries below it are enough for a skill and cheap even for "/". */
 const TREE_BUDGET = 500;
 const MAX_LISTED_FILES = 20_000;
 const MAX_SEARCHED_FOLDERS = 5_000;
-const ALWAYS_SKIPPED = new Set(['.git', '.hg', '.svn', '.DS_Store', 'node_modules', '__pycache__', '.venv']);
 
 export interface ListedFile {
   name: string;
@@ -53,46 +51,24 @@ export async function listTree(folder: string, root: string): Promise<TreeEntry[
 /** The files worth mentioning, nearest first: none that Git is told to ignore, and no more than a menu can use. */
 export async function listWorkspaceFiles(root: string, signal: AbortSignal): Promise<ListedFile[]> {
   const files: ListedFile[] = [];
-  const waiting: { folder: string; inherited: IgnoreFile[] }[] = [{ folder: root, inherited: [] }];
+  const waiting: { folder: string; inherited: Exclusions }[] = [{ folder: root, inherited: [] }];
   for (const { folder, inherited } of waiting) {
     signal.throwIfAborted();
     const dirents = await (folder === root ? readEntries(root) : unlessUnreadable(readEntries(folder)));
     if (!dirents) continue;
-    const hasRules = dirents.some(({ name }) => name === '.gitignore');
-    const ignoreFiles = hasRules ? [await readIgnoreFile(folder), ...inherited] : inherited;
+    const exclusions = await enterFolder(folder, dirents, inherited);
 
     for (const dirent of dirents) {
-      if (ALWAYS_SKIPPED.has(dirent.name) || isIgnored(dirent, ignoreFiles)) continue;
+      if (isExcluded(folder, dirent.name, dirent.isDirectory(), exclusions)) continue;
       if (!dirent.isDirectory()) {
         if ((await followEntry(dirent)).isFile()) files.push(describe(dirent, root));
         if (files.length === MAX_LISTED_FILES) return files;
       } else if (waiting.length < MAX_SEARCHED_FOLDERS) {
-        waiting.push({ folder: pathOf(dirent), inherited: ignoreFiles });
+        waiting.push({ folder: pathOf(dirent), inherited: exclusions });
       }
     }
   }
   return files;
-}
-
-interface IgnoreFile {
-  folder: string;
-  rules: Ignore;
-}
-
-async function readIgnoreFile(folder: string): Promise<IgnoreFile> {
-  const { default: ignore } = await import('ignore');
-  const text = await unlessUnreadable(readText(join(folder, '.gitignore')));
-  // Without `allowRelativePaths` a file named "..." makes the library throw.
-  return { folder, rules: ignore({ allowRelativePaths: true }).add(text ?? '') };
-}
-
-/** The nearest file that says anything about the entry decides. */
-function isIgnored(dirent: Dirent, ignoreFiles: IgnoreFile[]): boolean {
-  for (const { folder, rules } of ignoreFiles) {
-    const { ignored, unignored } = rules.test(slashedPath(folder, dirent) + (dirent.isDirectory() ? '/' : ''));
-    if (ignored || unignored) return ignored;
-  }
-  return false;
 }
 
 function readEntries(folder: string): Promise<Dirent[]> {

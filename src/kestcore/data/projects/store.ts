@@ -12,6 +12,15 @@ export interface StoredProject {
   is_temporary: number;
 }
 
+export interface StoredFolder {
+  pe_id: string;
+  path: string;
+  role: ProjectEntry['role'];
+  display_name: string | null;
+}
+
+const INSERT_FOLDER = 'INSERT INTO project_folders (pe_id, project_id, path, role, display_name) VALUES (?, ?, ?, ?, ?)';
+
 const SELECT = `SELECT id, name, pe_id, path, is_temporary
   FROM projects JOIN project_folders ON project_id = id AND role = 'workspace'`;
 
@@ -24,17 +33,25 @@ export function createProjectStore({ sql, transaction }: Database) {
       sql<{ path: string }>('SELECT path FROM project_folders WHERE pe_id = ?').get(peId)?.path,
 
     listFolders: (id: string) =>
-      sql<{ pe_id: string; path: string; role: ProjectEntry['role'] }>(
-        'SELECT pe_id, path, role FROM project_folders WHERE project_id = ? ORDER BY rowid',
+      sql<StoredFolder>(
+        'SELECT pe_id, path, role, display_name FROM project_folders WHERE project_id = ? ORDER BY rowid',
       ).all(id),
 
-    hasFolderBelow: (path: string) =>
-      sql('SELECT 1 FROM project_folders WHERE instr(path, ?) = 1').get(path + sep) !== undefined,
+    hasFolderWithin: (path: string) =>
+      sql('SELECT 1 FROM project_folders WHERE path = ? OR instr(path, ?) = 1').get(path, path + sep) !== undefined,
+
+    insertFolder(id: string, { pe_id, path, role, display_name }: StoredFolder): void {
+      sql(INSERT_FOLDER).run(pe_id, id, path, role, display_name);
+    },
+
+    removeFolder(peId: string): void {
+      sql('DELETE FROM project_folders WHERE pe_id = ?').run(peId);
+    },
 
     insert({ id, name, pe_id, path, is_temporary }: StoredProject): void {
       transaction(() => {
         sql('INSERT INTO projects VALUES (?, ?, ?)').run(id, name, is_temporary);
-        sql("INSERT INTO project_folders VALUES (?, ?, ?, 'workspace')").run(pe_id, id, path);
+        sql(INSERT_FOLDER).run(pe_id, id, path, 'workspace', null);
       });
     },
 

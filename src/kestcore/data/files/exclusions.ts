@@ -1,0 +1,39 @@
+import type { Dirent } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import type { Ignore } from 'ignore';
+import { readText } from './content.ts';
+import { unlessUnreadable } from './failures.ts';
+
+const INTERNAL_NAMES = new Set(['.git', '.hg', '.svn', '.DS_Store', 'node_modules', '__pycache__', '.venv']);
+
+/** The ignore files that apply in a folder, nearest first. */
+export type Exclusions = readonly { folder: string; rules: Ignore }[];
+
+/** Those of a folder whose entries have been read, given those of its parent. */
+export async function enterFolder(folder: string, entries: readonly Dirent[], inherited: Exclusions) {
+  return entries.some(({ name }) => name === '.gitignore') ? [await readIgnoreFile(folder), ...inherited] : inherited;
+}
+
+/** Those of a folder somewhere inside `root`. */
+export async function readExclusions(root: string, folder: string): Promise<Exclusions> {
+  const isTop = folder.length <= root.length;
+  return [await readIgnoreFile(folder), ...(isTop ? [] : await readExclusions(root, dirname(folder)))];
+}
+
+/** The nearest file that says anything about the path decides. */
+export function isExcluded(parent: string, name: string, isDirectory: boolean, exclusions: Exclusions): boolean {
+  if (INTERNAL_NAMES.has(name)) return true;
+  for (const { folder, rules } of exclusions) {
+    const path = relative(folder, join(parent, name)).replaceAll(sep, '/');
+    const { ignored, unignored } = rules.test(isDirectory ? `${path}/` : path);
+    if (ignored || unignored) return ignored;
+  }
+  return false;
+}
+
+async function readIgnoreFile(folder: string): Promise<Exclusions[number]> {
+  const { default: ignore } = await import('ignore');
+  const text = await unlessUnreadable(readText(join(folder, '.gitignore')));
+  // Without `allowRelativePaths` a file named "..." makes the library throw.
+  return { folder, rules: ignore({ allowRelativePaths: true }).add(text ?? '') };
+}

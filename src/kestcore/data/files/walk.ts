@@ -1,0 +1,52 @@
+import type { Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { joinRelativePath } from '../../../common/records/explorer.ts';
+import { type Exclusions, enterFolder, isExcluded } from './exclusions.ts';
+import { unlessUnreadable } from './failures.ts';
+
+/** Enough to keep the threads that read busy, and few enough to let the backend's other reads in between. */
+const READS_AHEAD = 16;
+
+export interface WalkedFolder {
+  path: string;
+  /** From the root, with slashes. */
+  relativePath: string;
+  entries: Dirent[];
+}
+
+interface Place extends Omit<WalkedFolder, 'entries'> {
+  depth: number;
+  inherited: Exclusions;
+}
+
+/** The readable folders below `root`, nearest first. Links and internal folders are never entered. */
+export async function* walkFolders(
+  root: string,
+  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false } = {},
+): AsyncGenerator<WalkedFolder> {
+  const places: Place[] = [{ path: root, relativePath: '', depth: 0, inherited: [] }];
+  const reads: Promise<Dirent[] | undefined>[] = [];
+  for (const [index, { path, relativePath, depth, inherited }] of places.entries()) {
+    reads.push(...places.slice(index + reads.length, index + READS_AHEAD).map(startReading));
+    const entries = await reads.shift();
+    if (!entries) continue;
+    yield { path, relativePath, entries };
+    if (depth >= maxDepth) continue;
+
+    const exclusions = entersIgnored ? inherited : await enterFolder(path, entries, inherited);
+    for (const entry of entries) {
+      const { name } = entry;
+      if (!entry.isDirectory() || isExcluded(path, name, true, exclusions)) continue;
+      const below = { path: join(path, name), relativePath: joinRelativePath(relativePath, name) };
+      places.push({ ...below, depth: depth + 1, inherited: exclusions });
+    }
+  }
+}
+
+function startReading({ path }: Place): Promise<Dirent[] | undefined> {
+  const reading = unlessUnreadable(readdir(path, { withFileTypes: true }));
+  // The walk may end before this read's turn; if it does not, the failure is thrown there.
+  reading.catch(() => {});
+  return reading;
+}
