@@ -16,7 +16,7 @@ const RPC_INTERNAL_ERROR = -32603;
 const RPC_REFUSED = -32000;
 
 /** One socket, as a topic sees it. What the window asked for ends with `signal`. */
-export interface TopicPeer<Protocol extends TopicProtocol = TopicProtocol> {
+export interface TopicPeer<Protocol extends TopicProtocol> {
   notify(notice: Notice<Protocol>): void;
   signal: AbortSignal;
 }
@@ -29,7 +29,7 @@ export type TopicCalls<Protocol extends TopicProtocol = TopicProtocol> = {
 };
 
 /** Called once for each socket, at its first message on the topic. */
-export type OpenTopic = (peer: TopicPeer) => Promise<TopicCalls>;
+export type OpenTopic = (peer: { notify(notice: object): void; signal: AbortSignal }) => Promise<TopicCalls>;
 
 export function topicCall<Params, Result>(
   schema: z.ZodType<Params>,

@@ -19,7 +19,8 @@ export interface StoredFolder {
   display_name: string | null;
 }
 
-const INSERT_FOLDER = 'INSERT INTO project_folders (pe_id, project_id, path, role, display_name) VALUES (?, ?, ?, ?, ?)';
+const INSERT_FOLDER =
+  'INSERT INTO project_folders (pe_id, project_id, path, role, display_name) VALUES (?, ?, ?, ?, ?)';
 
 const SELECT = `SELECT id, name, pe_id, path, is_temporary
   FROM projects JOIN project_folders ON project_id = id AND role = 'workspace'`;

@@ -7,8 +7,7 @@ const KNOWN_OPS = ['added', 'removed', 'renamed', 'modified'];
 
 /** Which files of a directory have new content, or that any of them may have. */
 export type PreviewWatchChange =
-  | { kind: 'files'; names: string[] }
-  | { kind: 'directory'; reason: 'overflow' | 'unknown-op' };
+  { kind: 'files'; names: string[] } | { kind: 'directory'; reason: 'overflow' | 'unknown-op' };
 
 type Listener = (directoryKey: ExplorerKey, change: PreviewWatchChange) => void;
 
