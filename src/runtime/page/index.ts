@@ -22,8 +22,9 @@ export function startPage(names: LinkNames, site: PageSite, startScript: (host: 
   blockBrowserActions(post);
   divertLinks(post);
   addEventListener('resize', () => post({ type: 'resize' }));
-  for (const name of ['focus', 'blur', 'load']) {
-    addEventListener(name, () => post({ type: 'focus', isFocused: document.hasFocus() }));
-  }
+  const reportFocus = () => post({ type: 'focus', isFocused: document.hasFocus() });
+  for (const name of ['focus', 'blur', 'load']) addEventListener(name, reportFocus);
+  // While it loads, a focused page may deny having the focus for a moment, and no event corrects that.
+  addEventListener('load', () => requestAnimationFrame(() => setTimeout(reportFocus)));
   startScript(host);
 }
