@@ -3,6 +3,13 @@ import type { McpServer } from '../records/mcp.ts';
 import type { ThemeRecord } from '../records/theme.ts';
 import { backendEvent } from './emitters.ts';
 
+export interface ExtensionSettingsTab {
+  id: string;
+  label: string;
+  /** The address of its page. */
+  url: string;
+}
+
 export const extensions = {
   getThemes: httpGet<ThemeRecord[]>('/api/extensions/themes'),
   getLoadedExtensions: httpGet<unknown[]>('/api/extensions'),
@@ -12,7 +19,7 @@ export const extensions = {
     httpGet<{ _extensionName: string; id: string; name: string; avatar?: string }[]>('/api/extensions/acp-adapters'),
   getMcpServers: httpGet<McpServer[]>('/api/extensions/mcp-servers'),
   getSkills: httpGet<unknown[]>('/api/extensions/skills'),
-  getSettingsTabs: httpGet<unknown[]>('/api/extensions/settings-tabs'),
+  getSettingsTabs: httpGet<ExtensionSettingsTab[]>('/api/extensions/settings-tabs'),
   getWebuiContributions: httpGet<unknown[]>('/api/extensions/webui'),
   getAgentActivitySnapshot: httpGet<unknown>('/api/extensions/agent-activity'),
   getExtI18nForLocale: httpPost<unknown, OpenParams>('/api/extensions/i18n'),

@@ -1,13 +1,6 @@
 import { httpDelete, httpGet, httpPost, httpPut } from '../backend-client/descriptors.ts';
 import { formQuery, path } from '../backend-client/path.ts';
-
-const MAX_SEARCH_HITS = 5;
-
-export interface MemoryEntry {
-  id: string;
-  category: string;
-  content: string;
-}
+import { MAX_RECALLED_MEMORIES, type MemoryDraft, type MemoryEntry } from '../records/memory.ts';
 
 const byId = ({ id }: { id: string }) => path`/api/memory/${id}`;
 
@@ -17,9 +10,9 @@ export const memory = {
   ),
   search: httpGet<MemoryEntry[], { q: string; limit?: number }>(
     ({ q, limit }) =>
-      `/api/memory/search${formQuery({ q, limit: limit ? Math.min(Math.max(limit, 1), MAX_SEARCH_HITS) : undefined })}`,
+      `/api/memory/search${formQuery({ q, limit: limit ? Math.min(Math.max(limit, 1), MAX_RECALLED_MEMORIES) : undefined })}`,
   ),
-  create: httpPost<MemoryEntry, Omit<MemoryEntry, 'id'>>('/api/memory'),
+  create: httpPost<MemoryEntry, MemoryDraft>('/api/memory'),
   update: httpPut<MemoryEntry, MemoryEntry>(byId),
   archive: httpDelete<void, { id: string }>(byId),
   clear: httpDelete('/api/memory'),

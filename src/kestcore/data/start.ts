@@ -20,6 +20,8 @@ import { createFileService } from './files/service.ts';
 import { createUploads } from './files/uploads.ts';
 import { mcpRoutes } from './mcp/routes.ts';
 import { createMcpService } from './mcp/service.ts';
+import { memoryRoutes } from './memory/routes.ts';
+import { createMemoryService } from './memory/service.ts';
 import { messageRoutes } from './messages/routes.ts';
 import { createMessageService } from './messages/service.ts';
 import { projectRoutes } from './projects/routes.ts';
@@ -58,6 +60,9 @@ export function startData(base: BaseServices, engine: Engine) {
 
   const settings = createSettingsService(database, broadcast);
   routes.push(...settingsRoutes(settings));
+
+  const memory = createMemoryService(database, settings);
+  routes.push(...memoryRoutes(memory));
 
   const providers = createProviderService(database, secrets, engine.testModel);
   routes.push(...providerRoutes(providers));
@@ -109,6 +114,7 @@ export function startData(base: BaseServices, engine: Engine) {
     conversations,
     files,
     mcp,
+    memory,
     messages,
     projects,
     providers,

@@ -1,6 +1,7 @@
 import type { Route } from '../base/http/route.ts';
 import type { RunningServices } from '../running/start.ts';
 import { startButler } from './butler/service.ts';
+import { startRecall } from './memory/service.ts';
 
 interface Driver {
   routes?: readonly Route[];
@@ -18,6 +19,7 @@ export function startDrivers(services: RunningServices) {
   }
 
   add(startButler(services));
+  add(startRecall(services));
 
   return { routes };
 }

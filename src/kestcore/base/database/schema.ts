@@ -7,6 +7,7 @@ import { conversationsStep } from './steps/006-conversations.ts';
 import { sessionsStep } from './steps/007-sessions.ts';
 import { toolsStep } from './steps/008-tools.ts';
 import { folderNamesStep } from './steps/009-folder-names.ts';
+import { memoryStep } from './steps/010-memory.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -19,4 +20,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   sessionsStep,
   toolsStep,
   folderNamesStep,
+  memoryStep,
 ];

@@ -24,6 +24,8 @@ export interface MessageService {
   get(conversationId: string, id: string): MessageRow;
   /** The newest row, or the newest of one type. */
   latest(conversationId: string, type?: string): MessageRow | undefined;
+  /** What the conversation began with; empty before its first message. */
+  firstText(conversationId: string): string;
   listTurn(conversationId: string, turnId: string): MessageRow[];
   /** The newest `limit` rows of one type, oldest first: "text" gives a transcript. */
   listOfType(conversationId: string, type: string, limit: number): MessageRow[];
@@ -91,6 +93,10 @@ export function createMessageService(database: Database): MessageService {
       read(conversationId, () =>
         type === undefined ? store.before(conversationId, END, 1, 'full') : store.newestOfType(conversationId, type, 1),
       )[0],
+    firstText(conversationId) {
+      const first = store.firstOfType(conversationId, 'text');
+      return first ? textOf(first.row) : '';
+    },
     listTurn: (conversationId, turnId) => read(conversationId, () => store.ofTurn(conversationId, turnId)),
     listOfType: (conversationId, type, limit) =>
       read(conversationId, () => store.newestOfType(conversationId, type, limit)),

@@ -108,6 +108,9 @@ export function createMessageStore({ sql }: Database) {
     hasAfter: (conversationId: string, seq: number) =>
       sql('SELECT 1 FROM messages WHERE conversation_id = ? AND seq > ?').get(conversationId, seq) !== undefined,
 
+    firstOfType: (conversationId: string, type: string) =>
+      selectOne('WHERE conversation_id = ? AND type = ? ORDER BY seq', conversationId, type),
+
     newestOfType: (conversationId: string, type: string, limit: number) =>
       selectAll(
         'full',

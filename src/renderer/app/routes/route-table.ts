@@ -13,7 +13,7 @@ export const PAGES: Record<string, ComponentType> = {
   '/canvas': UnavailablePage,
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': UnavailablePage,
-  '/assistants': UnavailablePage,
+  '/assistants': lazyView(() => import('../../pages/assistants/AssistantManagement.tsx'), 'AssistantManagement'),
   '/skills': UnavailablePage,
   '/skills/market': UnavailablePage,
   '/skills/connectors': UnavailablePage,
@@ -30,10 +30,13 @@ export const PAGES: Record<string, ComponentType> = {
   '/settings/appearance': lazyView(() => import('../../pages/settings/AppearanceSettings.tsx'), 'AppearanceSettings'),
   '/settings/webui': UnavailablePage,
   '/settings/pet': UnavailablePage,
-  '/settings/archived': UnavailablePage,
+  '/settings/archived': lazyView(() => import('../../pages/archive/ArchivedItemsPage.tsx'), 'ArchivedItemsPage'),
   '/settings/system': lazyView(() => import('../../pages/settings/SystemSettings.tsx'), 'SystemSettings'),
-  '/settings/memory': UnavailablePage,
-  '/settings/ext/:tabId': UnavailablePage,
+  '/settings/memory': lazyView(() => import('../../pages/settings/MemorySettings.tsx'), 'MemorySettings'),
+  '/settings/ext/:tabId': lazyView(
+    () => import('../../pages/settings/ExtensionSettingsPage.tsx'),
+    'ExtensionSettingsPage',
+  ),
   '/test/components': lazyView(() => import('../../pages/showcase/TestShowcase.tsx'), 'TestShowcase'),
 };
 

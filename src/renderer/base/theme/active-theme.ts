@@ -25,16 +25,16 @@ const THEME_APPEARANCE_KEY = '__kestui_theme';
 /** Empty until the start-up theme is known. `activeId` is what the user chose, which may be "system". */
 export const activeThemeStore = createStore<{ activeTheme?: ThemeRecord; activeId?: string }>({});
 
+let extensionThemes: ThemeRecord[] = [];
+
 /** Applies the stored theme when the client settings arrive, however late that is. */
 export function initThemeAtBoot(): void {
   configService.onLoaded(() => {
     const id = getActiveThemeId();
-    const theme = resolveTheme(id);
-    applyTheme(theme);
-    publish(theme, id);
-    broadcastActiveTheme(theme).catch(() => {
-      // This window has its theme; the others load theirs from the same settings.
-    });
+    if (id === THEME_SYSTEM || resolveTheme(id).id === id) return applyStoredTheme();
+    void loadExtensionThemes()
+      .catch((error: unknown) => console.error('Failed to load the themes of extensions:', error))
+      .then(applyStoredTheme);
   });
   configService.whenReady().catch((error: unknown) => {
     console.error('init theme failed', error);
@@ -43,6 +43,12 @@ export function initThemeAtBoot(): void {
     applyTheme(theme);
     activeThemeStore.set({ activeTheme: theme, activeId: theme.id });
   });
+}
+
+/** From then on their ids can be activated. */
+export async function loadExtensionThemes(): Promise<ThemeRecord[]> {
+  extensionThemes = (await ipcBridge.extensions.getThemes.invoke()).filter(isThemeRecord);
+  return extensionThemes;
 }
 
 export function getActiveThemeId(): string {
@@ -85,6 +91,16 @@ export function watchActiveTheme(): () => void {
   };
 }
 
+function applyStoredTheme(): void {
+  const id = getActiveThemeId();
+  const theme = resolveTheme(id);
+  applyTheme(theme);
+  publish(theme, id);
+  broadcastActiveTheme(theme).catch(() => {
+    // This window has its theme; the others load theirs from the same settings.
+  });
+}
+
 function watchSystemTheme(): () => void {
   return onColorSchemeChange(() => {
     if (getActiveThemeId() !== THEME_SYSTEM) return;
@@ -97,7 +113,7 @@ async function broadcastActiveTheme(theme: ThemeRecord): Promise<void> {
 }
 
 function resolveTheme(id: string): ThemeRecord {
-  return resolveActiveTheme(id, [...BUILTIN_THEMES, ...readUserThemes()], prefersDarkScheme());
+  return resolveActiveTheme(id, [...BUILTIN_THEMES, ...readUserThemes(), ...extensionThemes], prefersDarkScheme());
 }
 
 function publish(activeTheme: ThemeRecord, activeId: string): void {

@@ -4,20 +4,21 @@ import { NavLink } from 'react-router';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { Page } from '../../base/widgets/Page.tsx';
 import styles from './SettingsPageWrapper.module.css';
-import { SETTINGS_TABS } from './tabs.ts';
+import { useSettingsTabs } from './tabs.ts';
 import { SettingsViewModeProvider } from './view-mode.ts';
 
 /** The frame of a settings page. On a phone, where the sider is hidden, the tabs stand above the page. */
 export function SettingsPageWrapper(props: ComponentProps<typeof Page>) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
+  const tabs = useSettingsTabs();
   return (
     <div className={styles.frame}>
       {isMobile && (
         <nav className={styles.tabs} aria-label={t('common.settings')}>
-          {SETTINGS_TABS.map(({ path, label }) => (
+          {tabs.map(({ path, label }) => (
             <NavLink key={path} to={path} className={styles.tab} ref={revealIfCurrent}>
-              {t(label)}
+              {label}
             </NavLink>
           ))}
         </nav>

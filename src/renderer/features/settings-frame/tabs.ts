@@ -1,4 +1,8 @@
-import { Bot, Cpu, type LucideIcon, Palette, SlidersHorizontal } from 'lucide-react';
+import type { TFunction } from 'i18next';
+import { Archive, Bot, Brain, Cpu, type LucideIcon, Palette, Puzzle, SlidersHorizontal } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import type { ExtensionSettingsTab } from '../../../common/api/extensions.ts';
+import { useExtensionSettingsTabs } from './extension-tabs.ts';
 
 interface SettingsTab {
   path: string;
@@ -8,9 +12,23 @@ interface SettingsTab {
   group?: string;
 }
 
-export const SETTINGS_TABS: readonly SettingsTab[] = [
+/** Labels and groups are keys of texts here. */
+const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/account', label: 'settings.agents', icon: Bot },
   { path: '/settings/commerce', label: 'settings.model', icon: Cpu },
   { path: '/settings/appearance', label: 'settings.appearancePanel', icon: Palette, group: 'settings.groupApp' },
   { path: '/settings/system', label: 'settings.system', icon: SlidersHorizontal },
+  { path: '/settings/memory', label: 'settings.memory.title', icon: Brain, group: 'settings.groupAbout' },
+  { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive },
 ];
+
+export function useSettingsTabs(): SettingsTab[] {
+  return buildSettingsTabs(useTranslation().t, useExtensionSettingsTabs().data ?? []);
+}
+
+function buildSettingsTabs(t: TFunction, ofExtensions: readonly ExtensionSettingsTab[]): SettingsTab[] {
+  return [
+    ...BUILTIN_TABS.map((tab) => ({ ...tab, label: t(tab.label), group: tab.group && t(tab.group) })),
+    ...ofExtensions.map(({ id, label }) => ({ path: `/settings/ext/${encodeURIComponent(id)}`, label, icon: Puzzle })),
+  ];
+}

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { Assistant } from '../../../common/records/assistant.ts';
-import { useClientSetting } from '../settings/client-setting.ts';
+import { storeClientSetting, useClientSetting } from '../settings/client-setting.ts';
 
 const ORDER_SETTING = 'assistants.enabledOrder';
 const SOURCE_RANKS: Record<string, number> = { generated: 0, user: 1, builtin: 2 };
@@ -14,6 +14,21 @@ export function useAssistantOrder(): string[] {
     () => (Array.isArray(stored) ? stored.flatMap((id: unknown) => (typeof id === 'string' && id.trim()) || []) : []),
     [stored],
   );
+}
+
+export function setAssistantOrder(ids: readonly string[]): Promise<void> {
+  return storeClientSetting(ORDER_SETTING, ids);
+}
+
+/** The order after one was switched: an assistant that is enabled again goes to the end. */
+export function reorderAssistantIds(
+  assistants: readonly Sortable[],
+  order: readonly string[],
+  id: string,
+  isEnabled: boolean,
+): string[] {
+  const others = sortAssistantsByOrder(assistants, order).flatMap((one) => (one.id === id ? [] : one.id));
+  return isEnabled ? [...others, id] : others;
 }
 
 /** The enabled assistants: first those of the saved order, then the others by their source. */

@@ -12,9 +12,9 @@ import {
   useManagedAgents,
 } from '../../../state/agents/agent-runtime-catalog.ts';
 import { getAssistantBackend, isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+import { useMcpServerCatalog } from '../../../state/mcp/catalog.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
 import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
-import { useMcpServerCatalog } from './mcp-catalog.ts';
 import { AUTO_EFFORT, buildReasoningEffortOption } from './reasoning-effort.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 

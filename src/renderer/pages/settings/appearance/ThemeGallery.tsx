@@ -1,10 +1,12 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
 import type { ThemeRecord } from '../../../../common/records/theme.ts';
 import { confirmDelete, toastFailure } from '../../../base/forms/feedback.ts';
 import { Section } from '../../../base/forms/Section.tsx';
 import { Button, toast } from '../../../base/kit/index.ts';
+import { loadExtensionThemes } from '../../../base/theme/active-theme.ts';
 import { BUILTIN_THEMES, THEME_SYSTEM } from '../../../base/theme/engine.ts';
 import { useThemeContext } from '../../../base/theme/ThemeProvider.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -17,6 +19,7 @@ export function ThemeGallery() {
   const { t } = useTranslation();
   const { activeId, selectTheme } = useThemeContext();
   const userThemes = useUserThemes();
+  const { data: extensionThemes = [] } = useSWR('extensions.themes', loadExtensionThemes);
   const [editing, setEditing] = useState<{ theme?: ThemeRecord }>();
 
   function choice(id: string, name: string) {
@@ -44,6 +47,9 @@ export function ThemeGallery() {
           <ThemeCard key={theme.id} looks={[theme]} {...choice(theme.id, t(`settings.${theme.appearance}Mode`))} />
         ))}
         <ThemeCard looks={BUILTIN_THEMES} {...choice(THEME_SYSTEM, t('settings.cssTheme.followSystem'))} />
+        {extensionThemes.map((theme) => (
+          <ThemeCard key={theme.id} looks={[theme]} {...choice(theme.id, theme.name ?? theme.id)} />
+        ))}
         {userThemes.map((theme) => (
           <ThemeCard key={theme.id} looks={[theme]} {...choice(theme.id, theme.name ?? theme.id)}>
             <IconButton icon={Pencil} label={t('settings.cssTheme.editTheme')} onClick={() => setEditing({ theme })} />

@@ -1,0 +1,171 @@
+import { Archive, Folder, Trash2, Users } from 'lucide-react';
+import { useDeferredValue, useState, useTransition } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Button, Checkbox, dialog } from '../../base/kit/index.ts';
+import { formatDateTime } from '../../base/language/format.ts';
+import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
+import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { ConversationAvatar } from '../../features/history/ConversationAvatar.tsx';
+import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
+import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
+import styles from './ArchivedItemsPage.module.css';
+import type { ArchivedBlock, ArchivedRow } from './blocks.ts';
+import { useArchive } from './use-archive.ts';
+
+const TIME_FORMAT = { year: 'numeric', month: 'long', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+const FIRST_SCREEN_BLOCKS = 6;
+
+type CheckboxState = { checked: boolean; indeterminate: boolean; onChange(): void };
+
+interface Handlers {
+  archive: ReturnType<typeof useArchive>;
+  /** Only while selecting: the checkbox that stands for these rows. */
+  checkboxOf?(rows: readonly ArchivedRow[]): CheckboxState;
+}
+
+export function ArchivedItemsPage() {
+  const { t } = useTranslation();
+  const archive = useArchive();
+  const { blocks } = archive;
+  const shownBlocks = useDeferredValue(blocks.length > 0, false) ? blocks : blocks.slice(0, FIRST_SCREEN_BLOCKS);
+  const allRows = blocks.flatMap(({ rows }) => rows);
+  const [ticked, setTicked] = useState<ReadonlySet<string>>();
+  const selected = ticked?.intersection(new Set(allRows.map(({ key }) => key)));
+
+  function checkboxOf(rows: readonly ArchivedRow[]): CheckboxState {
+    const keys = new Set(rows.map(({ key }) => key));
+    const count = selected?.intersection(keys).size ?? 0;
+    const checked = count === keys.size;
+    return {
+      checked,
+      indeterminate: count > 0 && !checked,
+      onChange: () => setTicked(checked ? selected?.difference(keys) : selected?.union(keys)),
+    };
+  }
+
+  function askToDeleteSelected(keys: ReadonlySet<string>): void {
+    dialog.confirm({
+      title: t('settings.archived.deleteSelectedConfirmTitle'),
+      content: t('settings.archived.deleteSelectedConfirmContent', { count: keys.size }),
+      okText: t('settings.archived.deleteSelected'),
+      cancelText: t('common.cancel'),
+      okButtonProps: { danger: true },
+      onOk: async () => (await archive.deleteSelected(keys)) && setTicked(undefined),
+    });
+  }
+
+  const actions = selected ? (
+    <>
+      <span className={styles.note}>{t('settings.archived.selectedCount', { count: selected.size })}</span>
+      <Checkbox {...checkboxOf(allRows)}>{t('settings.archived.selectAll')}</Checkbox>
+      <Button onClick={() => setTicked(undefined)}>{t('settings.archived.cancelSelect')}</Button>
+      <Button danger disabled={selected.size === 0} onClick={() => askToDeleteSelected(selected)}>
+        {t('settings.archived.deleteSelected')}
+      </Button>
+    </>
+  ) : (
+    <Button onClick={() => setTicked(new Set())}>{t('settings.archived.multiSelect')}</Button>
+  );
+
+  return (
+    <SettingsPageWrapper>
+      <SettingsPageHeader title={t('settings.archived.navLabel')} actions={allRows.length > 0 && actions} />
+      {!archive.isLoaded &&
+        (archive.error ? (
+          <FailedState title={t('common.failed')} error={archive.error} onRetry={archive.reload} />
+        ) : (
+          <LoadingState />
+        ))}
+      {archive.isLoaded && allRows.length === 0 && <EmptyState icon={Archive} text={t('settings.archived.empty')} />}
+      {shownBlocks.map((block) => (
+        <Block key={block.key} block={block} archive={archive} checkboxOf={selected && checkboxOf} />
+      ))}
+    </SettingsPageWrapper>
+  );
+}
+
+function Block({ block, ...handlers }: Handlers & { block: ArchivedBlock }) {
+  const { t } = useTranslation();
+  const [isLoading, startLoading] = useTransition();
+  const { name = t('settings.archived.noProject'), rows } = block;
+  return (
+    <section className={styles.block} aria-label={name}>
+      <header className={styles.heading}>
+        {handlers.checkboxOf && <Checkbox aria-label={name} {...handlers.checkboxOf(rows)} />}
+        <Folder size={16} className={styles.icon} aria-hidden />
+        <h2>
+          <EllipsisText dir="auto">{name}</EllipsisText>
+        </h2>
+        <span className={styles.note}>{t('settings.archived.chatCount', { count: rows.length })}</span>
+      </header>
+      <ul className={styles.rows}>
+        {rows.map((row) => (
+          <Row key={row.key} row={row} {...handlers} />
+        ))}
+      </ul>
+      {block.continuations.length > 0 && (
+        <Button
+          type="text"
+          block
+          loading={isLoading}
+          onClick={() => startLoading(() => handlers.archive.loadMore(block))}
+        >
+          {t('settings.archived.loadMore')}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+function Row({ row, archive, checkboxOf }: Handlers & { row: ArchivedRow }) {
+  const { t, i18n } = useTranslation();
+  const [isRestoring, startRestoring] = useTransition();
+  const name = row.name || t('conversation.welcome.newConversation');
+
+  function askToDelete(): void {
+    dialog.confirm({
+      title: t('settings.archived.deleteConfirmTitle'),
+      content: t('settings.archived.deleteConfirmContent', { name }),
+      okText: t('settings.archived.delete'),
+      cancelText: t('common.cancel'),
+      okButtonProps: { danger: true },
+      onOk: () => archive.deleteOne(row),
+    });
+  }
+
+  const face = (
+    <span className={styles.face}>
+      {row.conversation ? (
+        <ConversationAvatar conversation={row.conversation} size={16} />
+      ) : (
+        <Users size={16} className={styles.icon} aria-hidden />
+      )}
+      <span className={styles.texts}>
+        <EllipsisText>
+          <bdi>{name}</bdi>
+        </EllipsisText>
+        {row.updatedAt ? (
+          <span className={styles.note}>{formatDateTime(row.updatedAt, i18n.language, TIME_FORMAT)}</span>
+        ) : null}
+      </span>
+    </span>
+  );
+  return (
+    <li className={styles.row}>
+      {checkboxOf ? (
+        <Checkbox className={styles.choice} {...checkboxOf([row])}>
+          {face}
+        </Checkbox>
+      ) : (
+        <>
+          {face}
+          <IconButton icon={Trash2} label={t('settings.archived.delete')} isDanger onClick={askToDelete} />
+          <Button size="small" loading={isRestoring} onClick={() => startRestoring(() => archive.restore(row))}>
+            {t('settings.archived.restore')}
+          </Button>
+        </>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,170 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { McpServer } from '../../../../common/records/mcp.ts';
+import type { SkillInfo } from '../../../../common/records/skill.ts';
+import { toast } from '../../../base/kit/feedback.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { createStore, useStore } from '../../../base/react/store.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+import { loadMcpServerCatalog } from '../../../state/mcp/catalog.ts';
+import { getSkillImportErrorMessage } from '../../../state/skills/import-messages.ts';
+import { refreshAssistant, reportFailure } from '../list/operations.ts';
+import {
+  type AssistantForm,
+  buildForm,
+  type EditorTarget,
+  findFormFault,
+  readLocalizedTexts,
+  toCreateAssistantRequest,
+  toUpdateAssistantRequest,
+} from './form.ts';
+
+const LOAD_FAILURE_LINES = {
+  create: 'Failed to load skills:',
+  edit: 'Failed to load assistant detail:',
+  duplicate: 'Failed to load assistant content for duplication:',
+};
+
+interface EditorState {
+  /** Only a form that is ready may be saved: any other would write its emptiness over the assistant. */
+  status: 'loading' | 'failed' | 'ready' | 'saving';
+  error?: unknown;
+  /** Absent while the form will create one. */
+  activeAssistant?: Assistant;
+  form: AssistantForm;
+  /** The form as the backend has it. */
+  saved: AssistantForm;
+  availableSkills: SkillInfo[];
+  availableMcpServers: McpServer[];
+}
+
+export type AssistantEditorModel = ReturnType<typeof useAssistantEditor>;
+
+/** One opening of the editor. Each has a state of its own, so a late answer to an earlier one reaches nothing. */
+export function useAssistantEditor(target: EditorTarget, localeKey: string) {
+  const [{ store, ...operations }] = useState(() => createEditor(target, localeKey));
+  const load = useEffectEvent(operations.load);
+  const followLocale = useEffectEvent(operations.followLocale);
+  useEffect(() => void load(), []);
+  useEffect(() => void followLocale(localeKey), [localeKey]);
+  return { ...useStore(store), ...operations };
+}
+
+function createEditor(target: EditorTarget, firstLocale: string) {
+  let locale = firstLocale;
+  const form = buildForm(target, locale);
+  const store = createStore<EditorState>({
+    status: 'loading',
+    activeAssistant: target.kind === 'edit' ? target.assistant : undefined,
+    form,
+    saved: form,
+    availableSkills: [],
+    availableMcpServers: [],
+  });
+  const set = (changes: Partial<EditorState>) => store.set({ ...store.get(), ...changes });
+
+  async function load(): Promise<void> {
+    set({ status: 'loading' });
+    try {
+      const [detail, availableSkills, { allServers }] = await Promise.all([
+        target.kind === 'create' ? undefined : ipcBridge.assistants.get.invoke({ id: target.assistant.id, locale }),
+        ipcBridge.fs.listAvailableSkills.invoke(),
+        loadMcpServerCatalog(),
+      ]);
+      const loaded = buildForm(target, locale, detail);
+      set({
+        status: 'ready',
+        availableSkills,
+        availableMcpServers: allServers,
+        ...(detail && { form: loaded, saved: loaded }),
+      });
+    } catch (error) {
+      console.error(LOAD_FAILURE_LINES[target.kind], error);
+      // A new assistant has nothing to lose, and can be made without the two lists.
+      set({ status: target.kind === 'create' ? 'ready' : 'failed', error });
+    }
+  }
+
+  async function followLocale(next: string): Promise<void> {
+    if (next === locale) return;
+    locale = next;
+    const { activeAssistant } = store.get();
+    if (activeAssistant?.source !== 'builtin') return;
+    try {
+      const texts = readLocalizedTexts(await ipcBridge.assistants.get.invoke({ id: activeAssistant.id, locale }), next);
+      const { form, saved } = store.get();
+      if (next === locale) set({ form: { ...form, ...texts }, saved: { ...saved, ...texts } });
+    } catch (error) {
+      console.error('Failed to refresh builtin assistant locale data:', error);
+    }
+  }
+
+  /** Resolves to true when all of the form is stored. */
+  async function handleSave(): Promise<boolean> {
+    const { status, form, availableSkills } = store.get();
+    if (status !== 'ready') return false;
+    const fault = findFormFault(form);
+    if (fault) {
+      toast.error(i18n.t(fault));
+      return false;
+    }
+    set({ status: 'saving' });
+    try {
+      if (!(await importPendingSkills(form, availableSkills))) return false;
+      const assistant = await saveRecord(form);
+      if (form.editContext !== store.get().saved.editContext) await saveRules(assistant, locale, form.editContext);
+      await refreshAssistant(assistant.id, locale);
+      eventBus.emit('chat.history.refresh');
+      toast.success(i18n.t(target.kind === 'edit' ? 'common.saveSuccess' : 'common.createSuccess'));
+      return true;
+    } catch (error) {
+      reportFailure('Failed to save assistant:', error);
+      return false;
+    } finally {
+      set({ status: 'ready' });
+    }
+  }
+
+  /** Once the record exists the form edits it, so that a second try does not create another. */
+  async function saveRecord(form: AssistantForm): Promise<Assistant> {
+    const { activeAssistant: existing, saved } = store.get();
+    const activeAssistant = existing
+      ? await ipcBridge.assistants.update.invoke({ id: existing.id, ...toUpdateAssistantRequest(form, saved) })
+      : await ipcBridge.assistants.create.invoke(toCreateAssistantRequest(form));
+    set({ activeAssistant, saved: { ...form, editContext: existing ? saved.editContext : '' } });
+    return activeAssistant;
+  }
+
+  return {
+    store,
+    load,
+    followLocale,
+    handleSave,
+    change: (changes: Partial<AssistantForm>) => set({ form: { ...store.get().form, ...changes } }),
+  };
+}
+
+async function importPendingSkills(
+  { pendingSkills }: AssistantForm,
+  installed: readonly SkillInfo[],
+): Promise<boolean> {
+  for (const { name, path } of pendingSkills) {
+    if (installed.some((skill) => skill.name === name)) continue;
+    try {
+      await ipcBridge.fs.importSkills.invoke({ skill_path: path });
+    } catch (error) {
+      console.error('Failed to import skill', name, error);
+      toast.error(getSkillImportErrorMessage(error, i18n.t));
+      return false;
+    }
+  }
+  return true;
+}
+
+function saveRules({ id: assistant_id, source }: Assistant, locale: string, content: string): Promise<void> {
+  // Deleting an official assistant's rules would bring the shipped ones back.
+  if (source === 'builtin') return ipcBridge.fs.writeAssistantRule.invoke({ assistant_id, content });
+  if (content.trim()) return ipcBridge.fs.writeAssistantRule.invoke({ assistant_id, locale, content });
+  return ipcBridge.fs.deleteAssistantRule.invoke({ assistant_id });
+}

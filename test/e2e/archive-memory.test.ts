@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { MemoryEntry } from '../../src/common/records/memory.ts';
+import { textRow } from '../support/seed.ts';
+import { startSeededApplication } from '../support/seeded-application.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const ids = Array.from({ length: 18 }, (_, index) => `chat-${index}`);
+const app = await startSeededApplication(ids.map((id) => ({ id, rows: [textRow(`Words of ${id}`)] })));
+const { page } = app;
+after(() => app.stop());
+await page.setViewportSize({ width: 1200, height: 900 });
+
+const main = page.locator('main');
+const dialog = page.getByRole('dialog');
+const rows = main.getByRole('listitem');
+const button = (name: string, scope = main) => scope.getByRole('button', { name, exact: true });
+const answer = (data: unknown) => ({ json: { success: true, data } });
+
+async function confirm(name: string): Promise<void> {
+  await button(name, dialog).click();
+  await dialog.waitFor({ state: 'detached' });
+}
+
+test('an archived chat comes back with its messages, and a batch deletes only what was seen', async () => {
+  await Promise.all(ids.map((id) => app.backend.call('POST', `/api/sidebar/conversation/${id}/archive`)));
+  await app.visit('/settings/system');
+  await button('Archived conversations', page.locator('aside')).click();
+  await button('Load more').click();
+  await main.getByText('15 chats').waitFor();
+
+  await button('Unarchive', rows.filter({ hasText: 'chat-7' })).click();
+  await main.getByText('5 chats', { exact: true }).waitFor();
+  await button('Batch manage').click();
+  await main.getByLabel('Select all').check();
+  await rows.first().click();
+  await main.getByText('4 selected').waitFor();
+  await button('Batch delete').click();
+  await confirm('Batch delete');
+  const left = await app.backend.call<{ items: unknown[] }>('GET', '/api/sidebar/items?scope=chats&archived=true');
+  assert.equal(left.items.length, 13);
+
+  await page.getByText('Back to Chat').click();
+  await page.locator('aside').getByText('chat-7').click();
+  await main.getByText('Words of chat-7').waitFor();
+});
+
+test('an archive that cannot be read says so, and is not called empty', async () => {
+  await page.route('**/api/sidebar?*', (route) => route.abort());
+  await app.visit('/settings/archived');
+  await page.reload();
+  await main.getByRole('alert').waitFor();
+  await page.unrouteAll();
+  await button('Retry').click();
+  await rows.first().waitFor();
+});
+
+test('a memory is added, edited and cleared', async () => {
+  const listMemories = () => app.backend.call<MemoryEntry[]>('GET', '/api/memory');
+  await button('Memory', page.locator('aside')).click();
+  await button('Add memory').click();
+  await dialog.getByRole('textbox').fill('Always answer in French');
+  await confirm('Save');
+  await button('Edit memory').click();
+  await dialog.getByLabel('Rule').check();
+  await confirm('Save');
+  assert.partialDeepStrictEqual(await listMemories(), [{ category: 'rule', content: 'Always answer in French' }]);
+
+  await button('Clear all').click();
+  await confirm('Clear all');
+  await main.getByText('No memories saved yet').waitFor();
+});
+
+test("an extension's theme outlives a reload, and its settings page stands in a sandbox", async () => {
+  const theme = { id: 'ext-moss', name: 'Moss', appearance: 'dark' };
+  const url = 'about:blank';
+  await page.route('**/api/extensions/themes', (route) => route.fulfill(answer([theme])));
+  await page.route('**/api/extensions/settings-tabs', (route) =>
+    route.fulfill(answer([{ id: 'moss', label: 'Moss garden', url }])),
+  );
+  await app.visit('/settings/appearance');
+  await page.reload();
+  await button('Moss').click();
+  await page.getByText(/Moss.*applied|applied.*Moss/i).waitFor();
+  await page.reload();
+  await waitFor('the theme', async () => (await button('Moss').getAttribute('aria-pressed')) === 'true');
+  assert.equal(await page.locator('html').getAttribute('data-theme'), 'dark');
+
+  await button('Moss garden', page.locator('aside')).click();
+  assert.equal(await main.locator('iframe').getAttribute('sandbox'), 'allow-scripts allow-forms');
+});

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { Assistant, AssistantDetail } from '../../src/common/records/assistant.ts';
+import { startApplication } from '../support/application.ts';
+import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const [app, stub] = await Promise.all([startApplication(), startProviderStub()]);
+const { page } = app;
+after(() => Promise.all([app.stop(), stub.stop()]));
+await page.setViewportSize({ width: 1200, height: 900 });
+page.setDefaultTimeout(6000);
+await app.backend.call('POST', '/api/providers', stub.provider);
+await page.reload();
+
+const main = page.locator('main');
+const button = (name: string) => main.getByRole('button', { name, exact: true });
+const rules = main.getByRole('textbox', { name: 'Rules' });
+const listAssistants = () => app.backend.call<Assistant[]>('GET', '/api/assistants');
+const named = async (name: string) => (await listAssistants()).filter((one) => one.name === name);
+const readDetail = (id: string, locale = 'en-US') =>
+  app.backend.call<AssistantDetail>('GET', `/api/assistants/${id}?locale=${locale}`);
+const readOrder = async () =>
+  (await app.backend.call<Record<string, string[]>>('GET', '/api/settings/client'))['assistants.enabledOrder'];
+
+async function choose(field: string, option: string): Promise<void> {
+  await main.getByRole('combobox', { name: field, exact: true }).click();
+  await page.locator('.ant-select-item-option:visible').filter({ hasText: option }).first().click();
+}
+
+async function openList(): Promise<void> {
+  await app.visit('/settings/system');
+  await page.getByRole('heading', { name: 'System', level: 1 }).waitFor();
+  await app.visit('/assistants');
+  await main.getByRole('tab', { name: 'Enabled' }).waitFor();
+}
+
+test('a new assistant is made once although its rules failed to save, and its chats obey them', async () => {
+  await openList();
+  await button('Create Assistant').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await button('Create').click();
+  await page.getByText('Name is required').waitFor();
+
+  await main.getByLabel('Name', { exact: true }).fill('Grocer');
+  await choose('Agent', 'Orvel Rure');
+  await choose('Model', STUB_MODEL);
+  await button('Add').click();
+  await page.keyboard.type(' Price a pear ');
+  await page.keyboard.press('Enter');
+  await rules.fill('End every reply with BANANA');
+  await page.route('**/assistant-rule/write', (route) => route.abort(), { times: 1 });
+  await button('Create').click();
+  await page.getByText('Failed', { exact: true }).waitFor();
+  await button('Save').click();
+  await page.getByText('Created successfully').waitFor();
+
+  const [grocer, ...twins] = await named('Grocer');
+  assert.deepEqual(twins, []);
+  assert.partialDeepStrictEqual(await readDetail(grocer?.id ?? '', 'fa-IR'), {
+    rules: { content: 'End every reply with BANANA' },
+    prompts: { recommended: ['Price a pear'] },
+    defaults: { model: { mode: 'fixed', value: STUB_MODEL } },
+  });
+
+  stub.reply({ text: 'Two coins. BANANA' });
+  await main.getByRole('listitem').filter({ hasText: 'Grocer' }).getByRole('button', { name: 'Chat' }).click();
+  await main.getByText('Price a pear').click();
+  await main.getByRole('textbox').press('Enter');
+  await main.getByText('Two coins.').waitFor();
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body.messages), /End every reply with BANANA/);
+});
+
+test('an assistant whose detail could not be loaded cannot be saved', async () => {
+  await openList();
+  await page.route('**/api/assistants/*locale=*', (route) => route.abort(), { times: 1 });
+  await button('Grocer').click();
+  await button('Retry').waitFor();
+  assert.ok(await button('Save').isDisabled());
+  await button('Retry').click();
+  await waitFor('the rules', async () => (await rules.inputValue()).includes('BANANA'));
+});
+
+test('saving an official assistant sends only what was changed, so its name still follows the language', async () => {
+  const official = (await listAssistants()).find(({ source }) => source === 'builtin');
+  assert.ok(official);
+  const before = await readDetail(official.id, 'de-DE');
+  await openList();
+  await button(official.name).click();
+  await main.getByLabel('Description').click();
+  await main.getByLabel('Description').fill('My own words');
+  const request = page.waitForRequest((one) => one.method() === 'PUT' && one.url().includes('/api/assistants/'));
+  await button('Save').click();
+  assert.deepEqual((await request).postDataJSON(), { id: official.id, description: 'My own words' });
+  await page.getByText('Saved successfully').waitFor();
+  const { profile } = await readDetail(official.id, 'de-DE');
+  assert.deepEqual([profile.name_i18n, profile.description], [before.profile.name_i18n, 'My own words']);
+});
+
+test('the order follows the keyboard, a switch that fails puts it back, and one switched on again comes last', async () => {
+  const [grocer] = await named('Grocer');
+  const names = () => main.getByRole('switch').evaluateAll((all) => all.map((one) => one.ariaLabel));
+  await openList();
+  const place = (await names()).indexOf('Grocer');
+  await button('Drag to reorder: Grocer').press('Space');
+  await page.getByText('was moved over').waitFor({ state: 'attached' });
+  await page.keyboard.press('ArrowUp');
+  await page.getByText(/over droppable area generated/).waitFor({ state: 'attached' });
+  await page.keyboard.press('Space');
+  await waitFor('the saved order', async () => (await readOrder())?.indexOf(grocer?.id ?? '') === place - 1);
+
+  const order = await readOrder();
+  const grocerSwitch = main.getByRole('switch', { name: 'Grocer' });
+  await page.route('**/state', (route) => route.abort(), { times: 1 });
+  const failed = page.waitForEvent('requestfailed');
+  await grocerSwitch.click();
+  await failed;
+  await waitFor('the old order', async () => (await readOrder())?.join() === order?.join());
+
+  await main.getByRole('tab', { name: 'My Assistants' }).click();
+  await grocerSwitch.click();
+  await waitFor('it to be off', async () => (await named('Grocer'))[0]?.enabled === false);
+  await grocerSwitch.click();
+  await waitFor('the last place', async () => (await readOrder())?.at(-1) === grocer?.id);
+});
+
+test('a copy of an official assistant has its rules, and only such an own one can be deleted', async () => {
+  const official = (await listAssistants()).findLast(({ source, agent }) => source === 'builtin' && agent);
+  assert.ok(official);
+  const openMenu = (name: string) =>
+    main
+      .getByRole('listitem')
+      .filter({ has: page.getByRole('switch', { name, exact: true }) })
+      .getByLabel('More')
+      .click();
+  await openList();
+  await main.getByRole('tab', { name: 'Official' }).click();
+  await openMenu(official.name);
+  assert.deepEqual(await page.getByRole('menuitem').allTextContents(), ['Settings', 'Duplicate as my assistant']);
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click();
+  await button('Create').click();
+  const copy = await waitFor('the copy', async () => (await named(`${official.name} (Copy)`))[0]);
+  await openMenu(copy.name);
+  assert.equal((await readDetail(copy.id)).rules.content, (await readDetail(official.id)).rules.content);
+
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await waitFor('it to be gone', async () => (await named(copy.name)).length === 0);
+});
