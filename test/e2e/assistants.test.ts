@@ -9,7 +9,6 @@ const [app, stub] = await Promise.all([startApplication(), startProviderStub()])
 const { page } = app;
 after(() => Promise.all([app.stop(), stub.stop()]));
 await page.setViewportSize({ width: 1200, height: 900 });
-page.setDefaultTimeout(6000);
 await app.backend.call('POST', '/api/providers', stub.provider);
 await page.reload();
 

@@ -1,6 +1,5 @@
-import type { ComponentType } from 'react';
 import { HOME_PATH } from '../../base/navigation/navigation.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
 
 // Every page is a lazy view, so that its code is fetched only when its route is first shown.
 const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'UnavailablePage');
@@ -8,7 +7,7 @@ const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'Unavail
 export const LoginPage = UnavailablePage;
 
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
-export const PAGES: Record<string, ComponentType> = {
+export const PAGES: Record<string, LazyView> = {
   '/guid': lazyView(() => import('../../pages/home/GuidPage.tsx'), 'GuidPage'),
   '/canvas': UnavailablePage,
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
