@@ -22,6 +22,7 @@ import { getLauncher, installation } from './platform/installation.ts';
 import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
 import { createPreferences } from './preferences/preferences.ts';
+import { servePowerToSchedules } from './schedules/power.ts';
 import { whenStoresWritten } from './storage/json-store.ts';
 import { initStorage } from './storage/storage.ts';
 import { publishTestRun } from './test-run.ts';
@@ -111,6 +112,7 @@ async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promis
 
   installQuitCleanup(lifecycle, {
     'remove the tray': () => closeToTray.apply(false),
+    'stop watching over sleep': servePowerToSchedules(backend),
     'close the window': mainWindow.stop,
     'stop backend': backend.stop,
     'finish writing': () => whenStoresWritten(),

@@ -73,23 +73,20 @@ test('former and unknown addresses lead on', async () => {
 });
 
 test('a page that throws shows the error guard, while the frame and other pages go on', async () => {
-  const broken = `export function UnavailablePage() {
-    if (location.hash === '#/canvas') throw new Error('broken');
-    return 'a working page';
-  }`;
-  await page.route('**/UnavailablePage-*.js', (route) =>
+  const broken = "export function ScheduledTasksPage() { throw new Error('broken'); }";
+  await page.route('**/ScheduledTasksPage-*.js', (route) =>
     route.fulfill({ contentType: 'text/javascript', body: broken }),
   );
   await page.reload();
-  await button('Canvas').click();
-  await page.getByRole('button', { name: 'Retry' }).waitFor();
   await button('Scheduled Tasks').click();
-  await page.getByText('a working page').waitFor();
+  await page.getByRole('button', { name: 'Retry' }).waitFor();
+  await visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
 
-  await button('Canvas').click();
+  await button('Scheduled Tasks').click();
   await page.unrouteAll();
   await page.getByRole('button', { name: 'Retry' }).click();
-  await page.getByText('This page is not available').waitFor();
+  await page.getByText('No scheduled tasks').waitFor();
 });
 
 test('back and forward walk the pages, and the settings lead back to the last one', async () => {

@@ -49,6 +49,8 @@ export interface ManagedAgent {
   command?: string;
   args?: string[];
   env?: Record<string, string>;
+  /** The permission mode in which it never asks. */
+  yolo_id?: string;
   config_options?: ConfigOption[];
   available_models?: AgentModelInfo;
   available_modes?: AgentModeInfo;

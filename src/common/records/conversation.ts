@@ -57,6 +57,9 @@ export interface ConversationExtra {
   media_studio?: { kind: 'image' | 'video' };
   cron_job_id?: string;
   cronJobId?: string;
+  /** The chat platform on which the conversation is held, and the chat there. */
+  source?: string;
+  channel_chat_id?: string;
   team_id?: string;
   teamId?: string;
   fork?: { parent_conversation_id: string; message_id?: string };

@@ -8,6 +8,7 @@ import { sessionsStep } from './steps/007-sessions.ts';
 import { toolsStep } from './steps/008-tools.ts';
 import { folderNamesStep } from './steps/009-folder-names.ts';
 import { memoryStep } from './steps/010-memory.ts';
+import { schedulesStep } from './steps/010-schedules.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -21,4 +22,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   toolsStep,
   folderNamesStep,
   memoryStep,
+  schedulesStep,
 ];

@@ -4,6 +4,7 @@ import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../../base/acp/kestrix-con
 import { maskVariables } from '../../base/secrets/service.ts';
 import type { KnownAgent } from './known-agents.ts';
 import type { AgentState } from './store.ts';
+import { findUnattendedMode } from './unattended-mode.ts';
 
 // Never what a session reported: a new conversation must not start in the mode that another one was left in.
 const KESTRIX_OPTIONS: ConfigOption[] = [
@@ -28,6 +29,7 @@ export function describeKestrix({ id, isEnabled, report }: AgentState): ManagedA
     enabled: isEnabled,
     status: 'online',
     avatar: '/api/assets/logos/brand/kest.svg',
+    yolo_id: findUnattendedMode(id, KESTRIX_OPTIONS),
     config_options: KESTRIX_OPTIONS,
     available_commands: report.available_commands,
   };
@@ -73,6 +75,7 @@ function describeState({ id, isEnabled, report, outcome }: AgentState, path: str
     enabled: isEnabled,
     status: path ? (outcome?.status ?? 'unchecked') : 'missing',
     last_failure: path && outcome?.status === 'offline' ? { code: outcome.code, error: outcome.message } : undefined,
+    yolo_id: findUnattendedMode(id, report.config_options),
     config_options: report.config_options,
     available_commands: report.available_commands,
   } as const;

@@ -21,6 +21,8 @@ export interface Publication {
   expected_revision: number;
 }
 
+type NewArtifact<Each = Artifact> = Each extends Artifact ? Pick<Each, 'kind' | 'status' | 'payload'> : never;
+
 export type ArtifactService = ReturnType<typeof createArtifactService>;
 
 export function createArtifactService(
@@ -60,6 +62,12 @@ export function createArtifactService(
 
   return {
     list,
+
+    /** Its time decides where among the rows its card stands. */
+    add(conversationId: string, fields: NewArtifact, createdAtMs = Date.now()): Artifact {
+      const times = { created_at: createdAtMs, updated_at: createdAtMs };
+      return commit({ ...fields, ...times, id: randomUUID(), conversation_id: conversationId });
+    },
 
     update(conversationId: string, id: string, change: ArtifactChange): Artifact {
       if ('status' in change) return commit({ ...requireArtifact(conversationId, id), status: change.status });

@@ -38,6 +38,8 @@ export function inheritedExtra(extra: ConversationExtra): ConversationExtra {
     'teamId',
     'cron_job_id',
     'cronJobId',
+    'source',
+    'channel_chat_id',
     'fork',
     'last_token_usage',
     'mcp_statuses',

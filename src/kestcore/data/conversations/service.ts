@@ -26,7 +26,8 @@ export interface EncodedPage {
 
 /** With what the windows ask of conversations, beyond what sessions need. */
 export interface Conversations extends ConversationService {
-  create(request: Creation): Promise<ApiConversation>;
+  /** What the user chose becomes the assistant's last used values; what a driver chose must not. */
+  create(request: Creation, options?: { isUsersChoice: boolean }): Promise<ApiConversation>;
   /** A conversation without messages that is set up as the given record says. */
   clone(record: Creation): Promise<ApiConversation>;
   update(id: string, update: Update): ApiConversation;
@@ -93,7 +94,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     return id;
   }
 
-  async function create(request: Creation): Promise<ApiConversation> {
+  async function create(request: Creation, { isUsersChoice = true } = {}): Promise<ApiConversation> {
     const folder = request.extra.workspace;
     if (folder) await projects.checkFolder(folder);
     const { fields, launch, choices } = await setUpConversation(parts, request);
@@ -101,7 +102,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     if (store.find(id)) throw new ApiError('CONFLICT', 'A conversation with this id exists');
     database.transaction(() => {
       insert(id, fields, launch, folder ? projects.openFolder(folder) : projects.openTemporary());
-      if (fields.assistant) assistants.remember(fields.assistant.id, launch.agentId, choices);
+      if (fields.assistant && isUsersChoice) assistants.remember(fields.assistant.id, launch.agentId, choices);
     });
     announce(id, 'created');
     return get(id);

@@ -1,5 +1,7 @@
 import type { Database } from '../../base/database/database.ts';
+import { createListeners } from '../../base/listeners.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
+import { allowTime } from '../../base/waiting.ts';
 import { createSettingsStore } from './store.ts';
 
 // Pages write one name of these settings and watchers read the other.
@@ -10,6 +12,9 @@ const TWIN_KEYS = [
   ['upload.saveToWorkspace', 'saveUploadToWorkspace'],
 ] as const;
 
+// Shorter than the time after which a client gives up on an answer.
+const LONGEST_WATCH_MS = 240_000;
+
 export interface SystemSettings {
   language?: string;
   cross_session_message_enabled: boolean;
@@ -19,6 +24,7 @@ export type SettingsService = ReturnType<typeof createSettingsService>;
 
 export function createSettingsService(database: Database, broadcast: Broadcast) {
   const store = createSettingsStore(database);
+  const clientChanges = createListeners<void>('client settings');
 
   function getSystem(): SystemSettings {
     const language = store.read('client', 'language');
@@ -54,7 +60,18 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
       if (changed) for (const key of twins) mirrored[key] = changes[changed];
     }
     store.write('client', mirrored);
+    void clientChanges.tell();
   }
 
-  return { getSystem, updateSystem, getClient, getClientValue, updateClient };
+  /** Answers as soon as the switch is not what the caller knows, or else after some minutes. */
+  async function watchKeepAwake(known: boolean): Promise<boolean> {
+    const isOn = () => getClientValue('keepAwake') === true;
+    const changed = Promise.withResolvers<void>();
+    const stopListening = clientChanges.add(() => isOn() !== known && changed.resolve());
+    if (isOn() === known) await allowTime(changed.promise, LONGEST_WATCH_MS);
+    stopListening();
+    return isOn();
+  }
+
+  return { getSystem, updateSystem, getClient, getClientValue, updateClient, watchKeepAwake };
 }

@@ -13,6 +13,7 @@ import { createDoors } from './doors.ts';
 import { forkConversation } from './fork.ts';
 import { createLiveConversation, IDLE, type LiveConversation } from './live-conversation.ts';
 import type { Reply } from './requests/open-request.ts';
+import { consentRequest } from './requests/permission.ts';
 import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
 import { INTERRUPTED } from './turn/outcome.ts';
@@ -122,6 +123,16 @@ export function startSessionService(parts: SessionParts) {
     request.answer(reply);
   }
 
+  /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */
+  async function askUser(
+    id: string,
+    question: { title: string; input: Record<string, unknown> },
+    withdrawn: AbortSignal,
+  ) {
+    const answer = await peek(id)?.getTurn()?.requests.ask(consentRequest(question.title, question.input), withdrawn);
+    return answer?.outcome.outcome === 'selected' && answer.outcome.optionId === 'proceed_once';
+  }
+
   async function killTerminal(id: string, terminalId: string): Promise<void> {
     const terminal = peek(id)?.runtime.getSession()?.terminals.find(terminalId);
     if (!terminal) throw new ApiError('NOT_FOUND', 'There is no such terminal');
@@ -197,6 +208,7 @@ export function startSessionService(parts: SessionParts) {
     cancel,
     cancelAll,
     answer,
+    askUser,
     killTerminal,
     askSideQuestion,
     stop,

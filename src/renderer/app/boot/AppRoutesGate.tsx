@@ -19,5 +19,12 @@ export function AppRoutesGate() {
     if (isSignedIn) return wsEmitter(REALTIME_RECONNECTED_EVENT).on(initializeConfig);
   }, [ready, isSignedIn]);
 
+  useEffect(() => {
+    if (!isOpen || !isSignedIn) return;
+    import('../../state/schedules/time-zone.ts')
+      .then(({ repairCronTimeZonesOnBoot }) => repairCronTimeZonesOnBoot())
+      .catch((error: unknown) => console.error('[cron] Failed to load the repair of time zones:', error));
+  }, [isOpen, isSignedIn]);
+
   return isOpen ? <AppRouter layout={<AppLayout sider={<AppSider />} />} /> : null;
 }

@@ -6,13 +6,14 @@ import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity
 import { getConversationBackend } from '../../state/agents/conversation-agent.ts';
 import { useConversationAssistantInfo } from '../../state/assistants/use-conversation-assistant-info.ts';
 import type { ConversationContextValue } from '../../state/conversations/conversation-context.ts';
+import { isLegacyConversationType } from '../../state/conversations/conversation-kind.ts';
+import { CronJobManager } from '../../state/schedules/CronJobManager.tsx';
 import { getCronJobIdFromExtra } from '../../state/schedules/jobs.ts';
 import { MessageList } from '../message-list/MessageList.tsx';
 import { useActiveLease } from './active-lease.ts';
 import { ChatLayout } from './ChatLayout.tsx';
 import { ChatColumn } from './chat/ChatColumn.tsx';
 import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
-import { isLegacyConversationType } from './chat/conversation-kind.ts';
 import { LiveChat } from './chat/LiveChat.tsx';
 import { RuntimeRestartButton } from './restart/RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
@@ -48,7 +49,12 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
       conversation_id={id}
       title={name}
       headerLeading={!isLoading && logo}
-      headerExtra={conversation.type === 'acp' && !isMobile && restartButton}
+      headerExtra={
+        <>
+          {conversation.type === 'acp' && !isMobile && restartButton}
+          <CronJobManager conversation_id={id} cron_job_id={context.cron_job_id} />
+        </>
+      }
     >
       <ChatColumn context={context}>
         {context.hideSendBox ? (

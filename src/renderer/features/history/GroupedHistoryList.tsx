@@ -1,5 +1,5 @@
 import { MessagesSquare } from 'lucide-react';
-import { Suspense, useMemo, useState } from 'react';
+import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import type { Conversation } from '../../../common/records/conversation.ts';
@@ -9,7 +9,10 @@ import { lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
+import { isLegacyConversationType } from '../../state/conversations/conversation-kind.ts';
 import { conversationList } from '../../state/conversations/conversation-list.ts';
+import { useCronJobsMap } from '../../state/schedules/jobs-map.ts';
+import { requestSendBoxPrefill } from '../composer/prefill.ts';
 import { BatchBar } from './actions/BatchBar.tsx';
 import { useBatchSelection } from './actions/batch-selection.ts';
 import { groupConversationHistory, type WorkspaceGroup } from './grouping.ts';
@@ -45,18 +48,32 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   const [renaming, startRename] = useState<Conversation>();
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
   useFollowOpenConversation(openId, history);
+  const cronJobs = useCronJobsMap();
+  useEffect(() => cronJobs.setActiveConversation(openId), [cronJobs, openId]);
 
   const controls: HistoryControls = {
     openId,
     selectedIds: selection?.selectedIds,
     startRename,
     askToArchive,
+    cronJobs,
     choose({ id }) {
       if (selection) return selection.toggle(id);
+      cronJobs.markAsRead(id);
       suppressAutoFocus();
       // Whoever came by keyboard keeps their place in the list.
       if (!document.activeElement?.matches(':focus-visible')) blurActiveElement();
       void navigate(conversationPath(id));
+      onSessionClick();
+    },
+    handleCreateCronTask({ id, type }) {
+      const prefillPrompt = t('cron.status.defaultPrompt');
+      if (isLegacyConversationType(type)) {
+        void navigate(HOME_PATH, { state: { prefillPrompt, preservePrefillDraft: true } });
+      } else {
+        requestSendBoxPrefill(id, prefillPrompt);
+        if (id !== openId) void navigate(conversationPath(id));
+      }
       onSessionClick();
     },
     startChatIn({ workspace }) {

@@ -1,4 +1,5 @@
 import type { Conversation } from '../../../common/records/conversation.ts';
+import { getConversationActivityTime } from '../../state/conversations/activity-time.ts';
 import { isTeamConversation } from '../../state/conversations/conversation-list.ts';
 import { getPathBaseName } from '../../state/files/file-names.ts';
 import { readWorkspaceUpdateTimes } from './workspace-times.ts';
@@ -61,10 +62,6 @@ export function groupConversationTimeline(
   );
   const items = [...groups, ...singles].sort((a, b) => b.time - a.time);
   return items.length > 0 ? [{ timeline: translate('conversation.history.recents'), items }] : [];
-}
-
-export function getConversationActivityTime({ modified_at, created_at }: Conversation): number {
-  return modified_at || created_at || 0;
 }
 
 export function isConversationPinned({ extra }: Conversation): boolean {

@@ -1,17 +1,17 @@
 import type { CronJob } from '../../../common/records/cron.ts';
 import { formatDate, formatDateTime } from '../../base/language/format.ts';
 
-type Translate = (key: string, values?: Record<string, string>) => string;
+type Translate = (key: string, values: Record<string, string>) => string;
 
 const HOUR_MS = 3_600_000;
 const WEEKDAYS = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday'];
 
 /** A sentence for the common forms of a cron expression; nothing for any other. */
 export function describeCronExpression(expression: string | undefined, t: Translate): string | undefined {
-  if (!expression) return t('cron.page.scheduleDesc.manual');
+  if (!expression) return t('cron.page.scheduleDesc.manual', {});
   const [minute = '', hour = '', dayOfMonth, month, dayOfWeek] = expression.trim().toLowerCase().split(/\s+/);
   if (dayOfMonth !== '*' || month !== '*') return undefined;
-  if (minute === '0' && hour === '*' && dayOfWeek === '*') return t('cron.page.scheduleDesc.hourly');
+  if (minute === '0' && hour === '*' && dayOfWeek === '*') return t('cron.page.scheduleDesc.hourly', {});
   // A step, list or range is no time of day, and would read "Every day at */2:00".
   if (!/^\d+$/.test(minute) || !/^\d+$/.test(hour)) return undefined;
 
@@ -19,12 +19,12 @@ export function describeCronExpression(expression: string | undefined, t: Transl
   if (dayOfWeek === '*') return t('cron.page.scheduleDesc.dailyAt', { time });
   if (dayOfWeek === 'mon-fri') return t('cron.page.scheduleDesc.weekdaysAt', { time });
   const day = WEEKDAYS.find((name) => name.slice(0, 3) === dayOfWeek);
-  return day && t('cron.page.scheduleDesc.weeklyAt', { day: t(`cron.page.weekday.${day}`), time });
+  return day && t('cron.page.scheduleDesc.weeklyAt', { day: t(`cron.page.weekday.${day}`, {}), time });
 }
 
 export function describeCronSchedule({ schedule }: Pick<CronJob, 'schedule'>, t: Translate): string {
   if (schedule.kind === 'cron') return describeCronExpression(schedule.expr, t) ?? schedule.description;
-  return schedule.everyMs === HOUR_MS ? t('cron.page.scheduleDesc.hourly') : schedule.description;
+  return schedule.everyMs === HOUR_MS ? t('cron.page.scheduleDesc.hourly', {}) : schedule.description;
 }
 
 export function formatCronTime(time: number | undefined, locale: string): string {

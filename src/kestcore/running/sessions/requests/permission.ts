@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type {
   PermissionOption,
   PermissionOptionKind,
@@ -63,6 +64,16 @@ export function permissionRequest(
       return isRefusal(reply) ? cancelled : undefined;
     },
   };
+}
+
+/** The backend's own question, with the card of the engine's: yes for this once, or no. */
+export function consentRequest(title: string, input: Record<string, unknown>): OpenRequest<RequestPermissionResponse> {
+  const id = randomUUID();
+  const options: PermissionOption[] = [
+    { optionId: 'proceed_once', kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
+    { optionId: 'cancel', kind: 'reject_once', name: 'messages.permissionAction.reject_once' },
+  ];
+  return permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true);
 }
 
 /** Exactly what the user would allow: the command, or else the whole input. */

@@ -65,7 +65,7 @@ export async function toBlocks(
   const skills = await quoteSkills(context.skills, message.skillNames);
   const takes = capabilitiesOf(session.connection).prompt;
   const files = await Promise.all(message.paths.map((path) => toFileBlock(path, takes)));
-  return [...toTextBlocks([...mentions, ...skills, message.text]), ...files];
+  return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files];
 }
 
 function toTextBlocks(texts: readonly string[]): ContentBlock[] {

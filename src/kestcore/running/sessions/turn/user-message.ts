@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiConversation, SendMessageRequest } from '../../../../common/records/conversation.ts';
-import type { TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
+import type { CronTriggerMeta, TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
 import { ApiError } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import type { Origin } from '../doors.ts';
@@ -12,9 +12,12 @@ export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_re
   content: string;
   /** The user when left out. Only the user's messages may join a running turn. */
   origin?: Origin;
+  /** Told to the agent before the text, and not shown. */
+  guidance?: string;
+  cronMeta?: CronTriggerMeta;
 };
 
-export interface UserMessage {
+export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta'> {
   id: string;
   origin: Origin;
   text: string;
@@ -38,6 +41,8 @@ export async function resolveDraft(
     id: randomUUID(),
     origin: draft.origin ?? 'user',
     text: draft.content,
+    guidance: draft.guidance,
+    cronMeta: draft.cronMeta,
     paths: [...new Set(paths)],
     mentions: (draft.sessions ?? []).flatMap(({ id }) => conversations.find(id) ?? []),
     skillNames: draft.inject_skills ?? [],
@@ -60,8 +65,11 @@ export function storeUserMessage(
     created_at: Date.now(),
     content,
   };
-  messages.insert({ ...created, id: message.id, type: 'text', backend_turn_id: turnId, content: { content } });
-  broadcast('message.userCreated', created);
+  const data = { content, cronMeta: message.cronMeta };
+  messages.insert({ ...created, id: message.id, type: 'text', backend_turn_id: turnId, content: data });
+  // The plain event has no place for the mark of a scheduled run.
+  if (message.cronMeta) broadcast('message.stream', { ...created, type: 'user_content', turn_id: turnId, data });
+  else broadcast('message.userCreated', created);
 }
 
 export function setUserMessageStatus(

@@ -1,6 +1,7 @@
 import { clsx } from 'clsx';
 import {
   Archive,
+  CalendarClock,
   CircleAlert,
   GitBranch,
   Mail,
@@ -11,7 +12,7 @@ import {
   Square,
   SquareCheck,
 } from 'lucide-react';
-import { type MouseEvent, memo, type ReactNode, useState } from 'react';
+import { type MouseEvent, memo, type ReactNode, useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import { i18n } from '../../../base/language/i18n.ts';
@@ -26,10 +27,11 @@ import {
   conversationMarks,
   markManualUnread,
 } from '../../../state/conversations/conversation-marks.ts';
+import { CronStatusBadge } from '../../../state/schedules/CronStatusBadge.tsx';
 import { archiveConversation, togglePin } from '../actions/changes.ts';
 import { ConversationAvatar } from '../ConversationAvatar.tsx';
 import { isConversationPinned } from '../grouping.ts';
-import { useHistoryControls } from './context.ts';
+import { type HistoryControls, useHistoryControls } from './context.ts';
 import styles from './Row.module.css';
 import { RowMenu } from './RowMenu.tsx';
 
@@ -55,7 +57,9 @@ export const ConversationRow = memo(function ConversationRow({
 }: ConversationRowProps) {
   const { t } = useTranslation();
   const { id, name, extra } = conversation;
-  const { openId, selectedIds, choose, startRename } = useHistoryControls();
+  const controls = useHistoryControls();
+  const { openId, selectedIds, choose, cronJobs } = controls;
+  const cronStatus = useSyncExternalStore(cronJobs.subscribe, () => cronJobs.getJobStatus(id));
   const mark = useStore(conversationMarks, (marks) => (selectedIds ? undefined : getMark(marks, id)));
   const [isMenuOpen, setMenuOpen] = useState(false);
   const isChecked = selectedIds?.has(id);
@@ -93,7 +97,8 @@ export const ConversationRow = memo(function ConversationRow({
           <span aria-hidden>
             {mark === 'waiting' && <CircleAlert className={styles.waiting} />}
             {mark === 'generating' && <Spinner />}
-            {!isBusy && <ConversationAvatar conversation={conversation} size={16} />}
+            {!isBusy && cronStatus === 'none' && <ConversationAvatar conversation={conversation} size={16} />}
+            {!isBusy && <CronStatusBadge status={cronStatus} size={16} />}
           </span>
           {isConversationPinned(conversation) && !isBusy && !selectedIds && !dragHandle && (
             <Pin size={14} className={item.pin} aria-hidden />
@@ -110,7 +115,7 @@ export const ConversationRow = memo(function ConversationRow({
           tabIndex={tabIndex}
           isOpen={isMenuOpen}
           onOpenChange={setMenuOpen}
-          getItems={() => listMenuItems(conversation, startRename)}
+          getItems={() => listMenuItems(conversation, controls)}
         />
       )}
     </div>
@@ -135,7 +140,7 @@ function getMark(marks: ConversationMarks, id: string) {
   return isUnread ? 'unread' : undefined;
 }
 
-function listMenuItems(conversation: Conversation, startRename: (conversation: Conversation) => void) {
+function listMenuItems(conversation: Conversation, { startRename, handleCreateCronTask }: HistoryControls) {
   const { id } = conversation;
   const isPinned = isConversationPinned(conversation);
   const isUnread = conversationMarks.get().manualUnreadConversationIds.has(id);
@@ -145,6 +150,7 @@ function listMenuItems(conversation: Conversation, startRename: (conversation: C
       ? { key: 'markAsRead', icon: <MailOpen />, onClick: () => clearManualUnread(id) }
       : { key: 'markAsUnread', icon: <Mail />, onClick: () => markManualUnread(id) },
     { key: 'rename', icon: <Pencil />, onClick: () => startRename(conversation) },
+    { key: 'createCronTask', icon: <CalendarClock />, onClick: () => handleCreateCronTask(conversation) },
     { key: 'archive', icon: <Archive />, onClick: () => archiveConversation(id) },
   ].map((entry) => ({ ...entry, label: i18n.t(`conversation.history.${entry.key}`) }));
 }

@@ -1,5 +1,6 @@
 import { createContext, use } from 'react';
 import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { CronJobsMap } from '../../../state/schedules/jobs-map.ts';
 import type { WorkspaceGroup } from '../grouping.ts';
 
 /** What rows need of the history around them. It does not change while the list scrolls. */
@@ -10,6 +11,8 @@ export interface HistoryControls {
   /** Opens the conversation; in batch mode, selects it or lets it go. */
   choose(conversation: Conversation): void;
   startRename(conversation: Conversation): void;
+  cronJobs: CronJobsMap;
+  handleCreateCronTask(conversation: Conversation): void;
   startChatIn(group: WorkspaceGroup): void;
   askToArchive(group: WorkspaceGroup): void;
 }

@@ -1,0 +1,15 @@
+import type { ConfigOption } from '../../../common/records/config-option.ts';
+
+/** The names that agents give to the mode in which they never ask. */
+const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-full-access'];
+/** For agents that have not yet told which modes they have. */
+const EXPECTED_MODES: Record<string, string> = { codex: 'full-access', claude: 'bypassPermissions' };
+
+function isUnattendedMode(mode: string): boolean {
+  return UNATTENDED_MODES.includes(mode);
+}
+
+export function findUnattendedMode(agentId: string, options: readonly ConfigOption[] = []): string | undefined {
+  const modes = options.find(({ category }) => category === 'mode')?.options ?? [];
+  return modes.find(({ value }) => isUnattendedMode(value))?.value ?? EXPECTED_MODES[agentId];
+}

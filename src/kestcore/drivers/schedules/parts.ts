@@ -1,0 +1,17 @@
+import type { RunningServices } from '../../running/start.ts';
+import type { Clock } from './alarm.ts';
+import type { ScheduleStore } from './store.ts';
+
+export type ScheduleParts = Pick<
+  RunningServices,
+  'agents' | 'artifacts' | 'assistants' | 'broadcast' | 'conversations' | 'messages' | 'projects' | 'sessions'
+>;
+
+export interface ScheduleContext extends ScheduleParts {
+  store: ScheduleStore;
+  clock: Clock;
+  /** Fires when the backend stops. */
+  stopping: AbortSignal;
+  /** After a change of any task's next time. */
+  planAlarm(): void;
+}

@@ -1,0 +1,143 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { CronJob } from '../../../common/records/cron.ts';
+import type { CronTriggerMeta } from '../../../common/records/message.ts';
+import { errorMessage, hasErrorCode } from '../../../common/values.ts';
+import { ApiError } from '../../base/errors.ts';
+import { createSerialQueue } from '../../base/serial-queue.ts';
+import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
+import { commitJob, copyAgentConfig } from './jobs.ts';
+import type { ScheduleContext } from './parts.ts';
+import { guideRun, readSuggestion } from './skill-suggestion.ts';
+
+const FIRST_RETRY_MS = 1_000;
+
+/** Carries runs out, from their conversation to their outcome. */
+export function createRuns(context: ScheduleContext) {
+  const { artifacts, clock, conversations, sessions, stopping, store } = context;
+  /** Each run that has not ended, by what stops it, with its task's id. */
+  const open = new Map<AbortController, string>();
+  // One after the other, so that two first runs of a task don't each make "the" conversation.
+  const inTurn = createSerialQueue();
+
+  function isWorking({ id }: CronJob): boolean {
+    if (open.values().some((jobId) => jobId === id)) return true;
+    const [last] = store.listConversations(id);
+    return last !== undefined && conversations.get(last.id).runtime?.is_processing === true;
+  }
+
+  /** Resolves with the run's conversation, while the run goes on. A failure is also recorded in the task. */
+  async function start(jobId: string): Promise<string> {
+    const run = new AbortController();
+    const signal = AbortSignal.any([run.signal, stopping]);
+    open.set(run, jobId);
+
+    function end(failure?: string): void {
+      open.delete(run);
+      const job = signal.aborted ? undefined : store.find(jobId);
+      if (!job) return;
+      commitJob(context, job, { last_status: failure === undefined ? 'ok' : 'error', last_error: failure });
+      context.broadcast('cron.job-executed', { job_id: jobId });
+    }
+
+    const begun = inTurn(() => begin(jobId, signal));
+    begun
+      .then(({ job, conversationId }) => converse(job, conversationId, signal))
+      .then(end, (error: unknown) => end(errorMessage(error)))
+      .catch((error: unknown) => console.error('[schedules] The outcome of a run could not be saved:', error));
+    return (await begun).conversationId;
+  }
+
+  async function begin(jobId: string, signal: AbortSignal) {
+    const { id: conversationId, isOwn } = await findConversation(readJob(jobId, signal));
+    if (isOwn && signal.aborted && !stopping.aborted) await conversations.remove(conversationId);
+    const job = readJob(jobId, signal);
+    const nowMs = clock.now();
+    store.noteRun(jobId, conversationId, isOwn, nowMs);
+    conversations.patchExtra(conversationId, { cron_job_id: jobId }, { announce: true });
+    const keepsConversation = job.target.execution_mode === 'existing';
+    const metadata = keepsConversation ? { ...job.metadata, conversation_id: conversationId } : job.metadata;
+    const state = { last_run_at_ms: nowMs, last_status: 'running', last_error: undefined };
+    return { job: commitJob(context, { ...job, metadata }, state), conversationId };
+  }
+
+  function readJob(id: string, signal: AbortSignal): CronJob {
+    const job = signal.aborted ? undefined : store.find(id);
+    if (!job) throw new ApiError('NOT_FOUND', 'The task is gone');
+    return job;
+  }
+
+  async function findConversation({ id, name, target, metadata }: CronJob) {
+    const home = conversations.find(metadata.conversation_id ?? '');
+    if (home && target.execution_mode === 'existing') return { id: home.id, isOwn: false };
+    const config = metadata.agent_config ?? (home && copyAgentConfig(context, home));
+    if (!config?.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');
+    const conversation_overrides = { model: config.model_id, permission: config.mode };
+    const created = await conversations.create(
+      {
+        name,
+        assistant: { id: config.assistant_id, conversation_overrides },
+        model: config.model,
+        extra: { workspace: config.workspace, cron_job_id: id },
+      },
+      { isUsersChoice: false },
+    );
+    // Named as by the user, so that the agent's titles leave it alone.
+    conversations.update(created.id, { name, name_source: 'user', merge_extra: false });
+    return { id: created.id, isOwn: true };
+  }
+
+  /** Resolves with the reason when the turn failed. */
+  async function converse(job: CronJob, conversationId: string, signal: AbortSignal): Promise<string | undefined> {
+    await startAgent(job, conversationId, signal);
+    const trigger = { cron_job_id: job.id, cron_job_name: job.name };
+    const cronMeta: CronTriggerMeta = { source: 'cron', ...trigger, triggered_at: clock.now() };
+    const guidance = guideRun(job.name, store.readSkill(job.id));
+    const { outcome, turnId } = await driveTurn(
+      sessions,
+      conversationId,
+      { content: job.target.payload.text, origin: 'schedule', cronMeta, guidance },
+      {
+        signal,
+        onBegin: ({ sentAtMs }) =>
+          artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, sentAtMs - 1),
+      },
+    );
+    if (outcome.state === 'error') return outcome.error.message;
+    await offerSkill(job, conversationId, turnId);
+    return undefined;
+  }
+
+  /** Only the start is tried again: a turn that failed half-way may have done things that must not happen twice. */
+  async function startAgent(job: CronJob, conversationId: string, signal: AbortSignal): Promise<void> {
+    for (let retry = 0; ; retry += 1) {
+      try {
+        const { config_options } = await sessions.ensure(conversationId);
+        for (const [id, value] of Object.entries(job.metadata.agent_config?.config_options ?? {})) {
+          const option = config_options.find((offered) => offered.id === id);
+          if (option && option.current_value !== value) await sessions.setOption(conversationId, id, value);
+        }
+        return;
+      } catch (error) {
+        if (!hasErrorCode(error, 'BAD_GATEWAY')) throw error;
+        // The turn makes the last attempt, and puts its failure into the conversation, where the user looks for it.
+        if (retry + 1 >= (job.state.max_retries ?? 0)) return;
+        await delay(FIRST_RETRY_MS * 2 ** retry, undefined, { signal });
+      }
+    }
+  }
+
+  async function offerSkill({ id, name }: CronJob, conversationId: string, turnId: string): Promise<void> {
+    const suggestion = await readSuggestion(readReply(context.messages, conversationId, turnId), name);
+    if (!suggestion || store.readSkill(id).skill || !conversations.find(conversationId)) return;
+    const payload = { cron_job_id: id, ...suggestion };
+    artifacts.add(conversationId, { kind: 'skill_suggest', status: 'pending', payload });
+    store.noteSuggestion(id);
+  }
+
+  /** Drops the runs of a task that still wait for their turn. */
+  function abandon(jobId: string): void {
+    for (const [run, id] of open) if (id === jobId) run.abort();
+  }
+
+  return { start, isWorking, abandon };
+}

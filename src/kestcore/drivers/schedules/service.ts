@@ -1,0 +1,150 @@
+import { randomUUID } from 'node:crypto';
+import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
+import { errorMessage, withoutAbsent } from '../../../common/values.ts';
+import { ApiError } from '../../base/errors.ts';
+import { commitJob, requireJob } from './jobs.ts';
+import { checkSchedule, findNextRun } from './next-run.ts';
+import type { ScheduleContext } from './parts.ts';
+import { createRuns } from './runs.ts';
+import type { JobChanges, JobDraft } from './schemas.ts';
+
+const DEFAULT_MAX_RETRIES = 3;
+const MISSED = 'The run was missed, because the application was closed or the computer was asleep.';
+const INTERRUPTED = 'The run was interrupted because the application stopped.';
+
+export type ScheduleService = ReturnType<typeof createScheduleService>;
+
+export function createScheduleService(context: ScheduleContext) {
+  const { artifacts, broadcast, clock, conversations, store } = context;
+  const runs = createRuns(context);
+
+  // No run of this process can have begun before this service exists.
+  for (const job of store.listRunning()) commitJob(context, job, { last_status: 'error', last_error: INTERRUPTED });
+
+  /** Resolves with the kind of agent that the assistant runs on. */
+  async function checkAgentConfig({ assistant_id, workspace }: CronAgentConfig = {}): Promise<string | undefined> {
+    if (!assistant_id) throw new ApiError('TEAM_ASSISTANT_ID_REQUIRED', 'A scheduled task needs an assistant');
+    const assistant = context.assistants.list().find(({ id }) => id === assistant_id);
+    if (!assistant) {
+      throw new ApiError('TEAM_ASSISTANT_NOT_FOUND', 'There is no such assistant', { details: { assistant_id } });
+    }
+    if (workspace) await context.projects.checkFolder(workspace);
+    return assistant.agent?.acp_backend || assistant.agent?.type;
+  }
+
+  async function create(draft: JobDraft): Promise<CronJob> {
+    const { name, description, schedule, agent_config, conversation_id = '', execution_mode = 'existing' } = draft;
+    checkSchedule(schedule, clock.now());
+    const home = conversation_id ? conversations.get(conversation_id) : undefined;
+    const agent_type = home && !agent_config ? home.extra.backend : await checkAgentConfig(agent_config);
+    const job: CronJob = {
+      id: randomUUID(),
+      name,
+      description,
+      enabled: true,
+      schedule,
+      target: { payload: { kind: 'message', text: draft.prompt }, execution_mode },
+      metadata: {
+        conversation_id,
+        conversation_title: draft.conversation_title ?? home?.name,
+        agent_type,
+        agent_config,
+      },
+      state: {
+        max_retries: draft.max_retries ?? DEFAULT_MAX_RETRIES,
+        queue_enabled: draft.queue_enabled ?? false,
+        next_run_at_ms: findNextRun(schedule, clock.now()),
+      },
+      created_by: draft.created_by ?? 'user',
+    };
+    if (home && execution_mode === 'existing' && !home.extra.cron_job_id) {
+      conversations.patchExtra(home.id, { cron_job_id: job.id }, { announce: true });
+    }
+    store.save(job);
+    broadcast('cron.job-created', job);
+    context.planAlarm();
+    return job;
+  }
+
+  async function update(id: string, changes: JobChanges): Promise<CronJob> {
+    const { message, execution_mode, agent_config, conversation_title, max_retries, queue_enabled, ...own } = changes;
+    if (own.schedule) checkSchedule(own.schedule, clock.now());
+    const agent_type = agent_config && (await checkAgentConfig(agent_config));
+    const former = requireJob(context, id);
+    const job: CronJob = {
+      ...former,
+      ...withoutAbsent(own),
+      target: {
+        payload: { kind: 'message', text: message ?? former.target.payload.text },
+        execution_mode: execution_mode ?? former.target.execution_mode,
+      },
+      metadata: { ...former.metadata, ...withoutAbsent({ agent_config, agent_type, conversation_title }) },
+    };
+    const state: CronJob['state'] = withoutAbsent({ max_retries, queue_enabled });
+    if (own.schedule || job.enabled !== former.enabled) {
+      state.next_run_at_ms = job.enabled ? findNextRun(job.schedule, clock.now()) : undefined;
+    }
+    const updated = commitJob(context, job, state);
+    context.planAlarm();
+    return updated;
+  }
+
+  /** Conversations that runs made go with the task; one that was there before stays. */
+  async function remove(id: string): Promise<void> {
+    const { metadata } = requireJob(context, id);
+    const used = store.listConversations(id);
+    runs.abandon(id);
+    store.remove(id);
+    context.planAlarm();
+    broadcast('cron.job-removed', { job_id: id });
+    for (const { id: usedId, isOwn } of [...used, { id: metadata.conversation_id ?? '', isOwn: false }]) {
+      const conversation = conversations.find(usedId);
+      if (conversation && isOwn) await conversations.remove(usedId);
+      else if (conversation?.extra.cron_job_id === id) {
+        conversations.patchExtra(usedId, { cron_job_id: undefined, cronJobId: undefined }, { announce: true });
+      }
+    }
+  }
+
+  /** Starts the tasks whose time has come. One that was planned for `missedUntilMs` or earlier is not run late. */
+  function runDue(missedUntilMs: number): void {
+    const nowMs = clock.now();
+    for (const job of store.listDue(nowMs)) {
+      // Saved before the run begins, so that no crash can make it happen twice.
+      const next = { next_run_at_ms: findNextRun(job.schedule, nowMs) };
+      if ((job.state.next_run_at_ms ?? 0) <= missedUntilMs) {
+        commitJob(context, job, { ...next, last_status: 'missed', last_error: MISSED });
+      } else if (job.state.queue_enabled && runs.isWorking(job)) {
+        commitJob(context, job, next);
+      } else {
+        commitJob(context, job, next);
+        runs.start(job.id).catch((error: unknown) => console.warn(`[schedules] ${job.id}: ${errorMessage(error)}`));
+      }
+    }
+    context.planAlarm();
+  }
+
+  function saveSkill(id: string, content: string): void {
+    store.writeSkill(requireJob(context, id).id, content);
+    for (const conversation of store.listConversations(id)) {
+      for (const artifact of artifacts.list(conversation.id)) {
+        const isOpen = artifact.kind === 'skill_suggest' && artifact.status === 'pending';
+        if (isOpen && artifact.payload.cron_job_id === id)
+          artifacts.update(conversation.id, artifact.id, { status: 'saved' });
+      }
+    }
+  }
+
+  return {
+    create,
+    update,
+    remove,
+    runDue,
+    saveSkill,
+    get: (id: string) => requireJob(context, id),
+    runNow: async (id: string) => ({ conversation_id: await runs.start(requireJob(context, id).id) }),
+    listConversations: (id: string) => store.listConversations(id).flatMap((used) => conversations.find(used.id) ?? []),
+    hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
+    deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),
+  };
+}

@@ -1,0 +1,77 @@
+import { route } from '../../base/http/route.ts';
+import { createToolServer } from '../../base/tool-server/service.ts';
+import type { RunningServices } from '../../running/start.ts';
+import { type Clock, createAlarm, SYSTEM_CLOCK } from './alarm.ts';
+import type { ScheduleContext, ScheduleParts } from './parts.ts';
+import { scheduleRoutes } from './routes.ts';
+import type { ScheduleService } from './service.ts';
+import { createScheduleStore } from './store.ts';
+
+/** A run that would begin later than this was slept through, or jumped over by the clock. */
+const TOLERATED_DELAY_MS = 60_000;
+const SKILL_NAME = 'cron';
+
+/** Only the timer is there from the start. The rest is loaded when a task is due or asked for. */
+export function startSchedules(
+  parts: ScheduleParts & Pick<RunningServices, 'database' | 'getPort' | 'listening'>,
+  clock: Clock = SYSTEM_CLOCK,
+) {
+  const store = createScheduleStore(parts.database);
+  const stopping = new AbortController();
+  const alarm = createAlarm(clock, store.findNextTime, runDue);
+  const context: ScheduleContext = { ...parts, store, clock, stopping: stopping.signal, planAlarm: alarm.plan };
+  let awakeSinceMs = clock.now();
+  let service: Promise<ScheduleService> | undefined;
+
+  function load(): Promise<ScheduleService> {
+    service ??= import('./service.ts').then(({ createScheduleService }) => createScheduleService(context));
+    return service;
+  }
+
+  async function runDue(): Promise<void> {
+    const loaded = await load();
+    if (!stopping.signal.aborted) loaded.runDue(Math.max(awakeSinceMs, clock.now() - TOLERATED_DELAY_MS));
+  }
+
+  function noteResume(): void {
+    awakeSinceMs = clock.now();
+    alarm.plan();
+  }
+
+  const tools = createToolServer({
+    id: 'schedule-tools',
+    name: 'scheduled-tasks',
+    path: '/mcp/schedules',
+    getPort: parts.getPort,
+    open: async (conversationId) => (await import('./tools.ts')).createScheduleTools(context, load, conversationId),
+  });
+  const stopOffering = parts.sessions.addContributor(({ id, extra }) => {
+    // Through a task, somebody on a chat platform could run things without being asked.
+    const isOffered = !extra.channel_chat_id && extra.skills?.includes(SKILL_NAME) !== false;
+    return isOffered ? { servers: [tools.grant(id)] } : undefined;
+  });
+  const stopRevoking = parts.conversations.onWillRemove(({ id }) => tools.revoke(id));
+
+  parts.listening
+    .then(async () => {
+      if (store.listRunning().length > 0) await load();
+      alarm.plan();
+    })
+    .catch((error: unknown) => console.error('[schedules] The tasks could not be planned:', error));
+
+  return {
+    load,
+    noteResume,
+    routes: [
+      ...scheduleRoutes(store.list, load),
+      route('POST', '/api/cron/internal/system-resume', { access: 'desktop' }, noteResume),
+      ...tools.routes,
+    ],
+    stop(): void {
+      stopping.abort();
+      alarm.stop();
+      stopOffering();
+      stopRevoking();
+    },
+  };
+}

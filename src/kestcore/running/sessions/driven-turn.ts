@@ -1,0 +1,58 @@
+import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
+import { errorMessage, isRecord } from '../../../common/values.ts';
+import { untilAborted } from '../../base/waiting.ts';
+import type { MessageService } from '../../data/messages/service.ts';
+import type { Draft, SessionService, TurnEnd } from './service.ts';
+
+const MAX_REPLY_ROWS = 200;
+
+interface DriveOptions {
+  /** Ends the waiting, not the turn. */
+  signal: AbortSignal;
+  /** `sentAtMs` is no later than the time of the message's row. */
+  onBegin?(turn: { turnId: string; sentAtMs: number }): void;
+}
+
+/** Sends a message as soon as the conversation is free, and resolves at the end of its turn. */
+export async function driveTurn(
+  sessions: Pick<SessionService, 'send' | 'onTurnEnded'>,
+  conversationId: string,
+  draft: Draft,
+  { signal, onBegin }: DriveOptions,
+): Promise<TurnEnd> {
+  for (;;) {
+    signal.throwIfAborted();
+    const ends: TurnEnd[] = [];
+    let heard = Promise.withResolvers<void>();
+    using listening = new DisposableStack();
+    listening.defer(
+      sessions.onTurnEnded((end) => {
+        if (end.conversationId !== conversationId) return;
+        ends.push(end);
+        heard.resolve();
+        heard = Promise.withResolvers();
+      }),
+    );
+
+    const sentAtMs = Date.now();
+    const sent = await sessions.send(conversationId, draft).catch((error: unknown) => {
+      if (errorMessage(error) !== BUSY_REFUSALS.turnRunning) throw error;
+    });
+    if (sent) onBegin?.({ turnId: sent.turn_id, sentAtMs });
+    // Refused, it waits for the end of any turn and tries again.
+    const findEnd = () => ends.find(({ turnId }) => !sent || turnId === sent.turn_id);
+    while (!findEnd()) await untilAborted(heard.promise, signal);
+    const end = findEnd();
+    if (sent && end) return end;
+  }
+}
+
+/** What the agent said in one turn. */
+export function readReply(messages: Pick<MessageService, 'listOfType'>, conversationId: string, turnId: string) {
+  return messages
+    .listOfType(conversationId, 'text', MAX_REPLY_ROWS)
+    .filter((row) => row.backend_turn_id === turnId && row.position !== 'right' && !row.hidden)
+    .map(({ content }) => (isRecord(content) ? String(content.content) : ''))
+    .join('\n\n')
+    .trim();
+}

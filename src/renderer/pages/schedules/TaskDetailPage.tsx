@@ -1,0 +1,123 @@
+import { CalendarX, ChevronLeft, Pencil, Play, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link, useNavigate, useParams } from 'react-router';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { CronJob } from '../../../common/records/cron.ts';
+import { Button, Popconfirm, Tooltip, toast } from '../../base/kit/index.ts';
+import { conversationPath } from '../../base/navigation/navigation.ts';
+import { getErrorMessage } from '../../base/values/error-message.ts';
+import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { Page, PageHeading } from '../../base/widgets/Page.tsx';
+import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { getAgentErrorMessage } from '../../state/conversations/agent-error.ts';
+import { useCronJob } from '../../state/schedules/job-lists.ts';
+import { SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
+import { formatCronTime } from '../../state/schedules/wording.ts';
+import { runNow } from './detail/actions.ts';
+import styles from './detail/detail.module.css';
+import { RunHistory } from './detail/RunHistory.tsx';
+import { TaskFacts } from './detail/TaskFacts.tsx';
+import { CronJobEditorModal } from './editor/CronJobEditorModal.tsx';
+import { CronStatusTag } from './parts/TaskState.tsx';
+
+export function TaskDetailPage() {
+  const { t } = useTranslation();
+  const { job, loading, error, refetch, ...actions } = useCronJob(useParams().job_id);
+  if (loading) return <LoadingState />;
+
+  return (
+    <Page>
+      <Link to={SCHEDULED_PATH} className={styles.back}>
+        <ChevronLeft aria-hidden />
+        {t('cron.detail.backToAll')}
+      </Link>
+      {job ? (
+        <>
+          <TaskHead job={job} />
+          <div className={styles.columns}>
+            <RunHistory job={job} />
+            <TaskFacts job={job} actions={actions} />
+          </div>
+        </>
+      ) : error ? (
+        <FailedState error={error} onRetry={refetch} />
+      ) : (
+        <EmptyState icon={CalendarX} text={t('cron.detail.notFound')} />
+      )}
+    </Page>
+  );
+}
+
+function TaskHead({ job }: { job: CronJob }) {
+  const { t, i18n } = useTranslation();
+  const navigate = useNavigate();
+  const [isEditing, setEditing] = useState(false);
+  const [isStarting, setStarting] = useState(false);
+  const { last_status, last_error, next_run_at_ms } = job.state;
+  const failure = last_status === 'error' && last_error?.trim() && (
+    <>
+      <strong>{t('cron.lastError')}</strong>
+      <p className={styles.prompt} dir="auto">
+        {last_error}
+      </p>
+    </>
+  );
+
+  function run(): void {
+    setStarting(true);
+    runNow(job)
+      .then((id) => navigate(conversationPath(id)))
+      .catch((error: unknown) => toast.error(getAgentErrorMessage(error, t)))
+      .finally(() => setStarting(false));
+  }
+
+  async function remove(): Promise<void> {
+    try {
+      await ipcBridge.cron.removeJob.invoke({ job_id: job.id });
+      toast.success(t('cron.deleteSuccess'));
+      await navigate(SCHEDULED_PATH);
+    } catch (error) {
+      toast.error(getErrorMessage(error));
+    }
+  }
+
+  const buttons = (
+    <>
+      <IconButton icon={Pencil} label={t('common.edit')} onClick={() => setEditing(true)} />
+      <Popconfirm
+        title={t('cron.confirmDeleteWithConversations')}
+        placement="bottomRight"
+        styles={{ root: { maxWidth: 340 } }}
+        okText={t('common.delete')}
+        cancelText={t('common.cancel')}
+        okButtonProps={{ danger: true }}
+        onConfirm={remove}
+      >
+        <IconButton icon={Trash2} label={t('common.delete')} isDanger />
+      </Popconfirm>
+      <Button type="primary" icon={<Play size={14} />} loading={isStarting} onClick={run}>
+        {t('cron.detail.runNow')}
+      </Button>
+    </>
+  );
+
+  return (
+    <div className={styles.head}>
+      <PageHeading title={<bdi>{job.name}</bdi>} description={job.description?.trim()} actions={buttons} />
+      <div className={styles.line}>
+        <Tooltip title={failure || undefined}>
+          <span>
+            <CronStatusTag job={job} />
+          </span>
+        </Tooltip>
+        {next_run_at_ms ? (
+          <span className={styles.quiet}>
+            {t('cron.nextRun')} {formatCronTime(next_run_at_ms, i18n.language)}
+          </span>
+        ) : null}
+      </div>
+      {isEditing && <CronJobEditorModal editJob={job} onClose={() => setEditing(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,71 @@
+import { Info } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { CronJob } from '../../../../common/records/cron.ts';
+import { Switch } from '../../../base/kit/index.ts';
+import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
+import { describeCronSchedule } from '../../../state/schedules/wording.ts';
+import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
+import { getExecutionModeKeys, useJobAgentMeta } from '../parts/task-facts.ts';
+import styles from './detail.module.css';
+
+export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActions }) {
+  const { t } = useTranslation();
+  const agent = useJobAgentMeta()(job);
+  const mode = getExecutionModeKeys(job);
+  const { model_id, workspace, config_options = {} } = job.metadata.agent_config ?? {};
+  const settings = {
+    'cron.page.form.model': model_id,
+    'cron.page.form.workspace': workspace,
+    'acp.config.reasoning_effort': Object.values(config_options).join(', '),
+  };
+
+  return (
+    <dl className={styles.facts}>
+      <Fact label={t('cron.detail.instructions')}>
+        <p className={styles.prompt} dir="auto">
+          {job.target.payload.text || '-'}
+        </p>
+      </Fact>
+      {agent.name && (
+        <Fact label={t('cron.detail.assistant')}>
+          <AssistantAvatar assistant={agent} shape="circle" size={28} />
+          {agent.name}
+        </Fact>
+      )}
+      <Fact label={t('cron.detail.repeats')}>
+        <TaskSwitch job={job} actions={actions} />
+        <bdi>{describeCronSchedule(job, t)}</bdi>
+      </Fact>
+      <Fact label={t('cron.page.form.executionMode')}>
+        {t(mode.label)}
+        <Info size={14} className={styles.quiet} aria-hidden />
+        <div className={styles.explanation}>
+          <p>{t(mode.description)}</p>
+          <p>{t('cron.page.form.executionModeEditHint')}</p>
+        </div>
+      </Fact>
+      <Fact label={t('cron.page.form.queue')}>
+        <Switch size="small" disabled aria-label={t('cron.page.form.queue')} checked={job.state.queue_enabled} />
+        <p className={styles.quiet}>{t('cron.page.form.queueHint')}</p>
+      </Fact>
+      {Object.entries(settings).map(
+        ([key, value]) =>
+          value && (
+            <Fact key={key} label={t(key)}>
+              <bdi>{value}</bdi>
+            </Fact>
+          ),
+      )}
+    </dl>
+  );
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div>
+      <dt className={styles.quiet}>{label}</dt>
+      <dd className={styles.line}>{children}</dd>
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
+import type { CronJob } from '../../../../common/records/cron.ts';
+import { Field } from '../../../base/forms/Field.tsx';
+import { FormDialog } from '../../../base/forms/FormDialog.tsx';
+import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
+import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
+import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
+import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
+import { useModelProviderList } from '../../../state/models/model-providers.ts';
+import { getTeamIdFromExtra } from '../../../state/teams/team-id.ts';
+import { EXECUTION_MODES } from '../parts/task-facts.ts';
+import { AdvancedFields, AssistantField } from './AssistantFields.tsx';
+import styles from './editor.module.css';
+import { ScheduleFields } from './ScheduleFields.tsx';
+import {
+  buildCronAgentConfig,
+  findGaps,
+  openTaskForm,
+  saveTask,
+  selectUsableProviders,
+  type TaskForm,
+} from './task-form.ts';
+
+/** Creates a task, or changes `editJob`. Open while it is mounted; a run meanwhile does not disturb what is typed. */
+export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; onClose(): void }) {
+  const { t } = useTranslation();
+  const [typed, setForm] = useState(() => openTaskForm(editJob));
+  const [wasSubmitted, setSubmitted] = useState(false);
+  const { presetAssistants: assistants } = usePresetAssistants();
+  const agents = useManagedAgents();
+  const providers = selectUsableProviders(useModelProviderList().providers);
+  const kind = useConversationKind(editJob?.metadata.conversation_id);
+
+  const form: TaskForm = kind === 'team' ? { ...typed, executionMode: 'existing' } : typed;
+  const assistant = assistants.find(({ id }) => id === form.assistantId);
+  const keepsConversation = editJob && [openTaskForm(editJob), form].some((each) => each.executionMode === 'existing');
+  const isAssistantEditable = kind === 'standalone' && !keepsConversation;
+  const gaps = findGaps(form, isAssistantEditable);
+  const errorOf = (key: string | undefined) => (wasSubmitted && key ? t(key) : undefined);
+  const change = (changes: Partial<TaskForm>) => setForm((former) => ({ ...former, ...changes }));
+
+  async function save(): Promise<boolean> {
+    setSubmitted(true);
+    if (Object.values(gaps).some(Boolean)) return false;
+    try {
+      const config = isAssistantEditable ? buildCronAgentConfig(form, assistant, { agents, providers }) : undefined;
+      await saveTask(form, config, editJob);
+    } catch (cause) {
+      throw new Error(formatConversationCreateError(cause, t), { cause });
+    }
+    toast.success(t(editJob ? 'cron.page.updateSuccess' : 'cron.page.createSuccess'));
+    return true;
+  }
+
+  return (
+    <FormDialog
+      title={t(editJob ? 'cron.page.editTask' : 'cron.page.createTask')}
+      saveText={t('cron.page.save')}
+      failureTitle={t('common.saveFailed')}
+      onSave={save}
+      onClosed={onClose}
+    >
+      <Field label={t('cron.page.form.name')} error={errorOf(gaps.name)}>
+        {(control) => (
+          <Input
+            {...control}
+            dir={form.name ? 'auto' : undefined}
+            placeholder={t('cron.page.form.namePlaceholder')}
+            value={form.name}
+            onChange={({ target }) => change({ name: target.value })}
+          />
+        )}
+      </Field>
+      <AssistantField
+        {...{ form, providers, assistants }}
+        isEditable={isAssistantEditable}
+        error={errorOf(gaps.assistant)}
+        onChange={change}
+      />
+      <Field label={t('cron.page.form.executionMode')} hint={t(EXECUTION_MODES[form.executionMode].description)}>
+        {({ id }) => (
+          <Radio.Group
+            id={id}
+            disabled={kind !== 'standalone'}
+            value={form.executionMode}
+            options={Object.entries(EXECUTION_MODES).map(([value, { label }]) => ({ value, label: t(label) }))}
+            onChange={({ target }) => change({ executionMode: target.value })}
+          />
+        )}
+      </Field>
+      {kind === 'team' && <p className={styles.note}>{t('cron.page.form.teamTaskExecutionModeLockedReason')}</p>}
+      <Field label={t('cron.page.form.prompt')} error={errorOf(gaps.prompt)}>
+        {(control) => (
+          <Input.TextArea
+            {...control}
+            dir={form.prompt ? 'auto' : undefined}
+            autoSize={{ minRows: 3, maxRows: 8 }}
+            placeholder={t('cron.page.form.promptPlaceholder')}
+            value={form.prompt}
+            onChange={({ target }) => change({ prompt: target.value })}
+          />
+        )}
+      </Field>
+      <Field
+        label={t('cron.page.form.queue')}
+        hint={t('cron.page.form.queueHint')}
+        aside={
+          <Switch
+            aria-label={t('cron.page.form.queue')}
+            checked={form.isQueueProtected}
+            onChange={(isQueueProtected) => change({ isQueueProtected })}
+          />
+        }
+      >
+        {() => null}
+      </Field>
+      <ScheduleFields
+        value={form.schedule}
+        expressionError={errorOf(gaps.expression)}
+        onChange={(schedule) => change({ schedule })}
+      />
+      {isAssistantEditable && <AdvancedFields {...{ form, providers, assistant }} onChange={change} />}
+    </FormDialog>
+  );
+}
+
+function useConversationKind(id: string | undefined): 'standalone' | 'checking' | 'team' {
+  const { data, isLoading } = useSWR(id ? conversationCacheKey(id) : null, () => getConversationOrNull(id ?? ''), {
+    shouldRetryOnError: false,
+  });
+  if (isLoading) return 'checking';
+  return getTeamIdFromExtra(data?.extra) ? 'team' : 'standalone';
+}

@@ -1,0 +1,177 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Field } from '../../../base/forms/Field.tsx';
+import { Input } from '../../../base/kit/index.ts';
+import { formatNumber } from '../../../base/language/format.ts';
+import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
+import styles from './editor.module.css';
+import {
+  type CustomScheduleForm,
+  createDefaultScheduleForm,
+  FREQUENCIES,
+  HOUR_INTERVALS,
+  MINUTE_INTERVALS,
+  MONTH_DAYS,
+  type ScheduleChoice,
+  toCronExpression,
+  WEEKDAY_OPTIONS,
+} from './expressions.ts';
+
+const PATTERNS = [
+  ['interval', 'cron.page.custom.interval'],
+  ['daily', 'cron.page.freq.daily'],
+  ['weekly', 'cron.page.freq.weekly'],
+  ['monthly', 'cron.page.custom.monthly'],
+  ['advanced', 'cron.page.custom.advanced'],
+] as const;
+const UNITS = ['minutes', 'hours'] as const;
+
+interface ScheduleFieldsProps {
+  value: ScheduleChoice;
+  expressionError?: string;
+  onChange(value: ScheduleChoice): void;
+}
+
+export function ScheduleFields({ value, expressionError, onChange }: ScheduleFieldsProps) {
+  const { t, i18n } = useTranslation();
+  const { frequency, custom } = value;
+  const pattern = frequency === 'custom' ? custom.mode : undefined;
+  const change = (changes: Partial<ScheduleChoice>) => onChange({ ...value, ...changes });
+  const changeCustom = (changes: Partial<CustomScheduleForm>) => change({ custom: { ...custom, ...changes } });
+  const days = WEEKDAY_OPTIONS.map(({ value, name }) => ({ value, label: t(`cron.page.weekday.${name}`) }));
+  const numbers = (list: number[]) => list.map((value) => ({ value, label: formatNumber(value, i18n.language) }));
+
+  return (
+    <>
+      <div className={styles.columns}>
+        <Choice
+          label={t('cron.page.form.frequency')}
+          value={frequency}
+          options={FREQUENCIES.map((value) => ({ value, label: t(`cron.page.freq.${value}`) }))}
+          onChange={(frequency) => change({ frequency, custom: createDefaultScheduleForm() })}
+        />
+        {frequency === 'weekly' && (
+          <Choice
+            label={t('cron.page.custom.weekdays')}
+            value={value.weekday}
+            options={days}
+            onChange={(weekday) => change({ weekday })}
+          />
+        )}
+        {['daily', 'weekdays', 'weekly'].includes(frequency) && (
+          <TimeField value={value.time} onChange={(time) => change({ time })} />
+        )}
+        {pattern && (
+          <Choice
+            label={t('cron.page.custom.modeLabel')}
+            value={pattern}
+            options={PATTERNS.map(([value, key]) => ({ value, label: t(key) }))}
+            onChange={(mode) => changeCustom({ mode })}
+          />
+        )}
+      </div>
+      {pattern && (
+        <div className={styles.columns}>
+          {pattern === 'interval' && (
+            <>
+              <Choice
+                label={t('cron.page.custom.every')}
+                value={custom.interval}
+                options={numbers(custom.intervalUnit === 'minutes' ? MINUTE_INTERVALS : HOUR_INTERVALS)}
+                onChange={(interval) => changeCustom({ interval })}
+              />
+              <Choice
+                label={t('cron.page.custom.unit')}
+                value={custom.intervalUnit}
+                options={UNITS.map((value) => ({ value, label: t(`cron.page.custom.${value}`) }))}
+                onChange={(intervalUnit) =>
+                  changeCustom({ intervalUnit, interval: intervalUnit === 'minutes' ? 5 : 1 })
+                }
+              />
+            </>
+          )}
+          {pattern === 'weekly' && (
+            <Field label={t('cron.page.custom.weekdays')}>
+              {(control) => (
+                <KestSelect<string[]>
+                  {...control}
+                  mode="multiple"
+                  value={custom.weekdays}
+                  options={days}
+                  onChange={(weekdays) => weekdays.length > 0 && changeCustom({ weekdays })}
+                />
+              )}
+            </Field>
+          )}
+          {pattern === 'monthly' && (
+            <Choice
+              label={t('cron.page.custom.monthDay')}
+              value={custom.monthDay}
+              options={numbers(MONTH_DAYS)}
+              onChange={(monthDay) => changeCustom({ monthDay })}
+            />
+          )}
+          {['daily', 'weekly', 'monthly'].includes(pattern) && (
+            <TimeField value={custom.time} onChange={(time) => changeCustom({ time })} />
+          )}
+          {pattern === 'advanced' && (
+            <Field label={t('cron.page.form.cronExpr')} error={expressionError}>
+              {(control) => (
+                <Input
+                  {...control}
+                  dir="ltr"
+                  className={styles.code}
+                  placeholder="0 9 * * MON-FRI"
+                  value={custom.advancedExpression}
+                  onChange={({ target }) => changeCustom({ advancedExpression: target.value })}
+                />
+              )}
+            </Field>
+          )}
+        </div>
+      )}
+      {pattern && pattern !== 'advanced' && (
+        <p className={styles.note}>
+          {t('cron.page.custom.preview')}:{' '}
+          <code dir="ltr" className={styles.code}>
+            {toCronExpression(value)}
+          </code>
+        </p>
+      )}
+    </>
+  );
+}
+
+interface ChoiceProps<Value> {
+  label: string;
+  value: Value;
+  options: { value: Value; label: string }[];
+  onChange(value: Value): void;
+}
+
+function Choice<Value extends string | number>({ label, ...select }: ChoiceProps<Value>) {
+  return <Field label={label}>{(control) => <KestSelect<Value> {...control} {...select} />}</Field>;
+}
+
+function TimeField({ value, onChange }: { value: string; onChange(time: string): void }) {
+  const { t } = useTranslation();
+  // The browser reports no value while a part is blank; the last whole time then holds.
+  const [isIncomplete, setIncomplete] = useState(false);
+  return (
+    <Field label={t('cron.page.custom.time')}>
+      {(control) => (
+        <Input
+          {...control}
+          type="time"
+          dir="ltr"
+          value={isIncomplete ? '' : value}
+          onChange={({ target }) => {
+            setIncomplete(target.value === '');
+            if (target.value) onChange(target.value);
+          }}
+          onBlur={() => setIncomplete(false)}
+        />
+      )}
+    </Field>
+  );
+}

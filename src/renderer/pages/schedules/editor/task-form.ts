@@ -1,0 +1,109 @@
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { ManagedAgent } from '../../../../common/records/agent.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../../common/records/cron.ts';
+import type { ModelProvider } from '../../../../common/records/provider.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
+import { getPrimaryModels } from '../../../state/models/model-capabilities.ts';
+import type { ProviderModel } from '../../../state/models/model-providers.ts';
+import { buildCronSchedule } from '../../../state/schedules/time-zone.ts';
+import { describeCronExpression } from '../../../state/schedules/wording.ts';
+import { readScheduleChoice, type ScheduleChoice, toCronExpression } from './expressions.ts';
+
+export interface TaskForm {
+  name: string;
+  prompt: string;
+  executionMode: CronExecutionMode;
+  isQueueProtected: boolean;
+  schedule: ScheduleChoice;
+  assistantId?: string;
+  modelId?: string;
+  providerId?: string;
+  configOptions?: Record<string, string>;
+  workspace: string;
+}
+
+export function openTaskForm(job: CronJob | undefined): TaskForm {
+  const config = job?.metadata.agent_config;
+  return {
+    name: job?.name ?? '',
+    prompt: job?.target.payload.text ?? '',
+    executionMode: job ? job.target.execution_mode || 'existing' : 'new_conversation',
+    isQueueProtected: job?.state.queue_enabled ?? false,
+    schedule: readScheduleChoice(job?.schedule.kind === 'cron' ? job.schedule.expr : ''),
+    assistantId: config?.assistant_id,
+    modelId: config?.model_id ?? config?.model?.model,
+    providerId: config?.model?.provider_id,
+    configOptions: config?.config_options,
+    workspace: config?.workspace ?? '',
+  };
+}
+
+/** The keys of the messages for the fields that are not filled in. */
+export function findGaps({ name, prompt, assistantId, schedule }: TaskForm, isAssistantEditable: boolean) {
+  const unless = (isFilled: unknown, field: string) => (isFilled ? undefined : `cron.page.form.${field}Required`);
+  return {
+    name: unless(name.trim(), 'name'),
+    prompt: unless(prompt.trim(), 'prompt'),
+    assistant: unless(assistantId || !isAssistantEditable, 'assistant'),
+    expression: unless(schedule.frequency !== 'custom' || toCronExpression(schedule), 'cronExpr'),
+  };
+}
+
+/** The built-in engine cannot use a provider that needs Google's sign-in. */
+export function selectUsableProviders(providers: readonly ModelProvider[]): ModelProvider[] {
+  return providers.filter(({ platform }) => !platform.toLowerCase().includes('gemini-with-google-auth'));
+}
+
+/** The chosen model at a provider that still offers it; without a choice, the first model there is. */
+export function resolveProviderModel(form: TaskForm, providers: readonly ModelProvider[]): ProviderModel | undefined {
+  const use_model = form.modelId ?? providers.flatMap(getPrimaryModels)[0];
+  if (!use_model) return undefined;
+  const offering = providers.filter((provider) => getPrimaryModels(provider).includes(use_model));
+  const provider = offering.find(({ id }) => id === form.providerId) ?? offering[0];
+  return provider && { ...provider, use_model };
+}
+
+export function buildCronAgentConfig(
+  form: TaskForm,
+  assistant: Assistant | undefined,
+  { agents, providers }: { agents: readonly ManagedAgent[]; providers: readonly ModelProvider[] },
+): CronAgentConfig {
+  if (!assistant) throw new Error(i18n.t('cron.page.form.assistantRequired'));
+  const common = {
+    name: toAssistantDisplayInfo(assistant, i18n.language).name.trim(),
+    assistant_id: assistant.id,
+    mode: agents.find(({ id }) => id === assistant.agent_id)?.yolo_id || 'yolo',
+    workspace: form.workspace || undefined,
+  };
+  if (!isKestrixAssistant(assistant)) return { ...common, model_id: form.modelId, config_options: form.configOptions };
+  const chosen = resolveProviderModel(form, providers);
+  if (!chosen) throw new Error(i18n.t('cron.page.form.kestrixModelRequired'));
+  const { id: provider_id, use_model } = chosen;
+  return { ...common, model_id: use_model, model: { provider_id, model: use_model, use_model } };
+}
+
+export async function saveTask(form: TaskForm, agent_config: CronAgentConfig | undefined, job: CronJob | undefined) {
+  const { name, prompt, executionMode: execution_mode, isQueueProtected: queue_enabled } = form;
+  const expression = toCronExpression(form.schedule);
+  const isCustom = form.schedule.frequency === 'custom';
+  const wording = isCustom ? undefined : describeCronExpression(expression, i18n.t);
+  const schedule = buildCronSchedule(expression, wording ?? expression);
+  if (!job) {
+    const draft = { name, schedule, prompt, execution_mode, queue_enabled, agent_config };
+    return ipcBridge.cron.addJob.invoke({ ...draft, conversation_id: '', created_by: 'user' });
+  }
+  // The controls cannot say every schedule, nor its time zone: one that was not changed stays as it is stored.
+  const isScheduleKept = expression === toCronExpression(openTaskForm(job).schedule);
+  return ipcBridge.cron.updateJob.invoke({
+    job_id: job.id,
+    updates: {
+      name,
+      schedule: isScheduleKept ? undefined : schedule,
+      target: { payload: { kind: 'message', text: prompt }, execution_mode },
+      metadata: { conversation_title: job.metadata.conversation_title, agent_config },
+      state: { max_retries: job.state.max_retries, queue_enabled },
+    },
+  });
+}

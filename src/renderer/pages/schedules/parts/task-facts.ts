@@ -1,0 +1,40 @@
+import { useTranslation } from 'react-i18next';
+import type { CronJob } from '../../../../common/records/cron.ts';
+import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
+import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
+import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
+
+export const EXECUTION_MODES = {
+  new_conversation: { label: 'cron.page.form.newConversation', description: 'cron.detail.executionModeDescriptionNew' },
+  existing: {
+    label: 'cron.page.form.existingConversation',
+    description: 'cron.detail.executionModeDescriptionExisting',
+  },
+};
+
+export function getExecutionModeKeys({ target }: CronJob) {
+  return EXECUTION_MODES[target.execution_mode || 'existing'];
+}
+
+export interface JobAgentMeta {
+  name?: string;
+  /** An address or an emoji. */
+  avatar?: string;
+}
+
+/** Gives the function that tells who runs a task. */
+export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
+  const { i18n } = useTranslation();
+  const { presetAssistants } = usePresetAssistants();
+  const logos = useAgentLogos();
+
+  return function getJobAgentMeta({ metadata: { agent_config, agent_type = '' } }) {
+    const backend = agent_type.replace(/^(cli:)?(preset:)?/, '');
+    const name = agent_config?.name || backend;
+    if (!agent_config?.assistant_id) return backend ? { name, avatar: resolveAgentLogo(logos, { backend }) } : {};
+    const assistant = presetAssistants.find(({ id }) => id === agent_config.assistant_id);
+    return assistant
+      ? { name: toAssistantDisplayInfo(assistant, i18n.language).name, avatar: assistant.avatar }
+      : { name };
+  };
+}
