@@ -81,6 +81,7 @@ export function startData(base: BaseServices, engine: Engine) {
 
   const projects = createProjectService(database, folders.work);
   routes.push(...projectRoutes(projects));
+  base.addTopic('scm', async (peer) => (await import('./source-control/topic.ts')).openScmTopic(projects, peer));
 
   const messages = createMessageService(database);
   const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });

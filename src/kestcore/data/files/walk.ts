@@ -15,6 +15,11 @@ export interface WalkedFolder {
   entries: Dirent[];
 }
 
+export interface WalkOptions {
+  maxDepth?: number;
+  entersIgnored?: boolean;
+}
+
 interface Place extends Omit<WalkedFolder, 'entries'> {
   depth: number;
   inherited: Exclusions;
@@ -23,7 +28,7 @@ interface Place extends Omit<WalkedFolder, 'entries'> {
 /** The readable folders below `root`, nearest first. Links and internal folders are never entered. */
 export async function* walkFolders(
   root: string,
-  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false } = {},
+  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false }: WalkOptions = {},
 ): AsyncGenerator<WalkedFolder> {
   const places: Place[] = [{ path: root, relativePath: '', depth: 0, inherited: [] }];
   const reads: Promise<Dirent[] | undefined>[] = [];

@@ -15,6 +15,7 @@ import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
 import { appendDraftText } from './drafts.ts';
 import { ExportMenu } from './export/ExportMenu.tsx';
 import { useConversationExport } from './export/use-conversation-export.tsx';
+import { useMentions } from './mentions/use-mentions.tsx';
 import { receiveSendBoxPrefills } from './prefill.ts';
 import styles from './SendBox.module.css';
 import { SlashCommandMenu } from './SlashCommandMenu.tsx';
@@ -58,6 +59,7 @@ function Composer(props: SendBoxProps) {
     commands: history.isRecalling ? [] : commands,
     ...commandActions,
   });
+  const mentions = useMentions(props, textRef, Boolean(exportFlow.state) || slashMenu.isOpen || history.isRecalling);
 
   const prefill = useEffectEvent((prompt: string) => {
     onChange((text) => appendDraftText(text, prompt));
@@ -78,12 +80,13 @@ function Composer(props: SendBoxProps) {
       if (!event.repeat) submission.addToDraft();
       return;
     }
+    if (mentions.onKeyDown(event)) return;
     if (exportFlow.handleKeyDown(event) || slashMenu.onKeyDown(event) || history.onKeyDown(event) || !isEnter) return;
     event.preventDefault();
     submission.submit();
   }
 
-  const hint = t('messages.slash.hint');
+  const hint = t(mentions.hintKey);
   const { placeholder = hint } = props;
   const showsHint = placeholder !== hint && !isCompact && !disabled;
 
@@ -98,15 +101,18 @@ function Composer(props: SendBoxProps) {
           )}
         </div>
       )}
+      {mentions.menu && <div className={styles.menu}>{mentions.menu}</div>}
       <div className={styles.above}>
         {props.prefix}
         {quote !== undefined && <QuoteCard content={quote} onRemove={submission.removeQuote} />}
         <UploadProgressList source="sendbox" />
       </div>
       <div className={clsx(styles.body, isSingleLine && styles.singleLine)}>
+        {mentions.highlight}
         <ComposerTextArea
           {...textProps}
           {...slashMenu.inputProps}
+          {...mentions.inputProps}
           className={styles.text}
           minRows={isCompact ? 1 : 2}
           value={value}

@@ -20,7 +20,7 @@ test('files attached while a send is on its way stay attached', () => {
   const sent = { atPath: toSelectedFileItems(['/a']), uploadFile: ['/up/1'] };
   updateSendBoxDraft('sent', () => ({ atPath: [...sent.atPath, '/b'], uploadFile: ['/up/1', '/up/2'] }));
   removeDraftAttachments('sent', sent);
-  assert.deepEqual(getSendBoxDraft('sent'), { content: '', atPath: ['/b'], uploadFile: ['/up/2'] });
+  assert.deepEqual(getSendBoxDraft('sent'), { content: '', atPath: ['/b'], uploadFile: ['/up/2'], sessions: [] });
 });
 
 test('a file is attached once, as the fuller of its two forms', () => {

@@ -3,7 +3,7 @@ import type { FileRef } from '../../../common/records/file.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
-import { mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
+import { getSelectedFileKey, mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
 import { splitChatFileRefs } from './send-files.ts';
 
 /** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
@@ -13,11 +13,18 @@ export interface SendBoxDraft {
   atPath: SelectedFileItem[];
   /** Paths of uploaded files. */
   uploadFile: string[];
+  sessions: SelectedSession[];
 }
 
-export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'>;
+/** A conversation that the draft refers to. With a `name` it goes when its `@@` mention leaves the text. */
+export interface SelectedSession {
+  id: string;
+  name?: string;
+}
 
-const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [] };
+export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessions?: SelectedSession[] };
+
+const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [], sessions: [] };
 
 const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>({});
 
@@ -45,6 +52,7 @@ export function useSendBoxDraft(conversationId: string) {
         updateSendBoxDraft(conversationId, ({ content }) => ({ content: resolve(next, content) })),
       setAtPath: (next: SetStateAction<SelectedFileItem[]>) =>
         updateSendBoxDraft(conversationId, ({ atPath }) => ({ atPath: resolve(next, atPath) })),
+      setSessions: (sessions: SelectedSession[]) => updateSendBoxDraft(conversationId, () => ({ sessions })),
       setUploadFile: (next: SetStateAction<string[]>) =>
         updateSendBoxDraft(conversationId, ({ uploadFile }) => ({ uploadFile: resolve(next, uploadFile) })),
     }),
@@ -54,27 +62,35 @@ export function useSendBoxDraft(conversationId: string) {
 }
 
 /** Brings back a message that was not sent (a failed first one, a queued one to edit), ahead of what is there. */
-export function restoreToDraft(conversationId: string, message: { input: string; files: readonly FileRef[] }): void {
+export function restoreToDraft(
+  conversationId: string,
+  message: { input: string; files: readonly FileRef[]; sessions?: SelectedSession[] },
+): void {
   const { uploadFiles, atPath } = splitChatFileRefs(message.files);
   updateSendBoxDraft(conversationId, (draft) => ({
     content: [...new Set([message.input, draft.content])].filter(Boolean).join('\n\n'),
     atPath: mergeSelectedFiles(atPath, draft.atPath),
     uploadFile: [...new Set([...uploadFiles, ...draft.uploadFile])],
+    sessions: [...withoutSessions(message.sessions, draft.sessions), ...draft.sessions],
   }));
 }
 
 /** After a send or an add to the queue. What was attached meanwhile stays. */
 export function removeDraftAttachments(conversationId: string, sent: Attachments): void {
-  const pathOf = (item: SelectedFileItem) => (typeof item === 'string' ? item : item.path);
-  const sentPaths = new Set(sent.atPath.map(pathOf));
-  updateSendBoxDraft(conversationId, ({ atPath, uploadFile }) => ({
-    atPath: atPath.filter((item) => !sentPaths.has(pathOf(item))),
+  const sentKeys = new Set(sent.atPath.map(getSelectedFileKey));
+  updateSendBoxDraft(conversationId, ({ atPath, uploadFile, sessions }) => ({
+    sessions: withoutSessions(sessions, sent.sessions),
+    atPath: atPath.filter((item) => !sentKeys.has(getSelectedFileKey(item))),
     uploadFile: uploadFile.filter((path) => !sent.uploadFile.includes(path)),
   }));
 }
 
 export function appendDraftText(draft: string, text: string): string {
   return !draft || !text || draft.endsWith('\n') ? draft + text : `${draft}\n${text}`;
+}
+
+function withoutSessions(sessions: SelectedSession[] = [], others: SelectedSession[] = []): SelectedSession[] {
+  return sessions.filter(({ id }) => !others.some((other) => other.id === id));
 }
 
 function resolve<Value extends string | unknown[]>(next: Value | ((current: Value) => Value), current: Value): Value {

@@ -8,6 +8,7 @@ import { ComposerMenuOption, ComposerMenuPanel } from './ComposerMenuPanel.tsx';
 import styles from './mention-menus.module.css';
 
 interface MentionMenuProps<Item> {
+  id: string;
   label: string;
   items: readonly Item[];
   activeIndex: number;
@@ -33,16 +34,17 @@ export function SessionMentionMenu(props: MentionMenuProps<MentionableConversati
 }
 
 function MentionMenu<Item extends { name: string }>(props: MentionMenuProps<Item> & { describe(item: Item): string }) {
-  const { label, items, activeIndex, loading, onReachEnd } = props;
+  const { id, label, items, activeIndex, loading, onReachEnd } = props;
   return (
     <ComposerMenuPanel
-      {...{ label, activeIndex, loading, onReachEnd }}
+      {...{ id, label, activeIndex, loading, onReachEnd }}
       itemCount={items.length}
       maxHeight="min(40vh, 320px)"
     >
       {[...items.entries()].map(([index, item]) => (
         <ComposerMenuOption
           key={index}
+          id={`${id}-${index}`}
           className={styles.option}
           isActive={index === activeIndex}
           onHover={() => props.onHoverItem(index)}

@@ -1,5 +1,7 @@
 import type { ReactNode, SetStateAction } from 'react';
+import type { SelectedFileItem } from '../../state/files/selected-file.ts';
 import type { DroppedFileInfo } from '../../state/uploads/upload-file.ts';
+import type { SelectedSession } from './drafts.ts';
 import type { SlashCommandItem } from './slash-commands.ts';
 
 export interface SendBoxProps {
@@ -31,6 +33,15 @@ export interface SendBoxProps {
   onFilesAdded(files: DroppedFileInfo[]): void;
   /** Offers side questions; see `supportsSideQuestion`. */
   enableBtw?: boolean;
+
+  /** Kept in step with the `@` and `@@` mentions of the text. The setters must keep their identity. */
+  selectedWorkspaceItems: SelectedFileItem[];
+  onSelectedWorkspaceItemsChange(items: SelectedFileItem[]): void;
+  selectedSessions: SelectedSession[];
+  onSelectedSessionsChange(sessions: SelectedSession[]): void;
+  /** Offers `@@`, except in a team. */
+  crossSessionEnabled: boolean;
+  isTeamConversation?: boolean;
 
   /** The agent's own commands. */
   slash_commands?: readonly SlashCommandItem[];

@@ -3,28 +3,31 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWRImmutable from 'swr/immutable';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { FileRef } from '../../../common/records/file.ts';
 import { Tooltip } from '../../base/kit/index.ts';
 import { formatBytes } from '../../base/language/format.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './FilePreview.module.css';
 import { getDisplayFileName, getExtensionWithDot, IMAGE_EXTENSIONS } from './file-names.ts';
-import { makeLocalFileRef } from './file-ref.ts';
+import { getFileRefKey, makeLocalFileRef } from './file-ref.ts';
 import { buildFileStreamUrl } from './file-stream.ts';
 
 interface Props {
   path: string;
+  /** Needed for a file of a project, whose path is relative. */
+  file?: FileRef;
   hint?: string;
   /** Without it the chip cannot be removed. */
   onRemove?(): void;
 }
 
 /** The chip of an attached file. */
-export function FilePreview({ path, hint, onRemove }: Props) {
+export function FilePreview({ path, file = makeLocalFileRef(path), hint, onRemove }: Props) {
   const { t, i18n } = useTranslation();
   const { data: metadata } = useSWRImmutable(
-    ['file-metadata', path],
-    () => ipcBridge.fs.getFileMetadata.invoke({ path }),
+    ['file-metadata', getFileRefKey(file)],
+    () => ipcBridge.fs.getContentMetadata.invoke({ file }),
     {
       shouldRetryOnError: false,
     },
@@ -39,7 +42,7 @@ export function FilePreview({ path, hint, onRemove }: Props) {
       <div className={styles.chip}>
         <span className={styles.picture}>
           {IMAGE_EXTENSIONS.includes(extension) && !isBroken ? (
-            <img src={buildFileStreamUrl(makeLocalFileRef(path))} alt="" onError={() => setBroken(true)} />
+            <img src={buildFileStreamUrl(file)} alt="" onError={() => setBroken(true)} />
           ) : (
             <FileText size={18} aria-hidden />
           )}

@@ -5,6 +5,7 @@ import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.t
 import { lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { useCrossSessionMessageSetting } from '../../../state/settings/cross-session-setting.ts';
 import { AgentModeSelector } from '../../agent-options/AgentModeSelector.tsx';
 import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
 import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
@@ -104,9 +105,33 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   );
 }
 
+type DraftProps =
+  | 'value'
+  | 'onChange'
+  | 'selectedWorkspaceItems'
+  | 'onSelectedWorkspaceItemsChange'
+  | 'selectedSessions'
+  | 'onSelectedSessionsChange'
+  | 'crossSessionEnabled';
+
 /** Reads the draft down here, so that a key press redraws neither the tools nor the queue. */
-function DraftSendBox(props: Omit<SendBoxProps, 'value' | 'onChange'>) {
-  const { content, setContent, atPath, uploadFile } = useSendBoxDraft(props.conversationId);
+function DraftSendBox(props: Omit<SendBoxProps, DraftProps>) {
+  const { content, setContent, atPath, setAtPath, uploadFile, sessions, setSessions } = useSendBoxDraft(
+    props.conversationId,
+  );
+  const { enabled } = useCrossSessionMessageSetting();
   const hasPendingAttachments = atPath.length > 0 || uploadFile.length > 0;
-  return <SendBox {...props} value={content} onChange={setContent} hasPendingAttachments={hasPendingAttachments} />;
+  return (
+    <SendBox
+      {...props}
+      value={content}
+      onChange={setContent}
+      hasPendingAttachments={hasPendingAttachments}
+      selectedWorkspaceItems={atPath}
+      onSelectedWorkspaceItemsChange={setAtPath}
+      selectedSessions={sessions}
+      onSelectedSessionsChange={setSessions}
+      crossSessionEnabled={enabled}
+    />
+  );
 }

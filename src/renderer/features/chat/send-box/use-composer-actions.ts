@@ -1,10 +1,9 @@
 import { useTranslation } from 'react-i18next';
-import type { FileRef } from '../../../../common/records/file.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
-import type { QueuedCommand } from '../../command-queue/queue-state.ts';
+import type { CommandDraft, QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
 import { getSendBoxDraft, removeDraftAttachments, restoreToDraft } from '../../composer/drafts.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
@@ -23,23 +22,26 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const isBlocked = isWorking && !takesMidturn;
 
   /** The attachments leave the draft only when `handOver` has found them a taker. */
-  async function withAttachments(handOver: (files: FileRef[]) => Promise<boolean> | boolean): Promise<boolean> {
+  async function withAttachments(
+    handOver: (attached: Pick<CommandDraft, 'files' | 'sessions'>) => Promise<boolean> | boolean,
+  ): Promise<boolean> {
     const draft = getSendBoxDraft(id);
-    if (!(await handOver(mergeSendFileRefs(draft.uploadFile, draft.atPath)))) return false;
+    const sessions = draft.sessions.length > 0 ? draft.sessions.map(({ id }) => ({ id })) : undefined;
+    if (!(await handOver({ files: mergeSendFileRefs(draft.uploadFile, draft.atPath), sessions }))) return false;
     removeDraftAttachments(id, draft);
     eventBus.emit(`${type}.selected.file.clear`);
     return true;
   }
 
   async function onSend(input: string): Promise<boolean> {
-    if (!isBlocked) return withAttachments((files) => send({ input, files }));
+    if (!isBlocked) return withAttachments((attached) => send({ input, ...attached }));
     toast.warning(t('conversation.commandQueue.midturnBlocked'));
     return false;
   }
 
   async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
     const skillRules = await wrapPromptWithSelectedSkills('', skillNames);
-    return withAttachments((files) => queue.enqueue({ input, files, skillNames, skillRules }) !== undefined);
+    return withAttachments((attached) => queue.enqueue({ input, ...attached, skillNames, skillRules }) !== undefined);
   }
 
   async function onStop(): Promise<void> {

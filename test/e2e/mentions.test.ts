@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+const folder = createTemporaryFolder();
+after(() => app.stop().then(folder.remove));
+writeFiles(folder.path, { 'docs/my notes.md': 'twelve bytes', 'notes-old.txt': '', 'node_modules/notes': '' });
+const { assistant } = await registerScriptedAgent(app.backend);
+const chat = driveChatPage(app);
+const { input, composer } = chat;
+const fileMenu = composer.getByRole('listbox', { name: 'File mentions' });
+const marks = composer.locator('mark');
+
+const open = () => chat.open(assistant.id, { extra: { workspace: folder.path } });
+const waitForText = (text: string) => waitFor(`"${text}"`, async () => (await input.inputValue()) === text);
+
+async function sendAndRead() {
+  const request = app.page.waitForRequest((one) => one.method() === 'POST' && one.url().endsWith('/messages'));
+  await input.press('Enter');
+  const body = (await request).postDataJSON();
+  await waitForText('');
+  return body;
+}
+
+test('"@" attaches a file for as long as the text mentions it', async () => {
+  await open();
+  async function mention(): Promise<void> {
+    await input.pressSequentially('see @notes');
+    await fileMenu.getByRole('option').nth(1).waitFor();
+    assert.equal(await fileMenu.getByRole('option').count(), 2);
+    await input.press('ArrowDown');
+    await input.press('Enter');
+    await waitForText('see @docs/my\\ notes.md ');
+  }
+  await mention();
+  assert.equal(await marks.textContent(), '@docs/my\\ notes.md');
+  const chip = composer.getByText('MD: 12');
+  await chip.waitFor();
+  await input.fill('');
+  await chip.waitFor({ state: 'detached' });
+
+  await mention();
+  const { files } = await sendAndRead();
+  assert.deepEqual(
+    files.map((file: { relative_path?: string; path?: string }) => (file.relative_path ?? file.path)?.slice(-16)),
+    ['docs/my notes.md'],
+  );
+  await chip.waitFor({ state: 'detached' });
+});
+
+test('Escape closes the menu until the token changes, and without hits Enter sends', async () => {
+  await open();
+  await input.pressSequentially('@not');
+  await fileMenu.waitFor();
+  await input.press('Escape');
+  await fileMenu.waitFor({ state: 'detached' });
+  await input.pressSequentially('hing');
+  await fileMenu.getByText('The search result is empty').waitFor();
+  assert.equal((await sendAndRead()).content, '@nothing');
+});
+
+test('"@@" refers to a conversation, also from the chip of a sent message', async () => {
+  const other = await chat.create(assistant.id, { name: 'Travel plan' });
+  await open();
+  await input.pressSequentially('see @@trav');
+  await composer.getByRole('option', { name: /Travel plan/ }).click();
+  await waitForText('see @@Travel\\ plan ');
+  assert.deepEqual((await sendAndRead()).sessions, [{ id: other.id }]);
+  await chat.waitUntilIdle();
+
+  await chat.messages.getByText('@@Travel plan').click();
+  await waitForText('@@Travel\\ plan ');
+  await marks.waitFor();
+  await input.fill('never mind');
+  assert.equal((await sendAndRead()).sessions, undefined);
+});
