@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer';
-import { type Stats, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { type Stats, statSync, utimesSync } from 'node:fs';
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { ApiError } from '../../base/errors.ts';
+import { replaceFile } from '../../base/replace-file.ts';
 import { mediaTypeOf } from './media-types.ts';
 
 /** Content travels as JSON; larger files are streamed. */
@@ -44,8 +45,8 @@ export async function writeText(path: string, text: string, expectedVersion?: st
   if (expectedVersion !== undefined && (!before || String(lastModifiedOf(before)) !== expectedVersion)) {
     throw new ApiError('CONFLICT', `${basename(path)} has changed since it was read`);
   }
-  writeFileSync(path, text);
-  if (before && lastModifiedOf(statSync(path)) === lastModifiedOf(before)) {
+  replaceFile(path, text);
+  if (before && lastModifiedOf(statSync(path)) <= lastModifiedOf(before)) {
     // File times are coarse, and the new content must not pass for the old.
     utimesSync(path, before.atime, new Date(lastModifiedOf(before) + 1));
   }

@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
 import { locate, readText } from './workspace.ts';
 
@@ -71,7 +72,7 @@ async function planChange(file: string, shown: string, change: Change): Promise<
       // The request may have stood open for long, and the user approved the change against what was shown.
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
       await mkdir(dirname(file), { recursive: true });
-      await writeFile(file, newText);
+      replaceFile(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };
