@@ -4,6 +4,7 @@ import type { ConfirmationRemoved } from '../records/confirmation.ts';
 import type { ConversationListChange, SessionRateLimit } from '../records/conversation.ts';
 import type { CronJob } from '../records/cron.ts';
 import type { MessageStatusChange, UserMessageCreated } from '../records/message.ts';
+import type { LiveFileContent } from '../records/preview.ts';
 import type { ResponseStreamEvent } from '../records/stream.ts';
 import type { TeamMailboxMessage, TeamTask } from '../records/team.ts';
 import type { TurnCompletedEvent } from '../records/turn.ts';
@@ -24,7 +25,7 @@ export interface BackendEvents {
 
   'sessionMessage.rateLimited': SessionRateLimit;
 
-  'fileStream.contentUpdate': { file_path: string; content: string; operation: string };
+  'fileStream.contentUpdate': LiveFileContent;
   'preview.open': { content: string; content_type: string; metadata?: Record<string, unknown> };
   'ppt-preview.status': { state: string };
   'word-preview.status': { state: string };

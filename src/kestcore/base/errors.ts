@@ -1,6 +1,7 @@
 /** Every failure that a caller can handle, with its HTTP status. */
 const STATUS_BY_CODE = {
   BAD_REQUEST: 400,
+  FILE_NOT_TEXT: 400,
   WORKSPACE_PATH_UNAVAILABLE: 400,
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: 400,
   TEAM_ASSISTANT_ID_REQUIRED: 400,

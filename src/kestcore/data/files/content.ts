@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { type Stats, statSync, utimesSync } from 'node:fs';
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
 import { ApiError } from '../../base/errors.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { mediaTypeOf } from './media-types.ts';
@@ -12,7 +13,8 @@ const MAX_READ_BYTES = 64 * 1024 * 1024;
 export async function readText(path: string): Promise<string> {
   const bytes = await readWhole(path);
   // Shown as text and saved again, such a file would be destroyed.
-  if (!isUtf8(bytes)) throw new ApiError('BAD_REQUEST', `${basename(path)} is not a UTF-8 text file`);
+  if (!isUtf8(bytes) || bytes.includes(0))
+    throw new ApiError('FILE_NOT_TEXT', `${basename(path)} is not a UTF-8 text file`);
   return bytes.toString('utf8');
 }
 
@@ -42,7 +44,10 @@ export async function writeText(path: string, text: string, expectedVersion?: st
   // Nothing waits from here on, so that two writers cannot both pass the comparison.
   const before = statSync(path, { throwIfNoEntry: false });
   if (before) requireRegular(path, before);
-  if (expectedVersion !== undefined && (!before || String(lastModifiedOf(before)) !== expectedVersion)) {
+  if (
+    expectedVersion !== undefined &&
+    String(before ? lastModifiedOf(before) : ABSENT_FILE_STAMP) !== expectedVersion
+  ) {
     throw new ApiError('CONFLICT', `${basename(path)} has changed since it was read`);
   }
   replaceFile(path, text);

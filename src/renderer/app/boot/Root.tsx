@@ -4,6 +4,7 @@ import { AuthProvider } from '../../base/auth/AuthProvider.tsx';
 import { UiConfigProvider } from '../../base/kit/UiConfigProvider.tsx';
 import { ThemeProvider } from '../../base/theme/ThemeProvider.tsx';
 import { FilePickerHolder } from '../../features/file-picker/FilePickerHolder.tsx';
+import { PreviewProvider } from '../../state/preview-tabs/PreviewProvider.tsx';
 import { BackendStartingView } from '../startup/BackendStartingView.tsx';
 import { BackendStartupFailureScreen } from '../startup/BackendStartupFailureScreen.tsx';
 import { BackendStartupGate } from '../startup/BackendStartupGate.tsx';
@@ -35,7 +36,7 @@ function RootProviders({ children }: { children: ReactNode }) {
         <ThemeProvider>
           <GpuAutoDisableNotice />
           <FilePickerHolder />
-          {children}
+          <PreviewProvider>{children}</PreviewProvider>
         </ThemeProvider>
       </AuthProvider>
     </SWRConfig>

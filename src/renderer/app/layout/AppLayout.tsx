@@ -9,6 +9,7 @@ import { useBrowserNotification, useDesktopNotification } from '../notifications
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
 import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
+import { PageAndPreview } from './frame/PageAndPreview.tsx';
 import { SiderFrame } from './frame/SiderFrame.tsx';
 
 /** The frame around every page of a signed-in window. */
@@ -34,7 +35,9 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
         <div className={styles.row}>
           <SiderFrame {...layout}>{sider}</SiderFrame>
           <main className={styles.content} inert={layout.isMobile && !layout.siderCollapsed}>
-            <Outlet />
+            <PageAndPreview>
+              <Outlet />
+            </PageAndPreview>
           </main>
         </div>
       </div>

@@ -1,5 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { RuntimeSelectOption } from '../../base/menus/select-option.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
+import { useIsPreviewOpen } from '../../state/preview-tabs/store.ts';
 import { StaticModelPill } from './parts/ModelPicker.tsx';
 import { ProviderModelPicker } from './parts/ProviderModelPicker.tsx';
 import { RuntimeSelector } from './RuntimeSelector.tsx';
@@ -13,35 +15,40 @@ interface KestrixModelSelectorProps {
 }
 
 const TEST_ID = 'kestrix-model-selector';
+const STYLE = { display: 'contents' };
+const COMPACT_STYLE = { ...STYLE, '--pill-width': '11em' };
 
 export function KestrixModelSelector(props: KestrixModelSelectorProps) {
   const { selection, disabled, thoughtLevel, onSetThoughtLevel } = props;
   const { t } = useTranslation();
   const model = selection?.current_model?.use_model;
   const label = model || t('conversation.welcome.selectModel');
+  const isCompact = [useIsPreviewOpen(), useIsMobile()].includes(true);
   return (
-    <RuntimeSelector
-      modelLabel={label}
-      thoughtLevel={thoughtLevel}
-      disabled={disabled || !selection}
-      thoughtDisabled={!onSetThoughtLevel}
-      onSelect={(value) => thoughtLevel && onSetThoughtLevel?.(thoughtLevel.id, value)}
-    >
-      {disabled || !selection ? (
-        <StaticModelPill
-          testId={TEST_ID}
-          label={label}
-          tooltip={model || t('conversation.welcome.modelSwitchNotSupported')}
-        />
-      ) : (
-        <ProviderModelPicker
-          testId={TEST_ID}
-          label={label}
-          providers={selection.providers}
-          current={selection.current_model}
-          onSelect={selection.handleSelectModel}
-        />
-      )}
-    </RuntimeSelector>
+    <div style={isCompact ? COMPACT_STYLE : STYLE}>
+      <RuntimeSelector
+        modelLabel={label}
+        thoughtLevel={thoughtLevel}
+        disabled={disabled || !selection}
+        thoughtDisabled={!onSetThoughtLevel}
+        onSelect={(value) => thoughtLevel && onSetThoughtLevel?.(thoughtLevel.id, value)}
+      >
+        {disabled || !selection ? (
+          <StaticModelPill
+            testId={TEST_ID}
+            label={label}
+            tooltip={model || t('conversation.welcome.modelSwitchNotSupported')}
+          />
+        ) : (
+          <ProviderModelPicker
+            testId={TEST_ID}
+            label={label}
+            providers={selection.providers}
+            current={selection.current_model}
+            onSelect={selection.handleSelectModel}
+          />
+        )}
+      </RuntimeSelector>
+    </div>
   );
 }

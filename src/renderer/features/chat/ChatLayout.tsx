@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
+import { PreviewSplit } from '../preview/PreviewSplit.tsx';
 import styles from './ChatLayout.module.css';
 import { ChatTitleEditor } from './layout/ChatTitleEditor.tsx';
 
@@ -13,10 +14,19 @@ type ChatLayoutProps = PropsWithChildren<{
   headerLeading?: ReactNode;
   /** Controls at the header's end. */
   headerExtra?: ReactNode;
+  /** The page belongs to a project, whose preview the frame shows. */
+  previewHosted?: boolean;
 }>;
 
 /** The frame of an open conversation. On a phone the title bar stands in for its header. */
-export function ChatLayout({ conversation_id, title, headerLeading, headerExtra, children }: ChatLayoutProps) {
+export function ChatLayout({
+  conversation_id,
+  title,
+  headerLeading,
+  headerExtra,
+  previewHosted,
+  children,
+}: ChatLayoutProps) {
   return (
     <div className={styles.layout}>
       {useIsMobile() ? (
@@ -30,7 +40,7 @@ export function ChatLayout({ conversation_id, title, headerLeading, headerExtra,
           <div className={styles.extra}>{headerExtra}</div>
         </div>
       )}
-      {children}
+      <PreviewSplit previewHosted={previewHosted}>{children}</PreviewSplit>
     </div>
   );
 }

@@ -48,6 +48,7 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
     <ChatLayout
       conversation_id={id}
       title={name}
+      previewHosted={Boolean(conversation.project_id)}
       headerLeading={!isLoading && logo}
       headerExtra={
         <>

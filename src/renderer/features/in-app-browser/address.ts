@@ -1,6 +1,4 @@
-export const BLANK_PAGE_URL = 'about:blank';
-export const NEW_TAB_TITLE = 'New Tab';
-export const MAX_BROWSER_TABS = 10;
+import { NEW_TAB_TITLE } from '../../state/preview-tabs/browser-tabs.ts';
 
 const SEARCH_URL = 'https://www.bing.com/search?q=';
 const WHOLE_ADDRESS = /^((about|data|blob|chrome|devtools|view-source):|[a-z][a-z\d+.-]*:\/\/)/i;

@@ -40,7 +40,7 @@ function ImageRequest({
     );
   }, [path, workspace]);
 
-  if (data) return <AddressedImage src={data} {...props} />;
+  if (data) return <AddressedImage src={data} source={path} {...props} />;
   if (data === null) return <ImageFailure onRetry={onRetry} />;
   return (
     <span className="markdown-image-status">

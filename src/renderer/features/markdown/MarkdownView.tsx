@@ -29,13 +29,14 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     allowHtml = false,
     codeStyle,
     hiddenCodeCopyButton,
+    diagramPanZoom,
     onLocalFileLink,
   } = props;
   const sections = groupIntoSections(useBlocks(children, streaming, allowHtml));
   const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
   const options = useMemo(
-    () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink }),
-    [codeStyle, hiddenCodeCopyButton, onLocalFileLink],
+    () => ({ codeStyle, hiddenCodeCopyButton, diagramPanZoom, onLocalFileLink }),
+    [codeStyle, hiddenCodeCopyButton, diagramPanZoom, onLocalFileLink],
   );
   const [wideCount, setWideCount] = useState(0);
   const registerWideContent = useCallback(() => {

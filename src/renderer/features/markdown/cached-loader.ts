@@ -2,7 +2,7 @@ import { useState } from 'react';
 
 /** The loader, and what it remembers, last as long as the view. */
 export function useCachedLoader<Value>() {
-  return useState(createCachedLoader<Value>)[0];
+  return useState(() => createCachedLoader<Value>())[0];
 }
 
 /** Loads each key once. A failure is forgotten, so that the next call tries again. */

@@ -1,7 +1,7 @@
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { copyText } from '../../base/platform/clipboard.ts';
-import { downloadTextFile } from './download.ts';
+import { downloadTextFile } from '../../base/platform/download.ts';
 
 export function copyAndTell(text: string): void {
   copyText(text).then(() => toast.success(i18n.t('common.copySuccess')), tellCopyFailed);

@@ -8,7 +8,10 @@ import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
 import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
+import { getConversationProjectId } from '../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
+import { usePreviewScope } from '../../state/preview-tabs/use-preview-scope.ts';
+import { setCurrentProjectId } from '../../state/projects/current-project.ts';
 
 export function ConversationPage() {
   const { t } = useTranslation();
@@ -31,6 +34,15 @@ export function ConversationPage() {
     setCurrentConversationId(conversation?.id);
     return () => setCurrentConversationId(null);
   }, [conversation?.id]);
+
+  // The list knows the project first, and the panel then keeps its place while the conversation loads.
+  useEffect(() => {
+    const listedProjectId = getConversationProjectId(id);
+    if (listedProjectId !== undefined) setCurrentProjectId(listedProjectId);
+  }, [id]);
+  usePreviewScope(
+    conversation ? { projectId: conversation.project_id, workspace: conversation.extra.workspace } : undefined,
+  );
 
   const isUnnamed = conversation?.name === t('conversation.welcome.newConversation');
   useEffect(() => {

@@ -8,7 +8,7 @@ import { CloseToTrayRow, DevToolsRow, StartOnBootRow } from './system/DesktopRow
 import { FolderRows } from './system/FolderRows.tsx';
 import { LanguageSelect } from './system/LanguageSelect.tsx';
 import { NotificationRows } from './system/NotificationRows.tsx';
-import { AGENT_IDLE_TIMEOUT, PROMPT_TIMEOUT } from './system/timeouts.ts';
+import { AGENT_IDLE_TIMEOUT, PREVIEW_SIZE_LIMIT, PROMPT_TIMEOUT } from './system/timeouts.ts';
 
 export function SystemSettings() {
   const { t } = useTranslation();
@@ -21,6 +21,7 @@ export function SystemSettings() {
         {isDesktop && <CloseToTrayRow />}
         <TimeoutRow timeout={PROMPT_TIMEOUT} />
         <TimeoutRow timeout={AGENT_IDLE_TIMEOUT} />
+        <TimeoutRow timeout={PREVIEW_SIZE_LIMIT} />
         <ClientSwitchRow settingKey="upload.saveToWorkspace" label={t('settings.saveUploadToWorkspace')} />
         <CrossSessionRow />
         <NotificationRows />

@@ -14,8 +14,6 @@ export interface DirectoryHolder {
   onReset?(): void;
 }
 
-export type DirectorySubscriptions = ReturnType<typeof createDirectorySubscriptions>;
-
 export const directorySubscriptions = createDirectorySubscriptions(fsTopic);
 
 /** The backend keeps one set of directories for a socket, so one is given up only when its last holder lets go. */

@@ -20,6 +20,7 @@ import type { LaunchableConversation } from '../../../data/conversations/service
 import type { SessionContext } from '../context.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
+import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
 import { createReports } from './reports.ts';
@@ -60,9 +61,8 @@ export async function startAgentSession(
   const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, () => {
     if (isReady) reports.optionsChanged(options);
   });
-  const files = createSessionFiles(workspace, (file_path, content) =>
-    context.broadcast('fileStream.contentUpdate', { file_path, content, operation: 'write' }),
-  );
+  const liveFiles = createLiveFiles(context, workspace);
+  const files = createSessionFiles(workspace, (path) => void liveFiles.announce(path));
   const terminals = createTerminals(workspace, (group) => {
     context.registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type });
     return listener?.watchTerminal() ?? (() => {});
@@ -71,6 +71,7 @@ export async function startAgentSession(
 
   function update(change: SessionUpdate): void {
     options.observe(change);
+    liveFiles.observe(change);
     if (change.sessionUpdate === 'available_commands_update') {
       commands = toSlashCommands(change.availableCommands);
       reports.commandsChanged(commands);

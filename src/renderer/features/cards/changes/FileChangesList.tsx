@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { WriteFileDiff } from '../../../state/messages/display-item.ts';
+import { parseUnifiedDiff, uniqueByPath } from '../../diff/unified-diff.ts';
 import { FileChangesPanel, type PanelPlace } from './FileChangesPanel.tsx';
-import { parseUnifiedDiff, uniqueByPath } from './unified-diff.ts';
 
 /** Changes that come as unified diffs. */
 export function FileChangesList({ changes, ...place }: PanelPlace & { changes: readonly WriteFileDiff[] }) {

@@ -1,14 +1,14 @@
 import { clsx } from 'clsx';
-import { ExternalLink, FileDiff, Files } from 'lucide-react';
+import { Eye, FileDiff, Files } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { ToolbarButton } from '../../../base/widgets/toolbar.tsx';
+import { DiffCounts, DiffView } from '../../diff/DiffView.tsx';
+import type { FileDiffItem } from '../../diff/unified-diff.ts';
 import card from '../parts/card.module.css';
 import { Disclosure } from '../parts/Disclosure.tsx';
-import { useOpenFile } from '../parts/use-open-file.ts';
 import { useUnfolded } from '../parts/use-unfolded.ts';
 import styles from './changes.module.css';
-import { DiffView } from './DiffView.tsx';
-import type { FileDiffItem } from './unified-diff.ts';
+import { useDiffPreviewHandlers } from './use-diff-preview.ts';
 
 export interface PanelPlace {
   /** Names the panel in its conversation, to keep what is unfolded in it. */
@@ -38,13 +38,7 @@ function ChangedFile({ id, file, onInspect }: PanelPlace & { file: FileDiffItem 
   const { t } = useTranslation();
   const { file_name, fullPath, insertions, deletions, lines } = file;
   const [isOpen, setOpen] = useUnfolded(`changes:${id}:${fullPath}`);
-  const openFile = useOpenFile();
-  const counts = (
-    <span className={styles.counts} dir="ltr">
-      {insertions > 0 && <span className={styles.insertions}>+{insertions}</span>}
-      {deletions > 0 && <span className={styles.deletions}>-{deletions}</span>}
-    </span>
-  );
+  const { handleFileClick, handleDiffClick } = useDiffPreviewHandlers(file);
   return (
     <div>
       <div className={clsx(card.line, styles.file)}>
@@ -52,7 +46,6 @@ function ChangedFile({ id, file, onInspect }: PanelPlace & { file: FileDiffItem 
           <Disclosure
             title={fullPath}
             icon={<FileDiff size={14} aria-hidden />}
-            suffix={counts}
             disabled={insertions + deletions === 0}
             isOpen={isOpen}
             onToggle={setOpen}
@@ -61,12 +54,14 @@ function ChangedFile({ id, file, onInspect }: PanelPlace & { file: FileDiffItem 
             <bdi className={styles.name}>{file_name}</bdi>
           </Disclosure>
         </div>
-        <IconButton
-          size="small"
-          icon={ExternalLink}
-          label={t('preview.openInSystemApp')}
-          onClick={() => openFile(fullPath)}
-        />
+        {insertions + deletions > 0 && (
+          <ToolbarButton title={t('preview.openInPanelTooltip')} data-testid="diff-counts" onClick={handleDiffClick}>
+            <DiffCounts {...file} />
+          </ToolbarButton>
+        )}
+        <ToolbarButton icon={Eye} onClick={handleFileClick}>
+          {t('preview.preview')}
+        </ToolbarButton>
       </div>
       {isOpen && <DiffView lines={lines} />}
     </div>

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { asText } from '../../../base/values/fields.ts';
+import { diffTexts } from '../../diff/unified-diff.ts';
 import { FileChangesPanel, type PanelPlace } from './FileChangesPanel.tsx';
-import { diffTexts } from './unified-diff.ts';
 
 /** A change that comes as the text before and after. Whatever is no text counts as empty. */
 export function SingleFileDiff(props: PanelPlace & { path: unknown; oldText: unknown; newText: unknown }) {

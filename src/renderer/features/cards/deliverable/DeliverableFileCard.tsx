@@ -16,16 +16,29 @@ const ICONS = [
   { extensions: /^(zip|7z|rar|tar|t?gz|bz2|xz)$/, icon: FileArchive },
 ];
 
-type DeliverableFileCardProps = PropsWithChildren<{ title: string; fileName?: string; status?: string }>;
+type DeliverableFileCardProps = PropsWithChildren<{
+  title: string;
+  fileName?: string;
+  status?: string;
+  onOpen?(): void;
+}>;
 
 /** The children are the actions. */
-export function DeliverableFileCard({ title, fileName = '', status, children }: DeliverableFileCardProps) {
+export function DeliverableFileCard({ title, fileName = '', status, onOpen, children }: DeliverableFileCardProps) {
   const { t } = useTranslation();
   const extension = artifactFileExtension(fileName);
   const otherIcon = TEXT_EXTENSIONS.includes(`.${extension}`) ? FileCode : File;
   const Icon = ICONS.find(({ extensions }) => extensions.test(extension))?.icon ?? otherIcon;
   return (
     <div className={clsx(card.frame, card.line, styles.file)} data-testid="deliverable-file-card">
+      {onOpen && (
+        <button
+          type="button"
+          className={styles.opener}
+          aria-label={`${t('conversation.workspace.contextMenu.open')} ${title}`}
+          onClick={onOpen}
+        />
+      )}
       <span className={styles.icon}>
         <Icon size={20} aria-hidden />
       </span>

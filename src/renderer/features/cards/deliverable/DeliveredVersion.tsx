@@ -1,10 +1,11 @@
-import { Download, Ellipsis, Paperclip } from 'lucide-react';
+import { Download, Ellipsis, Eye, Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Dropdown, Select } from '../../../base/kit/index.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { appendFileToSendBox } from '../../../state/events/event-bus.ts';
+import { useHasPreview } from '../../../state/preview-tabs/store.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import { DeliverableFileCard } from './DeliverableFileCard.tsx';
@@ -28,7 +29,8 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
   const { t: tGlobal } = useTranslation();
   const { artifact, version } = target;
   const { title, versions, adopted_version_id } = artifact.payload;
-  const { isBusy, failure, download, openInSystem, adopt } = useDeliverableActions(target);
+  const { isBusy, failure, viewDetails, download, openInSystem, adopt } = useDeliverableActions(target);
+  const hasPreview = useHasPreview();
   const [dialog, setDialog] = useState<'compare' | 'modify'>();
   const close = () => setDialog(undefined);
   const mediaKind = getMediaKind(version);
@@ -57,7 +59,9 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
           title={title}
           fileName={version.file_name}
           status={isReady ? undefined : t(`states.${version.state}`)}
+          onOpen={hasPreview && !disabled ? viewDetails : undefined}
         >
+          {hasPreview && <IconButton icon={Eye} label={t('viewDetails')} disabled={disabled} onClick={viewDetails} />}
           <IconButton icon={Download} label={t('download')} disabled={disabled} onClick={download} />
           {moreMenu}
         </DeliverableFileCard>

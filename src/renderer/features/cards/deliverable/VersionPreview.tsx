@@ -3,13 +3,14 @@ import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Image } from '../../../base/kit/index.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import styles from './deliverable.module.css';
 import { useArtifactVersionContent, type VersionContent, type VersionOfArtifact } from './use-version-content.ts';
-import { getMediaKind, isMarkdownVersion } from './versions.ts';
+import { getMediaKind, isDelimitedVersion, isMarkdownVersion } from './versions.ts';
 
 const MAX_MARKDOWN_LENGTH = 100_000;
 
@@ -61,6 +62,9 @@ export function VersionPreview({ artifact, version, content }: VersionOfArtifact
         {downloadHint}
       </Placeholder>
     );
+  }
+  if (isDelimitedVersion(version)) {
+    return <CsvTableView text={content.text} fileName={version.file_name} mimeType={version.mime_type} />;
   }
   if (!isMarkdownVersion(version)) return <CodeText>{content.text}</CodeText>;
   return (

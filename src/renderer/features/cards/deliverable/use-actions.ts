@@ -1,10 +1,13 @@
 import { useState } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../../common/backend-client/error.ts';
+import { downloadBlob } from '../../../base/platform/download.ts';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { useConversationArtifacts } from '../../../state/messages/ConversationArtifactsProvider.tsx';
-import { downloadBlob } from '../../markdown/download.ts';
+import { getFileExtension } from '../../../state/preview-tabs/file-types.ts';
+import { openFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
+import { artifactContentType } from './versions.ts';
 
 type FailureKey = 'previewFailed' | 'conflict' | 'adoptFailed' | 'downloadFailed';
 
@@ -32,6 +35,15 @@ export function useDeliverableActions(target: VersionOfArtifact) {
 
   const download = async () => downloadBlob(await artifactContent.invoke(toVersionRef(target)), file_name);
   const openInSystem = () => ipcBridge.fs.openSystem.invoke({ file: makeLocalFileRef(file_path) });
+  const viewDetails = () =>
+    openFileInPreview(artifactContentType(target.version), {
+      title: target.artifact.payload.title,
+      file_name,
+      file_path,
+      fileRef: makeLocalFileRef(file_path),
+      language: getFileExtension(file_name),
+      editable: false,
+    });
 
   async function adopt(): Promise<void> {
     const choice = { adopted_version_id: version_id, expected_revision: target.artifact.payload.revision };
@@ -41,6 +53,7 @@ export function useDeliverableActions(target: VersionOfArtifact) {
   return {
     isBusy,
     failure,
+    viewDetails: () => run(viewDetails, () => 'previewFailed'),
     download: () => run(download, () => 'downloadFailed'),
     openInSystem: () => run(openInSystem, () => 'previewFailed'),
     adopt: () =>

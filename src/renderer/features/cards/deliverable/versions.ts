@@ -1,11 +1,15 @@
 import type { TFunction } from 'i18next';
 import type { ArtifactPayload, ArtifactVersion } from '../../../../common/records/artifact.ts';
+import type { PreviewContentType } from '../../../../common/records/preview.ts';
 import { getLastSegment } from '../../../state/files/file-names.ts';
+import { getPreviewContentType } from '../../../state/preview-tabs/file-types.ts';
 
 type FileType = Pick<ArtifactVersion, 'file_name' | 'mime_type'>;
 
 const LINE_REFERENCE = /(:\d+(:\d+)?|[#:]L\d+(-L?\d+)?)$/i;
 const MARKDOWN_NAME = /\.(md|markdown|mdown|mkd)$/i;
+const UNSUPPORTED_EXTENSIONS = `pdf doc docx docm odt rtf pages xls xlsx xlsm ods numbers ppt pptx pptm odp key
+  zip 7z rar tar gz tgz bz2 xz mp3 wav m4a flac aac ogg opus mp4 mov m4v webm mkv avi`.split(/\s+/);
 const TEXT_TYPE = /^(text\/|application\/(([^/]+\+)?(json|xml)|javascript|csv)$)/;
 
 /** The wanted version, else the one in use; the last when that is not among them. */
@@ -34,6 +38,22 @@ export function isTextArtifactVersion(file: FileType): boolean {
 
 export function isMarkdownVersion(file: FileType): boolean {
   return MARKDOWN_NAME.test(file.file_name) || /^text\/(x-)?markdown$/.test(baseMimeType(file));
+}
+
+export function isDelimitedVersion(file: FileType): boolean {
+  return (
+    /\.[ct]sv$/i.test(file.file_name) || /^(text|application)\/(csv|tab-separated-values)$/.test(baseMimeType(file))
+  );
+}
+
+/** By its name, and where that says nothing, by its media type. */
+export function artifactContentType(file: FileType): PreviewContentType {
+  const byName = getPreviewContentType(file.file_name);
+  if (byName !== 'code') return byName;
+  const isKnownBinary = UNSUPPORTED_EXTENSIONS.includes(artifactFileExtension(file.file_name));
+  if (isKnownBinary || /^(audio|video)\//.test(baseMimeType(file))) return 'unsupported';
+  if (isDelimitedVersion(file)) return 'csv';
+  return isMarkdownVersion(file) ? 'markdown' : 'code';
 }
 
 /** In lower case, without the dot, and without a line reference after it. */

@@ -5,12 +5,12 @@ import type { ChatMessage, TextMessageStatus } from '../../../../common/records/
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
+import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CollapsibleContent } from '../parts/CollapsibleContent.tsx';
 import card from '../parts/card.module.css';
 import { toCodeFence } from '../parts/format.ts';
 import { StreamCursor } from '../parts/marks.tsx';
-import { useOpenFile } from '../parts/use-open-file.ts';
 import { canForkMessage } from './fork.ts';
 import { MessageActions } from './MessageActions.tsx';
 import { MessageOrigin } from './MessageOrigin.tsx';
@@ -75,7 +75,7 @@ export function MessageText({ message, isStreaming = false, showCopyRow, turnTex
 }
 
 function TextBody({ shown: { text, format }, isStreaming }: { shown: ShownText; isStreaming: boolean }) {
-  const openFile = useOpenFile();
+  const openFile = useOpenFileInPreview(useConversationContext()?.workspace);
   switch (format) {
     case 'plain':
       return (

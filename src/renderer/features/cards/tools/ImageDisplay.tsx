@@ -2,12 +2,12 @@ import { Copy, Download } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Image, toast } from '../../../base/kit/index.ts';
+import { copyImageToClipboard, saveImage } from '../../../base/platform/image-export.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { getImageFileName } from '../../../state/messages/tool-result.ts';
-import { downloadBlob } from '../../markdown/download.ts';
 import { Note } from '../parts/marks.tsx';
-import { copyImage, fetchImage, resolveImageSource } from './image-files.ts';
+import { resolveImageSource } from './image-files.ts';
 import styles from './tools.module.css';
 
 interface ImageDisplayProps {
@@ -37,8 +37,8 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
   if (!source) return <Note tone="error">{t('messages.imageLoadFailed')}</Note>;
 
   const name = getImageFileName(path);
-  const copy = async () => copyImage(await fetchImage(source));
-  const download = async () => downloadBlob(await fetchImage(source), name);
+  const copy = () => copyImageToClipboard(source);
+  const download = () => saveImage(source, name);
   return (
     <div className={styles.picture}>
       <Image src={source} alt={name} referrerPolicy="no-referrer" onError={() => setLoaded({ image })} />

@@ -1,10 +1,18 @@
+import { useEffect } from 'react';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
+import { setSendBoxHandler } from '../../../state/preview-tabs/operations.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 
 /** Lets other views put text and files into the open chat's draft. */
 export function useDraftEvents({ id, type }: OpenChat): void {
+  useEffect(() => {
+    setSendBoxHandler((text) =>
+      updateSendBoxDraft(id, ({ content }) => ({ content: content ? `${content}\n${text}` : text })),
+    );
+    return () => setSendBoxHandler(null);
+  }, [id]);
   useEventBusListener('sendbox.fill', (text) => updateSendBoxDraft(id, ({ content }) => ({ content: content + text })));
   useEventBusListener(`${type}.selected.file`, (atPath, target) => {
     if (isForConversation(target, id)) updateSendBoxDraft(id, () => ({ atPath }));

@@ -1,6 +1,7 @@
 import rehypeRaw from 'rehype-raw';
 import rehypeSanitize, { defaultSchema, type Options } from 'rehype-sanitize';
 import type { PluggableList } from 'unified';
+import { DOCUMENT_ID_PREFIX } from './addresses.ts';
 
 const SCHEMA: Options = {
   ...defaultSchema,
@@ -13,3 +14,9 @@ const SCHEMA: Options = {
 };
 
 export const RAW_HTML_PLUGINS: PluggableList = [rehypeRaw, [rehypeSanitize, SCHEMA]];
+
+/** In the page itself an id could hide one of ours, so there it gets a prefix. */
+export const markdownPreviewRehypePlugins: PluggableList = [
+  rehypeRaw,
+  [rehypeSanitize, { ...SCHEMA, clobber: defaultSchema.clobber, clobberPrefix: DOCUMENT_ID_PREFIX }],
+];

@@ -13,6 +13,8 @@ const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).use(kee
 
 export const FINISHED_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: false }]];
 export const STREAMING_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: true }]];
+/** A document's versions are not worth remembering. */
+export const markdownPreviewRemarkPlugins: PluggableList = [remarkBreaks, uncachedParserPlugin];
 
 export function parseMarkdown(text: string): Root {
   const fence = readFence(text);
@@ -33,6 +35,10 @@ export function* walk(node: Nodes): Generator<Nodes> {
 function markdownParseCachePlugin(this: Processor, { streaming }: { streaming: boolean }): void {
   const cache = streaming ? streamingMarkdownParseCache : markdownParseCache;
   this.parser = (text) => cache(text, parseMarkdown);
+}
+
+function uncachedParserPlugin(this: Processor): void {
+  this.parser = parseMarkdown;
 }
 
 /** To the parser, `$$` means display math only on a line of its own; authors mean it everywhere. */

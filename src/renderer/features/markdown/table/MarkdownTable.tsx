@@ -1,10 +1,14 @@
-import { Copy, Download } from 'lucide-react';
+import { Copy, Download, PanelRightOpen } from 'lucide-react';
 import { type ReactNode, use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { openPreview } from '../../../state/preview-tabs/operations.ts';
+import { useHasPreview } from '../../../state/preview-tabs/store.ts';
 import { MarkdownStreamingContext, useRegisterWideContent } from '../contexts.ts';
 import { copyAndTell, downloadAndTell } from '../export-text.ts';
 import { ActionButton } from '../view/ActionButton.tsx';
 import { toCsvText, toTabSeparatedText } from './table-text.ts';
+
+const FILE_NAME = 'table.csv';
 
 interface MarkdownTableProps {
   children: ReactNode;
@@ -16,6 +20,7 @@ export function MarkdownTable({ children, columnShares }: MarkdownTableProps) {
   useRegisterWideContent();
   const { t } = useTranslation();
   const isStreaming = use(MarkdownStreamingContext);
+  const hasPreview = useHasPreview();
   const table = useRef<HTMLTableElement>(null);
   const readRows = () => Array.from(table.current?.rows ?? [], (row) => Array.from(row.cells, readCell));
 
@@ -29,6 +34,16 @@ export function MarkdownTable({ children, columnShares }: MarkdownTableProps) {
         >
           CSV
         </ActionButton>
+        {hasPreview && (
+          <ActionButton
+            icon={PanelRightOpen}
+            label={t('preview.openInPanelTooltip')}
+            disabled={isStreaming}
+            onClick={() =>
+              openPreview(toCsvText(readRows()), 'csv', { title: FILE_NAME, file_name: FILE_NAME, editable: false })
+            }
+          />
+        )}
         <ActionButton
           icon={Copy}
           label={t('common.copy')}
@@ -38,7 +53,7 @@ export function MarkdownTable({ children, columnShares }: MarkdownTableProps) {
           icon={Download}
           label={`${t('common.download')} CSV`}
           disabled={isStreaming}
-          onClick={() => downloadAndTell(toCsvText(readRows()), 'table.csv', 'text/csv;charset=utf-8')}
+          onClick={() => downloadAndTell(toCsvText(readRows()), FILE_NAME, 'text/csv;charset=utf-8')}
         />
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll a wide table */}

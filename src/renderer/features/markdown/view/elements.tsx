@@ -7,8 +7,11 @@ import { getCodeLanguage, isFormula } from '../code/code-text.ts';
 import { Formula } from '../code/Formula.tsx';
 import { MarkdownCodeBlock } from '../code/MarkdownCodeBlock.tsx';
 import { useRegisterWideContent } from '../contexts.ts';
+import { DiagramBlock } from '../diagrams/DiagramBlock.tsx';
+import { getDiagramKind } from '../diagrams/use-diagram.ts';
 import { decodeAddress, parseLocalFileLink, resolveFileLinkPath } from '../file-links.ts';
 import { LocalImageView } from '../LocalImageView.tsx';
+import { DOCUMENT_ID_PREFIX } from '../parsing/addresses.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
 import { AddressedImage } from './images.tsx';
 import { LocalFileLink } from './LocalFileLink.tsx';
@@ -49,8 +52,10 @@ function openOutside(event: MouseEvent<HTMLAnchorElement>): void {
 function scrollToTarget(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   const root = event.currentTarget.getRootNode();
-  if (!(root instanceof ShadowRoot)) return;
-  root.getElementById(event.currentTarget.hash.slice(1))?.scrollIntoView({ block: 'nearest' });
+  const id = decodeAddress(event.currentTarget.hash.slice(1));
+  const target =
+    root instanceof ShadowRoot ? root.getElementById(id) : document.getElementById(DOCUMENT_ID_PREFIX + id);
+  target?.scrollIntoView({ block: 'nearest' });
 }
 
 function InlineCode({ node, ...props }: ComponentProps<'code'> & ExtraProps) {
@@ -62,10 +67,13 @@ function InlineCode({ node, ...props }: ComponentProps<'code'> & ExtraProps) {
 }
 
 function Preformatted({ node }: ExtraProps) {
-  const { codeStyle, hiddenCodeCopyButton } = use(ElementOptionsContext);
+  const { codeStyle, hiddenCodeCopyButton, diagramPanZoom } = use(ElementOptionsContext);
   const [first] = node?.children ?? [];
   const language = getCodeLanguage(first?.type === 'element' ? String(first.properties.className) : undefined);
   const code = node ? readText(node) : '';
+  const diagramKind = getDiagramKind(language);
+  if (diagramKind)
+    return <DiagramBlock kind={diagramKind} code={code} style={codeStyle} enablePanZoom={diagramPanZoom} />;
   const block = (
     <MarkdownCodeBlock
       code={code}

@@ -1,7 +1,7 @@
 import './images.css';
-import { clsx } from 'clsx';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ImageCard } from '../ImageCard.tsx';
 
 export interface ImageProps {
   src: string;
@@ -10,18 +10,10 @@ export interface ImageProps {
 }
 
 /** An image that the browser loads by itself. */
-export function AddressedImage({ src, alt = '', className }: ImageProps) {
+export function AddressedImage(props: ImageProps & { source?: string }) {
   const [hasFailed, setFailed] = useState(false);
   if (hasFailed) return <ImageFailure onRetry={() => setFailed(false)} />;
-  return (
-    <img
-      src={src}
-      alt={alt}
-      className={clsx('markdown-image', className)}
-      referrerPolicy="no-referrer"
-      onError={() => setFailed(true)}
-    />
-  );
+  return <ImageCard {...props} onError={() => setFailed(true)} />;
 }
 
 export function ImageFailure({ onRetry }: { onRetry(): void }) {

@@ -1,4 +1,10 @@
 import { clamp } from '../../../base/values/clamp.ts';
+import {
+  clampTextSizeLimitMb,
+  MAX_TEXT_SIZE_LIMIT_MB,
+  MIN_TEXT_SIZE_LIMIT_MB,
+  TEXT_SIZE_LIMIT_KEY,
+} from '../../../state/preview-tabs/size-limit.ts';
 
 export interface Timeout {
   key: string;
@@ -27,6 +33,16 @@ export const AGENT_IDLE_TIMEOUT: Timeout = {
   max: 60,
   step: 5,
   usual: 5,
+};
+
+export const PREVIEW_SIZE_LIMIT: Timeout = {
+  key: TEXT_SIZE_LIMIT_KEY,
+  label: 'settings.previewTextSizeLimit',
+  description: 'settings.previewTextSizeLimitDesc',
+  min: MIN_TEXT_SIZE_LIMIT_MB,
+  max: MAX_TEXT_SIZE_LIMIT_MB,
+  step: 1,
+  usual: clampTextSizeLimitMb(undefined),
 };
 
 /** Anything but a number, such as an emptied field, stands for the usual value. */

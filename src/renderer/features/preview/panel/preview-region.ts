@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { useResizableSplit } from '../../base/split/use-resizable-split.tsx';
+import { useResizableSplit } from '../../../base/split/use-resizable-split.tsx';
 import {
   getPreviewWidthCap,
   PREVIEW_DEFAULT_WIDTH,
   PREVIEW_MAX_WIDTH,
   PREVIEW_MIN_WIDTH,
-} from '../../base/viewport/widths.ts';
+} from '../../../base/viewport/widths.ts';
 
 export function usePreviewRegionWidth(containerWidth: number, reservedWidth: number, isShown: boolean) {
   const { splitRatio, setSplitRatio, createDragHandle } = useResizableSplit({

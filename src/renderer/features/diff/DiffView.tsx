@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import styles from './changes.module.css';
+import styles from './DiffView.module.css';
 import type { DiffLine } from './unified-diff.ts';
 
 export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
@@ -12,6 +12,15 @@ export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
         </span>
       ))}
     </pre>
+  );
+}
+
+export function DiffCounts({ insertions, deletions }: { insertions: number; deletions: number }) {
+  return (
+    <span className={styles.counts} dir="ltr">
+      {insertions > 0 && <span className={styles.insertions}>+{insertions}</span>}
+      {deletions > 0 && <span className={styles.deletions}>-{deletions}</span>}
+    </span>
   );
 }
 

@@ -1,4 +1,4 @@
-import { getExtensionWithDot, getLastSegment } from '../../../state/files/file-names.ts';
+import { getExtensionWithDot, getLastSegment } from './file-names.ts';
 
 const PROGRAM_EXTENSIONS = new Set(
   `.exe .com .scr .pif .cpl .msi .msc .bat .cmd .ps1 .js .jse .vbs .vbe .wsf .wsh .hta .reg .lnk .url .scf

@@ -1,5 +1,5 @@
 import { createTwoFilesPatch } from 'diff';
-import { getLastSegment } from '../../../state/files/file-names.ts';
+import { getLastSegment } from '../../state/files/file-names.ts';
 
 const UNKNOWN_FILE = 'Unknown file';
 /** Comparing two long texts that share little would hold up the window for seconds. */
@@ -19,17 +19,38 @@ export interface FileDiffItem {
   deletions: number;
   /** Without the headers. */
   lines: DiffLine[];
+  diff: string;
 }
 
 export function parseUnifiedDiff(diff: string, fallbackPath?: string): FileDiffItem {
   const lines = diff.replace(/\r?\n$/, '').split(/\r?\n/);
-  return toItem(detectDiffPath(lines) ?? fallbackPath, readBody(lines));
+  return toItem(detectDiffPath(lines) ?? fallbackPath, readBody(lines), diff);
 }
 
 export function diffTexts(path: string, oldText: string, newText: string, context = 3): FileDiffItem {
-  const patch = createTwoFilesPatch('', '', oldText, newText, '', '', { context, timeout: COMPARISON_LIMIT_MS });
-  if (patch !== undefined) return toItem(path, parseUnifiedDiff(patch).lines);
-  return toItem(path, [...markAll(oldText, 'removed', '-'), ...markAll(newText, 'added', '+')]);
+  const name = getLastSegment(path) || path || UNKNOWN_FILE;
+  const patch =
+    createTwoFilesPatch(name, name, oldText, newText, '', '', { context, timeout: COMPARISON_LIMIT_MS }) ??
+    replaceAll(name, markAll(oldText, '-'), markAll(newText, '+'));
+  return toItem(path, parseUnifiedDiff(patch).lines, patch);
+}
+
+/** The lines that the diff shows of the new version. */
+export function extractNewContentFromDiff(diff: string): string {
+  const lines = parseUnifiedDiff(diff).lines.filter(({ kind }) => kind === 'added' || kind === 'kept');
+  return lines
+    .map(({ text }) => text.slice(1))
+    .join('\n')
+    .trim();
+}
+
+/** Within a hunk "--- note" is the removed line "-- note", and no header. */
+export function startsNextFile(lines: readonly string[], index: number): boolean {
+  const [text = '', second = '', third = ''] = lines.slice(index, index + 3);
+  return (
+    /^(diff --git|Index: )/.test(text) ||
+    (text.startsWith('--- ') && second.startsWith('+++ ') && third.startsWith('@@'))
+  );
 }
 
 /** A file that was changed several times keeps its first place and shows its last change. */
@@ -37,11 +58,11 @@ export function uniqueByPath(items: readonly FileDiffItem[]): FileDiffItem[] {
   return [...new Map(items.map((item) => [item.fullPath, item])).values()];
 }
 
-function toItem(path: string | undefined, lines: DiffLine[]): FileDiffItem {
+function toItem(path: string | undefined, lines: DiffLine[], diff: string): FileDiffItem {
   const fullPath = path || UNKNOWN_FILE;
   const count = (wanted: DiffLine['kind']) => lines.filter(({ kind }) => kind === wanted).length;
   const file_name = getLastSegment(fullPath) || fullPath;
-  return { file_name, fullPath, insertions: count('added'), deletions: count('removed'), lines };
+  return { file_name, fullPath, insertions: count('added'), deletions: count('removed'), lines, diff };
 }
 
 function detectDiffPath(lines: string[]): string | undefined {
@@ -50,13 +71,10 @@ function detectDiffPath(lines: string[]): string | undefined {
   return gitPath ?? PATH_PREFIXES.map((prefix) => after(prefix)?.split('\t')[0]?.trim()).find(Boolean);
 }
 
-/** Within a hunk "--- note" is the removed line "-- note", and no header. */
 function readBody(lines: string[]): DiffLine[] {
   let isInHunk = false;
   return lines.flatMap((text, index): DiffLine | [] => {
-    const startsFileHeader = text.startsWith('--- ') && lines[index + 1]?.startsWith('+++ ');
-    if (/^(diff --git|Index: )/.test(text) || (startsFileHeader && lines[index + 2]?.startsWith('@@')))
-      isInHunk = false;
+    if (startsNextFile(lines, index)) isInHunk = false;
     if (text.startsWith('@@')) {
       isInHunk = true;
       return { kind: 'hunk', text };
@@ -66,7 +84,12 @@ function readBody(lines: string[]): DiffLine[] {
   });
 }
 
-function markAll(text: string, kind: DiffLine['kind'], sign: string): DiffLine[] {
-  const lines = text ? text.replace(/\n$/, '').split('\n') : [];
-  return lines.map((line) => ({ kind, text: sign + line }));
+function markAll(text: string, sign: string): string[] {
+  return (text ? text.replace(/\n$/, '').split('\n') : []).map((line) => sign + line);
+}
+
+function replaceAll(name: string, removed: string[], added: string[]): string {
+  return [`--- ${name}`, `+++ ${name}`, `@@ -1,${removed.length} +1,${added.length} @@`, ...removed, ...added, ''].join(
+    '\n',
+  );
 }

@@ -1,0 +1,31 @@
+import { type ReactNode, Suspense, useDeferredValue, useEffect } from 'react';
+import { useLocation } from 'react-router';
+import { lazyView } from '../../../base/react/lazy-view.ts';
+import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { closePreview, useIsPreviewMaximized, useIsPreviewOpen } from '../../../state/preview-tabs/store.ts';
+import { setCurrentProjectId, useCurrentProjectId } from '../../../state/projects/current-project.ts';
+
+const PreviewRegion = lazyView(() => import('../../../features/preview/PreviewRegion.tsx'), 'PreviewRegion');
+
+/** The routed page, and beside the pages of a project the preview panel. */
+export function PageAndPreview({ children }: { children: ReactNode }) {
+  const isWorkspaceRoute = /^\/(conversation|team)\//.test(useLocation().pathname);
+  useEffect(() => {
+    if (isWorkspaceRoute) return;
+    closePreview();
+    setCurrentProjectId(null);
+  }, [isWorkspaceRoute]);
+
+  const [projectId, isMobile, isOpen] = [useCurrentProjectId(), useIsMobile(), useIsPreviewOpen()];
+  // Deferred, the page stays as it is until the panel's code has come.
+  const isShown = useDeferredValue(projectId !== null && !isMobile && isOpen);
+  const isPageHidden = useIsPreviewMaximized() && isShown;
+  return (
+    <>
+      <div hidden={isPageHidden} style={{ display: isPageHidden ? 'none' : 'contents' }}>
+        {children}
+      </div>
+      <Suspense>{isShown && <PreviewRegion />}</Suspense>
+    </>
+  );
+}

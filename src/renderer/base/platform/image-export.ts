@@ -1,0 +1,45 @@
+import { downloadBlob } from './download.ts';
+
+/** The clipboard takes PNG, so any other picture is drawn anew at its own size. */
+export async function copyImageToClipboard(address: string): Promise<void> {
+  if (!navigator.clipboard?.write || typeof ClipboardItem === 'undefined') {
+    throw new Error('Image clipboard is unavailable');
+  }
+  const image = await fetchImage(address);
+  const png = image.type === 'image/png' ? image : await encodeAsPng(image);
+  await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
+}
+
+/** The file gets the last part of `name`, and the extension of its type when that has none. */
+export async function saveImage(address: string, name: string): Promise<void> {
+  const image = await fetchImage(address);
+  const fileName = name.split(/[/\\]/).at(-1) || 'image';
+  const extension = /\/(\w+)/.exec(image.type)?.[1] ?? 'png';
+  downloadBlob(image, /\.\w+$/.test(fileName) ? fileName : `${fileName}.${extension}`);
+}
+
+async function fetchImage(address: string): Promise<Blob> {
+  const response = await fetch(address);
+  if (!response.ok) throw new Error(`Image request failed: ${response.status}`);
+  return response.blob();
+}
+
+/** Through an element, since nothing else decodes SVG. */
+async function encodeAsPng(blob: Blob): Promise<Blob> {
+  const image = new Image();
+  image.src = URL.createObjectURL(blob);
+  try {
+    await image.decode().catch((cause: unknown) => Promise.reject(new Error('Image could not be decoded', { cause })));
+    const { naturalWidth: width, naturalHeight: height } = image;
+    if (width === 0 || height === 0) throw new Error('Image has no pixels');
+    const canvas = Object.assign(document.createElement('canvas'), { width, height });
+    const context = canvas.getContext('2d');
+    if (!context) throw new Error('Image conversion is unavailable');
+    context.drawImage(image, 0, 0, width, height);
+    const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+    if (!png) throw new Error('Image conversion failed');
+    return png;
+  } finally {
+    URL.revokeObjectURL(image.src);
+  }
+}

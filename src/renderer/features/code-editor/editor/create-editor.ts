@@ -1,0 +1,80 @@
+import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { bracketMatching, foldKeymap, indentOnInput } from '@codemirror/language';
+import { Compartment, type Extension, Transaction } from '@codemirror/state';
+import {
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+} from '@codemirror/view';
+import { clamp } from '../../../base/values/clamp.ts';
+import { SHARED_LOOK } from './look.ts';
+import { findReplacement, getLineBreak } from './text-change.ts';
+
+const BASIC_SETUP: Extension = [
+  lineNumbers(),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  highlightSpecialChars(),
+  history(),
+  indentOnInput(),
+  bracketMatching(),
+  closeBrackets(),
+  keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...historyKeymap, ...foldKeymap, indentWithTab]),
+];
+
+export type Editor = ReturnType<typeof createEditor>;
+
+export function createEditor(parent: HTMLElement, initialText: string, onTyped: (text: string) => void) {
+  const settings = new Compartment();
+  let text = initialText;
+  let lineBreak = getLineBreak(text);
+
+  const reportTyping = EditorView.updateListener.of(({ docChanged, state, transactions }) => {
+    if (!docChanged || transactions.some((each) => each.annotation(Transaction.remote))) return;
+    text = state.doc.sliceString(0, state.doc.length, lineBreak);
+    onTyped(text);
+  });
+  const view = new EditorView({
+    parent,
+    doc: text,
+    extensions: [BASIC_SETUP, SHARED_LOOK, settings.of([]), reportTyping],
+  });
+
+  /** Takes a text that was not typed here, and says whether it is longer than the last. */
+  function setText(next: string): boolean {
+    if (next === text) return false;
+    const hasGrown = next.length > text.length;
+    [text, lineBreak] = [next, getLineBreak(next)];
+    view.dispatch({
+      changes: findReplacement(view.state.doc.toString(), next.replace(/\r\n?/g, '\n')),
+      annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
+    });
+    return hasGrown;
+  }
+
+  /** False while the text has no such line. Both count from 1. */
+  function jumpTo(lineNumber: number, column = 1): boolean {
+    if (lineNumber < 1 || lineNumber > view.state.doc.lines) return false;
+    const line = view.state.doc.line(lineNumber);
+    const anchor = line.from + clamp(column - 1, 0, line.length);
+    view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) });
+    return true;
+  }
+
+  function followEnd(): void {
+    if (!view.hasFocus) view.dispatch({ effects: EditorView.scrollIntoView(view.state.doc.length) });
+  }
+
+  return {
+    scroller: view.scrollDOM,
+    setText,
+    jumpTo,
+    followEnd,
+    configure: (extension: Extension) => view.dispatch({ effects: settings.reconfigure(extension) }),
+    destroy: () => view.destroy(),
+  };
+}

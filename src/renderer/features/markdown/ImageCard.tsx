@@ -1,0 +1,70 @@
+import './view/images.css';
+import { clsx } from 'clsx';
+import { Copy, Download, LoaderCircle } from 'lucide-react';
+import { type ReactNode, Suspense, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../base/kit/feedback.ts';
+import { copyImageToClipboard, saveImage } from '../../base/platform/image-export.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+import { getErrorMessage } from '../../base/values/error-message.ts';
+import { tellCopyFailed } from './export-text.ts';
+import { ActionButton } from './view/ActionButton.tsx';
+
+const ImageViewer = lazyView(() => import('./view/ImageViewer.tsx'), 'ImageViewer');
+
+interface ImageCardProps {
+  src: string;
+  /** The file that it was read from. */
+  source?: string;
+  alt?: string;
+  className?: string;
+  /** Ahead of the card's own. */
+  actions?: ReactNode;
+  onError?(): void;
+}
+
+/** A picture that can be looked at closely, copied and saved. It may stand in a paragraph, and in a shadow root. */
+export function ImageCard({ src, source, alt = '', className, actions, onError }: ImageCardProps) {
+  const { t } = useTranslation();
+  const [isViewed, setViewed] = useState(false);
+  const [isCopying, setCopying] = useState(false);
+
+  function copy(): void {
+    if (isCopying) return;
+    setCopying(true);
+    void copyImageToClipboard(src)
+      .then(() => toast.success(t('common.copySuccess')), tellCopyFailed)
+      .finally(() => setCopying(false));
+  }
+
+  function save(): void {
+    saveImage(src, source ?? alt).catch((error: unknown) => toast.error(getErrorMessage(error)));
+  }
+
+  return (
+    <span className="markdown-image-card">
+      <button type="button" aria-label={alt || t('preview.preview')} onClick={() => setViewed(true)}>
+        <img
+          src={src}
+          alt={alt}
+          className={clsx('markdown-image', className)}
+          referrerPolicy="no-referrer"
+          onError={onError}
+        />
+      </button>
+      <span className="markdown-image-actions">
+        {actions}
+        <ActionButton
+          icon={isCopying ? LoaderCircle : Copy}
+          label={t('messages.copyImage')}
+          aria-busy={isCopying}
+          onClick={copy}
+        />
+        <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={save} />
+      </span>
+      <Suspense>
+        {isViewed && <ImageViewer src={src} alt={alt} onCopy={copy} onSave={save} onClose={() => setViewed(false)} />}
+      </Suspense>
+    </span>
+  );
+}

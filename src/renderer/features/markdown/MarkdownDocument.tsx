@@ -1,0 +1,49 @@
+import { memo, useMemo } from 'react';
+import Markdown, { type Components } from 'react-markdown';
+import { normalizeMarkdownHtmlLinks } from '../../state/files/document-addresses.ts';
+import { useOpenFileInPreview } from '../../state/preview-tabs/open-file.ts';
+import './document/document-sheet.ts';
+import type { DocumentPlace } from './document/image-source.ts';
+import { DocumentPlaceContext, MarkdownPreviewImage } from './document/MarkdownPreviewImage.tsx';
+import { convertMathDelimiters } from './math-delimiters.ts';
+import { filterAddress } from './parsing/addresses.ts';
+import { markdownPreviewRehypePlugins } from './parsing/raw-html.ts';
+import { markdownPreviewRemarkPlugins } from './parsing/syntax.ts';
+import { ELEMENTS } from './view/elements.tsx';
+import { ElementOptionsContext } from './view/options.ts';
+
+const markdownHeadingComponents: Components = Object.fromEntries(
+  (['h1', 'h2', 'h3', 'h4', 'h5', 'h6'] as const).map((Heading, index) => {
+    const draw: Components['h1'] = ({ node: _node, ...props }) => <Heading {...props} data-heading-level={index + 1} />;
+    return [Heading, draw];
+  }),
+);
+
+const DOCUMENT_ELEMENTS: Components = { ...ELEMENTS, ...markdownHeadingComponents, img: MarkdownPreviewImage };
+/** The sanitiser gives every id its prefix. */
+const TREE_OPTIONS = { clobberPrefix: '' };
+
+/** A markdown file, drawn in the page itself. Its pictures are looked for beside the file. */
+export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPlace & { content: string }) {
+  const { content, file_path, workspace, fileRef } = props;
+  const place = useMemo(() => ({ file_path, workspace, fileRef }), [file_path, workspace, fileRef]);
+  const onLocalFileLink = useOpenFileInPreview(workspace);
+  const options = useMemo(() => ({ onLocalFileLink, diagramPanZoom: true }), [onLocalFileLink]);
+  return (
+    <DocumentPlaceContext value={place}>
+      <ElementOptionsContext value={options}>
+        <div className="kestui-markdown" dir="auto">
+          <Markdown
+            remarkPlugins={markdownPreviewRemarkPlugins}
+            rehypePlugins={markdownPreviewRehypePlugins}
+            remarkRehypeOptions={TREE_OPTIONS}
+            components={DOCUMENT_ELEMENTS}
+            urlTransform={filterAddress}
+          >
+            {convertMathDelimiters(normalizeMarkdownHtmlLinks(content))}
+          </Markdown>
+        </div>
+      </ElementOptionsContext>
+    </DocumentPlaceContext>
+  );
+});

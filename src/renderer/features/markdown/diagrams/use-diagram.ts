@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react';
+import type { ThemeAppearance } from '../../../../common/records/theme.ts';
+import { useDocumentTheme } from '../../../base/theme/document-theme.ts';
+
+export type DiagramKind = 'mermaid' | 'wavedrom';
+
+const DIAGRAM_RENDER_DEBOUNCE_MS = 300;
+const REMEMBERED_DRAWINGS = 30;
+
+/** A row that scrolls back into view has its height at once. */
+const drawings = new Map<string, string | null>();
+
+export function getDiagramKind(language: string): DiagramKind | undefined {
+  if (language === 'mermaid') return language;
+  return language === 'wavedrom' || language === 'wavejson' ? 'wavedrom' : undefined;
+}
+
+/** The drawing of a source that has come to rest: nothing while it is being made, null when there is none. */
+export function useDiagramSvg(kind: DiagramKind, code: string): string | null | undefined {
+  const theme = useDocumentTheme();
+  const appearance = kind === 'mermaid' ? theme : 'light';
+  const [source, setSource] = useState(code.trim());
+  useEffect(() => {
+    const timer = setTimeout(() => setSource(code.trim()), DIAGRAM_RENDER_DEBOUNCE_MS);
+    return () => clearTimeout(timer);
+  }, [code]);
+
+  const key = `${kind}:${appearance}:${source}`;
+  const [drawn, setDrawn] = useState({ key, svg: drawings.get(key) });
+  useEffect(() => {
+    let isWanted = true;
+    void draw(kind, source, appearance).then((svg) => {
+      drawings.set(key, svg);
+      for (const old of [...drawings.keys()].slice(0, -REMEMBERED_DRAWINGS)) drawings.delete(old);
+      if (isWanted) setDrawn({ key, svg });
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [key, kind, source, appearance]);
+  return drawn.key === key ? drawn.svg : undefined;
+}
+
+async function draw(kind: DiagramKind, source: string, appearance: ThemeAppearance): Promise<string | null> {
+  try {
+    if (!source) return null;
+    if (kind === 'wavedrom') return (await import('./wavedrom.ts')).renderWaveDromSvg(source);
+    return await (await import('./mermaid.ts')).renderMermaidSvg(source, appearance);
+  } catch (error) {
+    console.error('[MarkdownView] Failed to load a library:', error);
+    return null;
+  }
+}

@@ -1,0 +1,117 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../base/kit/index.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
+import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
+import { usePreviewContext } from '../../state/preview-tabs/context.ts';
+import { PreviewToolbarExtrasProvider, type ToolbarExtras, type ViewMode } from '../../state/preview-tabs/viewer.ts';
+import { PreviewCloseConfirmDialogs } from './panel/PreviewCloseConfirmDialogs.tsx';
+import { PreviewTabBar } from './panel/PreviewTabBar.tsx';
+import { type MenuTarget, PreviewTabContextMenu } from './panel/PreviewTabContextMenu.tsx';
+import { PreviewToolbar } from './panel/PreviewToolbar.tsx';
+import styles from './panel/panel.module.css';
+import { hasToolbar } from './panel/tab-rules.ts';
+import { useGuardedActions } from './panel/use-guarded-actions.ts';
+import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
+import { TabView } from './viewers/TabView.tsx';
+
+/** The open tabs and the view of the active one. It fills its parent. */
+export function PreviewPanel() {
+  const preview = usePreviewContext();
+  const { tabs, activeTab } = preview;
+  const isMobile = useIsMobile();
+  const root = useRef<HTMLElement>(null);
+  const actions = useGuardedActions();
+  const [menu, setMenu] = useState<MenuTarget>();
+  const [isSplit, setSplit] = useState(false);
+  const [inspectMode, setInspectMode] = useState(false);
+  const [extras, setExtras] = useState<ToolbarExtras | null>(null);
+  const extrasSlot = useMemo(() => ({ setExtras }), []);
+
+  const viewKey = `${activeTab?.id}:${activeTab?.metadata?.file_path}:${activeTab?.content_type}`;
+  const [view, setView] = useState<{ key: string; mode: ViewMode }>({ key: viewKey, mode: 'preview' });
+  if (view.key !== viewKey) setView({ key: viewKey, mode: 'preview' });
+
+  const { t } = useTranslation();
+  useWarning(preview.browserTabLimitHitAt, t('preview.browser.tabLimitReached', { count: MAX_BROWSER_TABS }));
+  useWarning(preview.persistQuotaExceededAt, t('preview.persistQuotaExceeded'));
+  usePreviewKeyboardShortcuts({
+    isDirty: Boolean(activeTab?.isDirty),
+    onSave: actions.save,
+    onCloseActiveTab: () => activeTab && actions.close([activeTab]),
+    scopeRef: root,
+  });
+
+  if (!preview.isOpen || !activeTab) return null;
+  return (
+    <section
+      ref={root}
+      className={styles.panel}
+      tabIndex={-1}
+      aria-label={t('preview.preview')}
+      data-testid="preview-panel"
+    >
+      <PreviewTabBar
+        tabs={tabs}
+        activeTabId={activeTab.id}
+        isMaximized={preview.isMaximized}
+        onSwitchTab={preview.switchTab}
+        onCloseTab={(tab) => actions.close([tab])}
+        onContextMenu={setMenu}
+        onClosePanel={() => actions.close(tabs, preview.closePreview)}
+        onNewBrowserTab={() => preview.openBrowserTab()}
+        onToggleMaximize={isMobile ? undefined : preview.toggleMaximized}
+      />
+      {hasToolbar(activeTab) && (
+        <PreviewToolbar
+          tab={activeTab}
+          hasUpdate={preview.tabsWithUpdate.has(activeTab.id)}
+          viewMode={view.mode}
+          isSplit={isSplit}
+          inspectMode={inspectMode}
+          extras={extras}
+          onViewModeChange={(mode) => {
+            setView({ key: viewKey, mode });
+            setSplit(false);
+          }}
+          onSplitScreenToggle={() => setSplit(!isSplit)}
+          onInspectModeToggle={() => setInspectMode(!inspectMode)}
+          onRefresh={() => actions.refresh(activeTab)}
+          onSave={actions.save}
+        />
+      )}
+      <div className={styles.view} role="tabpanel" aria-label={activeTab.title}>
+        <PreviewToolbarExtrasProvider value={extrasSlot}>
+          <TabView
+            key={`${viewKey}:${activeTab.metadata?.truncated}`}
+            tab={activeTab}
+            viewMode={view.mode}
+            isSplit={isSplit}
+            inspectMode={inspectMode}
+            onChange={preview.updateContent}
+          />
+        </PreviewToolbarExtrasProvider>
+      </div>
+      {menu && (
+        <PreviewTabContextMenu
+          target={menu}
+          tabs={tabs}
+          onCloseTabs={actions.close}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      <PreviewCloseConfirmDialogs {...actions} />
+    </section>
+  );
+}
+
+/** Each event is told once, however often the panel is mounted. */
+const toldEvents = new Set<number>();
+
+function useWarning(happenedAt: number | null, text: string): void {
+  useEffect(() => {
+    if (happenedAt === null || toldEvents.has(happenedAt)) return;
+    toldEvents.add(happenedAt);
+    toast.warning(text, { key: text });
+  }, [happenedAt, text]);
+}

@@ -1,0 +1,30 @@
+import type { RefObject } from 'react';
+import { isPrimaryModifierPressed } from '../../../base/keyboard/shortcuts.ts';
+import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
+
+interface PreviewShortcuts {
+  isDirty: boolean;
+  onSave(): void;
+  onCloseActiveTab(): void;
+  scopeRef: RefObject<HTMLElement | null>;
+}
+
+/** Saving works from anywhere in the window, closing only from inside the panel. */
+export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab, scopeRef }: PreviewShortcuts): void {
+  useKeyDown(true, (event) => {
+    if ((event.metaKey || event.ctrlKey) && event.key === 's') {
+      event.preventDefault();
+      if (isDirty) onSave();
+    } else if (isCloseKey(event) && event.target instanceof Node && scopeRef.current?.contains(event.target)) {
+      event.preventDefault();
+      // The focused view goes with its tab, and the next press must still find the panel.
+      scopeRef.current.focus();
+      onCloseActiveTab();
+    }
+  });
+}
+
+function isCloseKey(event: KeyboardEvent): boolean {
+  if (event.defaultPrevented || event.isComposing || event.repeat || event.altKey || event.shiftKey) return false;
+  return isPrimaryModifierPressed(event) && event.key.toLowerCase() === 'w';
+}

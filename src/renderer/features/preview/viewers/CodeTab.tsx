@@ -1,0 +1,16 @@
+import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
+import { CodeEditor } from '../../code-editor/CodeEditor.tsx';
+
+export function CodeTab({ tab: { content, metadata = {} }, onChange }: ViewerProps) {
+  return (
+    <CodeEditor
+      value={content}
+      onChange={onChange}
+      language={metadata.language}
+      fileName={metadata.file_name}
+      readOnly={metadata.editable === false}
+      targetLine={metadata.targetLine}
+      targetColumn={metadata.targetColumn}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { CircleX } from 'lucide-react';
+import { type SyntheticEvent, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { LoadingState } from '../../../base/widgets/states.tsx';
+import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
+import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
+import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
+import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
+import {
+  registerPreviewReloader,
+  usePreviewToolbarExtras,
+  type ViewerProps,
+} from '../../../state/preview-tabs/viewer.ts';
+import { Notice } from './notices.tsx';
+import styles from './viewers.module.css';
+
+/** Otherwise the browser's thumbnails take half the panel. */
+const VIEWER_OPTIONS = '#navpanes=0&view=FitH';
+
+export function PdfPreview({ tab }: ViewerProps) {
+  const [reloads, setReloads] = useState(0);
+  useEffect(() => registerPreviewReloader(tab.id, () => setReloads((count) => count + 1)), [tab.id]);
+  const source = pdfSourceUrl(tab);
+  if (!source) return <Failure textKey="preview.pdf.pathMissing" />;
+  return <PdfFrame key={`${reloads}:${source}`} source={source} title={tab.title} />;
+}
+
+function PdfFrame({ source, title }: { source: string; title: string }) {
+  const { t } = useTranslation();
+  const [phase, setPhase] = useState<'loading' | 'shown' | 'failed'>('loading');
+  const slot = usePreviewToolbarExtras();
+  useEffect(() => {
+    if (phase !== 'shown') return;
+    const left = (
+      <span className={styles.toolbarNote}>
+        📄 {t('preview.pdf.title')} · {t('preview.readOnlyLabel')}
+      </span>
+    );
+    slot?.setExtras({ left });
+    return () => slot?.setExtras(null);
+  }, [phase, slot, t]);
+
+  // A frame reports a refusal as loaded too. One of another origin does not say what it holds.
+  function finishLoading({ currentTarget }: SyntheticEvent<HTMLIFrameElement>): void {
+    const isOurs = source.startsWith('/') || source.startsWith(location.origin);
+    setPhase(!isOurs || currentTarget.contentDocument?.contentType === 'application/pdf' ? 'shown' : 'failed');
+  }
+
+  if (phase === 'failed') return <Failure textKey="preview.pdf.loadFailed" />;
+  return (
+    <>
+      <iframe className={styles.frame} title={title} src={source + VIEWER_OPTIONS} onLoad={finishLoading} />
+      {phase === 'loading' && (
+        <div className={styles.cover}>
+          <LoadingState text={t('preview.loading')} />
+        </div>
+      )}
+    </>
+  );
+}
+
+function Failure({ textKey }: { textKey: 'preview.pdf.pathMissing' | 'preview.pdf.loadFailed' }) {
+  const { t } = useTranslation();
+  return (
+    <Notice icon={CircleX} title={t(textKey)}>
+      <p>{t('preview.pdf.unableDisplay')}</p>
+    </Notice>
+  );
+}
+
+/** The content may come from an agent, and a "javascript:" address would run in our origin. */
+function pdfSourceUrl({ content, metadata: { fileRef, file_path, workspace } = {} }: PreviewTab): string {
+  if (fileRef) return buildFileStreamUrl(fileRef);
+  if (/^(https?:|data:application\/pdf[;,])/i.test(content)) return content;
+  return file_path ? buildFileStreamUrl(makeLocalFileRef(resolveWorkspaceFilePath(file_path, workspace))) : '';
+}

@@ -1,0 +1,54 @@
+import { Component, type ComponentType, type ReactNode, Suspense, useDeferredValue } from 'react';
+import type { PreviewContentType } from '../../../../common/records/preview.ts';
+import { lazyView } from '../../../base/react/lazy-view.ts';
+import { FailedState, LoadingState } from '../../../base/widgets/states.tsx';
+import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
+import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
+import { MissingFileView, TooLargeView, UnsupportedView } from './notices.tsx';
+
+const CodeTab = lazyView(() => import('./CodeTab.tsx'), 'CodeTab');
+const DiffViewer = lazyView(() => import('../../diff/DiffViewer.tsx'), 'DiffViewer');
+
+const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> = {
+  code: CodeTab,
+  html: CodeTab,
+  csv: CsvTab,
+  diff: ({ tab, viewMode }) => <DiffViewer content={tab.content} viewMode={viewMode} hideToolbar />,
+  markdown: lazyView(() => import('./MarkdownPreview.tsx'), 'MarkdownPreview'),
+  image: lazyView(() => import('./ImagePreview.tsx'), 'ImagePreview'),
+  pdf: lazyView(() => import('./PdfPreview.tsx'), 'PdfPreview'),
+  unsupported: UnsupportedView,
+};
+
+/** The view that fits the tab. Each loads at its first use, and its failure stays in its place. */
+export function TabView(props: ViewerProps) {
+  const { content_type, metadata } = props.tab;
+  const Viewer = metadata?.missingFile ? MissingFileView : metadata?.oversized ? TooLargeView : VIEWERS[content_type];
+  // Loaded in a deferred render, a viewer is spared the 300 ms for which React keeps a fallback on screen.
+  const isShown = useDeferredValue(true, false);
+  return (
+    <ViewerBoundary>
+      <Suspense fallback={<LoadingState />}>{isShown ? Viewer && <Viewer {...props} /> : <LoadingState />}</Suspense>
+    </ViewerBoundary>
+  );
+}
+
+function CsvTab(props: ViewerProps) {
+  const { content, title, metadata } = props.tab;
+  if (metadata?.editable !== false) return <CodeTab {...props} />;
+  return <CsvTableView text={content} fileName={metadata.file_name || title} fullHeight />;
+}
+
+class ViewerBoundary extends Component<{ children: ReactNode }, { error?: unknown }> {
+  override state: { error?: unknown } = {};
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error };
+  }
+
+  override render(): ReactNode {
+    const { error } = this.state;
+    if (error === undefined) return this.props.children;
+    return <FailedState error={error} onRetry={() => this.setState({ error: undefined })} />;
+  }
+}

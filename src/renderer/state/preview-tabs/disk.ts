@@ -1,0 +1,104 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { isBackendHttpError } from '../../../common/backend-client/error.ts';
+import type { FileRef } from '../../../common/records/file.ts';
+import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
+import { BINARY_PREVIEW_TYPES, holdsText } from './file-types.ts';
+import { classifyPreviewError, readContent } from './read-file.ts';
+import { previewStore } from './store.ts';
+import type { PreviewTab } from './tab.ts';
+import { changeTab, clearTabUpdate, getTab, markTabUpdated, putFreshContent, setStamp } from './tabs/change.ts';
+
+/** A tab's dealings with its file run one after another, so that each starts from the stamp that the last one left. */
+const queues = new Map<string, Promise<unknown>>();
+
+/** False for a tab that has no file to write to. Rejects with status 409 when the file has changed meanwhile. */
+export function saveContent(tabId = previewStore.get().activeTabId ?? ''): Promise<boolean> {
+  return inTurn(tabId, async () => {
+    const tab = getTab(tabId);
+    const file = tab?.metadata?.fileRef;
+    if (!file || !holdsWholeText(tab)) return false;
+    try {
+      await ipcBridge.fs.writeContent.invoke({ file, data: tab.content, ifMatch: tab.metadata?.lastModified });
+    } catch (error) {
+      if (isBackendHttpError(error) && error.status === 409) await noteConflict(tabId, file);
+      throw error;
+    }
+    // What was typed during the write is still unsaved.
+    changeTab(tabId, ({ content }) => ({ originalContent: tab.content, isDirty: content !== tab.content }));
+    await adoptStamp(tab, file);
+    return true;
+  });
+}
+
+/** Replaces the tab's content, unsaved or not, by the file's. */
+export function reloadTabContent(tabId: string): Promise<boolean> {
+  return inTurn(tabId, async () => {
+    const tab = getTab(tabId);
+    const file = tab?.metadata?.fileRef;
+    if (!file || BINARY_PREVIEW_TYPES.includes(tab.content_type)) return false;
+    const read = await readStamped(tab, file);
+    // Meanwhile the user may have typed, or another file may have taken the tab's place.
+    const now = getTab(tabId);
+    if (!read || now?.content !== tab.content || now.metadata?.fileRef !== file) return false;
+    putFreshContent(tabId, read.content, read.lastModified);
+    return true;
+  });
+}
+
+/** Marks the tab unless it shows this version already, as after its own save. */
+export function markIfChanged(tabId: string): Promise<void> {
+  return inTurn(tabId, async () => {
+    const file = getTab(tabId)?.metadata?.fileRef;
+    const stamp = file && (await readStamp(file));
+    const now = getTab(tabId)?.metadata;
+    if (file && now?.fileRef === file && (stamp === undefined || stamp !== now.lastModified)) markTabUpdated(tabId);
+  });
+}
+
+export function isBusyWithFile(tabId: string): boolean {
+  return queues.has(tabId);
+}
+
+function holdsWholeText({ content_type, metadata = {} }: PreviewTab): boolean {
+  return holdsText(content_type) && !metadata.oversized && !metadata.truncated && !metadata.missingFile;
+}
+
+/** A deleted file can't be reloaded. The user has been told once; the next save puts it back. */
+async function noteConflict(tabId: string, file: FileRef): Promise<void> {
+  if ((await readStamp(file)) === ABSENT_FILE_STAMP) setStamp(tabId, ABSENT_FILE_STAMP);
+  else markTabUpdated(tabId);
+}
+
+/** Someone may have written just after us, and the stamp of their version would let the next save overwrite it. */
+async function adoptStamp(written: PreviewTab, file: FileRef): Promise<void> {
+  const read = await readStamped(written, file);
+  if (!read) return;
+  if (read.content !== written.content) return markTabUpdated(written.id);
+  setStamp(written.id, read.lastModified);
+  clearTabUpdate(written.id);
+}
+
+async function readStamped({ content_type }: PreviewTab, file: FileRef) {
+  try {
+    const { lastModified } = await ipcBridge.fs.getContentMetadata.invoke({ file });
+    return { lastModified, content: await readContent(file, content_type) };
+  } catch (error) {
+    console.warn('[preview] A file could not be read again:', error);
+    return undefined;
+  }
+}
+
+function readStamp(file: FileRef): Promise<number | undefined> {
+  return ipcBridge.fs.getContentMetadata.invoke({ file }).then(
+    ({ lastModified }) => lastModified,
+    (error: unknown) => (classifyPreviewError(error) === 'not_found' ? ABSENT_FILE_STAMP : undefined),
+  );
+}
+
+function inTurn<Result>(tabId: string, work: () => Promise<Result>): Promise<Result> {
+  const turn = (queues.get(tabId)?.then(work, work) ?? work()).finally(() => {
+    if (queues.get(tabId) === turn) queues.delete(tabId);
+  });
+  queues.set(tabId, turn);
+  return turn;
+}

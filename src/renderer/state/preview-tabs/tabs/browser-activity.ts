@@ -1,0 +1,32 @@
+import { notice } from '../../../base/kit/feedback.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { readStored, writeStored } from '../../../base/platform/local-storage.ts';
+import { areBrowserToolCallsDone, hasActiveBrowserToolCall } from '../browser-tool-calls.ts';
+import { updateTab } from '../operations.ts';
+import { previewStore } from '../store.ts';
+
+const FIRST_USE_KEY = 'orvel.preview.browser-agent-notice';
+const NOTICE_SECONDS = 8;
+
+/** Marks the browser tabs while an agent steers the in-app browser. */
+export function noteBrowserActivity({ type, data }: { type: string; data?: unknown }): void {
+  const agentActive = hasActiveBrowserToolCall(type, data);
+  if (!agentActive && !areBrowserToolCallsDone(type, data)) return;
+  for (const { id, content_type, metadata } of previewStore.get().tabs) {
+    if (content_type === 'browser' && Boolean(metadata?.agentActive) !== agentActive) {
+      updateTab(id, { metadata: { agentActive } });
+    }
+  }
+  if (agentActive) notifyBrowserAgentFirstUse();
+}
+
+function notifyBrowserAgentFirstUse(): void {
+  if (readStored(FIRST_USE_KEY)) return;
+  writeStored(FIRST_USE_KEY, 'shown');
+  notice.info({
+    key: FIRST_USE_KEY,
+    title: i18n.t('preview.browser.agentFirstUseTitle'),
+    description: i18n.t('preview.browser.agentFirstUseContent'),
+    duration: NOTICE_SECONDS,
+  });
+}

@@ -1,0 +1,98 @@
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { PREVIEW_CONTENT_TYPES } from '../../../../common/records/preview.ts';
+import { onSignOut } from '../../../base/auth/session.ts';
+import { oneOf } from '../../../base/values/fields.ts';
+import { subscribeEventBus } from '../../events/event-bus.ts';
+import {
+  onPreviewDirectoryChange,
+  previewWatchDirectoryKey,
+  watchPreviewDirectories,
+} from '../../explorer/preview-watch.ts';
+import { getLastSegment } from '../../files/file-names.ts';
+import { getFileRefPath } from '../../files/file-ref.ts';
+import { markIfChanged } from '../disk.ts';
+import { openPreview } from '../operations.ts';
+import { persistCurrentScope } from '../scope.ts';
+import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
+import { noteBrowserActivity } from './browser-activity.ts';
+import { createLiveContent } from './live-content.ts';
+import { parseMetadata } from './parse.ts';
+import { handToNextPage, unsavedSets } from './unsaved.ts';
+
+const PERSIST_DELAY_MS = 150;
+
+/** Joins the tabs to storage, to the disk and to the agents, until the returned function is called. */
+export function followTabs(): () => void {
+  const liveContent = createLiveContent();
+  const disposers = [
+    keepStored(),
+    keepWatched(),
+    liveContent.stop,
+    ipcBridge.fileStream.contentUpdate.on(liveContent.receive),
+    ipcBridge.conversation.responseStream.on(noteBrowserActivity),
+    ipcBridge.preview.open.on((request) => openRequested(request?.content, request?.content_type, request?.metadata)),
+    subscribeEventBus('preview.open', (request) =>
+      openRequested(request.content, request.contentType, request.metadata),
+    ),
+    onSignOut(() => {
+      unsavedSets.clear();
+      changePreview({ scopeKey: null });
+      clearPreviewForScope();
+    }),
+  ];
+  return () => {
+    for (const dispose of disposers) dispose();
+  };
+}
+
+function openRequested(content: unknown, contentType: unknown, metadata: unknown): void {
+  const type = oneOf(PREVIEW_CONTENT_TYPES, contentType);
+  if (type && content && typeof content === 'string') openPreview(content, type, parseMetadata(metadata));
+}
+
+function keepStored(): () => void {
+  let seen = previewStore.get();
+  let timer = setTimeout(persistCurrentScope, PERSIST_DELAY_MS);
+  const unsubscribe = previewStore.subscribe(() => {
+    const state = previewStore.get();
+    if (state.tabs === seen.tabs && state.activeTabId === seen.activeTabId && state.isOpen === seen.isOpen) return;
+    seen = state;
+    clearTimeout(timer);
+    timer = setTimeout(persistCurrentScope, PERSIST_DELAY_MS);
+  });
+
+  function leave(): void {
+    persistCurrentScope();
+    handToNextPage();
+  }
+  window.addEventListener('pagehide', leave);
+  return () => {
+    window.removeEventListener('pagehide', leave);
+    unsubscribe();
+    clearTimeout(timer);
+  };
+}
+
+/** A tab whose file changes is only marked; the panel offers to reload it. */
+function keepWatched(): () => void {
+  let watched = '';
+  function syncPreviewWatchSubscriptions(): void {
+    const keys = previewStore.get().tabs.flatMap((tab) => previewWatchDirectoryKey(tab.metadata?.fileRef) ?? []);
+    if (String(keys) !== watched) watchPreviewDirectories(keys);
+    watched = String(keys);
+  }
+  syncPreviewWatchSubscriptions();
+  const unsubscribe = previewStore.subscribe(syncPreviewWatchSubscriptions);
+  const stopListening = onPreviewDirectoryChange((directoryKey, change) => {
+    for (const { id, metadata: { fileRef } = {} } of previewStore.get().tabs) {
+      if (!fileRef || previewWatchDirectoryKey(fileRef) !== directoryKey) continue;
+      const name = getLastSegment(getFileRefPath(fileRef));
+      if (change.kind === 'directory' || change.names.includes(name)) void markIfChanged(id);
+    }
+  });
+  return () => {
+    unsubscribe();
+    stopListening();
+    watchPreviewDirectories([]);
+  };
+}

@@ -1,0 +1,56 @@
+import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../../common/records/preview.ts';
+import { isBusyWithFile, markIfChanged } from '../disk.ts';
+import { holdsText } from '../file-types.ts';
+import { closeTab } from '../operations.ts';
+import { previewStore } from '../store.ts';
+import type { PreviewTab } from '../tab.ts';
+import { markTabUpdated, putFreshContent, setStamp } from './change.ts';
+
+const QUIET_MS = 500;
+
+/** Puts what an agent writes into the tabs of that file, but never over the user's own text. */
+export function createLiveContent() {
+  const timers = new Map<string, ReturnType<typeof setTimeout>>();
+
+  function receive(update: LiveFileContent): void {
+    const path = update.file_path;
+    clearTimeout(timers.get(path));
+    timers.delete(path);
+    if (update.operation === 'delete') {
+      for (const tab of findTabs(path)) noteDeletion(tab);
+      return;
+    }
+    const timer = setTimeout(() => {
+      timers.delete(path);
+      for (const tab of findTabs(path)) apply(tab, update);
+    }, QUIET_MS);
+    timers.set(path, timer);
+  }
+
+  function stop(): void {
+    for (const timer of timers.values()) clearTimeout(timer);
+  }
+  return { receive, stop };
+}
+
+function findTabs(path: string): PreviewTab[] {
+  return previewStore.get().tabs.filter((tab) => tab.metadata?.file_path === path);
+}
+
+function apply({ id, isDirty, content_type, metadata = {} }: PreviewTab, update: LiveFileContent): void {
+  const isOutdated = update.last_modified < (metadata.lastModified ?? 0);
+  if (isDirty || isOutdated || isBusyWithFile(id) || !holdsText(content_type) || metadata.oversized) {
+    void markIfChanged(id);
+  } else {
+    putFreshContent(id, update.content, update.last_modified);
+  }
+}
+
+function noteDeletion({ id, isDirty }: PreviewTab): void {
+  if (!isDirty) {
+    closeTab(id);
+    return;
+  }
+  setStamp(id, ABSENT_FILE_STAMP);
+  markTabUpdated(id);
+}

@@ -1,0 +1,52 @@
+import { createContext, type ReactNode, use } from 'react';
+import type { PreviewTab } from './tab.ts';
+
+/** What the panel and the view of a tab know of each other. */
+
+export type ViewMode = 'preview' | 'source';
+
+/** A viewer fills its parent and is made anew for each tab. */
+export interface ViewerProps {
+  tab: PreviewTab;
+  viewMode: ViewMode;
+  /** Editor and preview side by side. */
+  isSplit: boolean;
+  /** Clicks in an HTML page pick elements. */
+  inspectMode: boolean;
+  /** The whole text after an edit. */
+  onChange(content: string): void;
+}
+
+export interface ToolbarExtras {
+  left?: ReactNode;
+  right?: ReactNode;
+}
+
+export const PreviewToolbarExtrasProvider = createContext<{ setExtras(extras: ToolbarExtras | null): void } | null>(
+  null,
+);
+
+/** Null outside the panel. A view that sets extras sets null when it goes. */
+export function usePreviewToolbarExtras() {
+  return use(PreviewToolbarExtrasProvider);
+}
+
+const reloaders = new Map<string, () => void>();
+
+/** For a view that reads its file by itself: the panel's refresh button then calls `reload`. */
+export function registerPreviewReloader(tabId: string, reload: () => void): () => void {
+  if (reloaders.has(tabId) && reloaders.get(tabId) !== reload) {
+    console.warn(
+      `[preview] two viewers registered a reloader for tab "${tabId}"; the earlier one is now unreachable and its refresh would do nothing.`,
+    );
+  }
+  reloaders.set(tabId, reload);
+  return () => {
+    if (reloaders.get(tabId) === reload) reloaders.delete(tabId);
+  };
+}
+
+export function triggerPreviewReload(tabId: string): boolean {
+  reloaders.get(tabId)?.();
+  return reloaders.has(tabId);
+}
