@@ -23,10 +23,6 @@ export function isKeyWithin(key: ExplorerKey, ancestor: ExplorerKey): boolean {
   return outer.relative_path === '' || `${inner.relative_path}/`.startsWith(`${outer.relative_path}/`);
 }
 
-export function collectKeysWithin(keys: Iterable<ExplorerKey>, ancestor: ExplorerKey): ExplorerKey[] {
-  return [...keys].filter((key) => isKeyWithin(key, ancestor));
-}
-
 /** From the project's folder down to the item itself. */
 export function listKeysDownTo(ref: ExplorerFileRef): ExplorerKey[] {
   return [...(ref.relative_path ? listKeysDownTo(parentRef(ref)) : []), toExplorerKey(ref)];

@@ -31,8 +31,8 @@ test('"@" attaches a file for as long as the text mentions it', async () => {
   await open();
   async function mention(): Promise<void> {
     await input.pressSequentially('see @notes');
-    await fileMenu.getByRole('option').nth(1).waitFor();
-    assert.equal(await fileMenu.getByRole('option').count(), 2);
+    const listHits = async () => (await fileMenu.getByRole('option').allTextContents()).join('\n');
+    await waitFor('the two hits, best first', async () => /^notes-old.*\nmy notes.*$/.test(await listHits()));
     await input.press('ArrowDown');
     await input.press('Enter');
     await waitForText('see @docs/my\\ notes.md ');
@@ -47,7 +47,7 @@ test('"@" attaches a file for as long as the text mentions it', async () => {
   await mention();
   const { files } = await sendAndRead();
   assert.deepEqual(
-    files.map((file: { relative_path?: string; path?: string }) => (file.relative_path ?? file.path)?.slice(-16)),
+    files.map((file: { relative_path?: string }) => file.relative_path),
     ['docs/my notes.md'],
   );
   await chip.waitFor({ state: 'detached' });

@@ -8,7 +8,7 @@ export interface PageEventDetails extends TrayEventDetails {
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
   'kestui-workspace-state': { collapsed: boolean };
-  'kestui-workspace-has-files': { hasFiles: boolean; conversation_id: string; isInitial: boolean };
+  'kestui-workspace-has-files': { hasFiles: boolean; conversation_id?: string; isInitial: boolean };
   'kestui:workspace-expansion-changed': { expandedWorkspaces?: string[] } | null;
 }
 

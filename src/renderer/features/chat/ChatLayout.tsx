@@ -16,6 +16,13 @@ type ChatLayoutProps = PropsWithChildren<{
   headerExtra?: ReactNode;
   /** The page belongs to a project, whose preview the frame shows. */
   previewHosted?: boolean;
+  /** The workspace's panel and what goes with it. This layout has no side pane, and shows none of them. */
+  sider?: ReactNode;
+  siderTitle?: string;
+  workspaceEnabled?: boolean;
+  workspacePath?: string;
+  isTemporaryWorkspace?: boolean;
+  workspacePreferenceKey?: string;
 }>;
 
 /** The frame of an open conversation. On a phone the title bar stands in for its header. */

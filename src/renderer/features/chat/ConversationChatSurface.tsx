@@ -1,5 +1,7 @@
 import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { Conversation } from '../../../common/records/conversation.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { AgentLogo } from '../../state/agents/AgentLogo.tsx';
 import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity.ts';
@@ -18,11 +20,17 @@ import { LiveChat } from './chat/LiveChat.tsx';
 import { RuntimeRestartButton } from './restart/RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
 
+const ConversationWorkspacePanel = lazyView(
+  () => import('../explorer/WorkspaceExplorerPanel.tsx'),
+  'ConversationWorkspacePanel',
+);
+
 const DEFAULT_ACP_BACKEND = 'claude';
 
 /** One conversation with its header. Give it the conversation's id as its key: none of its state fits another. */
 export function ConversationChatSurface({ conversation }: { conversation: Conversation }) {
   const { id, name, extra } = conversation;
+  const { t } = useTranslation();
   const { info, isLoading } = useConversationAssistantInfo(conversation);
   const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
   const agentName = info?.name || extra.agent_name;
@@ -48,6 +56,11 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
     <ChatLayout
       conversation_id={id}
       title={name}
+      sider={<ConversationWorkspacePanel conversation={conversation} />}
+      siderTitle={t('conversation.workspace.title')}
+      workspaceEnabled={Boolean(extra.workspace)}
+      workspacePath={extra.workspace}
+      isTemporaryWorkspace={extra.is_temporary_workspace}
       previewHosted={Boolean(conversation.project_id)}
       headerLeading={!isLoading && logo}
       headerExtra={

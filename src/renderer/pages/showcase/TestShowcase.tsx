@@ -1,7 +1,9 @@
 import { Copy, Inbox, Trash2 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useSearchParams } from 'react-router';
 import { Button, toast } from '../../base/kit/index.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { CurrentColorImage } from '../../base/widgets/CurrentColorImage.tsx';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
@@ -21,8 +23,22 @@ const OPTIONS = NAMES.map((name) => ({ value: name, label: name }));
 const STEPS = NAMES.map((title) => ({ title }));
 const LONG_TEXT = 'A text that is much too long for the room that it has. '.repeat(16);
 
-/** One sample of each house widget, to look at under a theme, a language or a font size. */
+const ExplorerSample = lazyView(() => import('./ExplorerSample.tsx'), 'ExplorerSample');
+
+/** With `?project=`, and perhaps `&conversation=`, the explorer of that project. */
 export function TestShowcase() {
+  const [query] = useSearchParams();
+  const projectId = query.get('project');
+  if (!projectId) return <WidgetSamples />;
+  return (
+    <Suspense>
+      <ExplorerSample projectId={projectId} conversationId={query.get('conversation')} />
+    </Suspense>
+  );
+}
+
+/** One sample of each house widget, to look at under a theme, a language or a font size. */
+function WidgetSamples() {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   const [folder, setFolder] = useState('');

@@ -9,6 +9,10 @@ export function broadcastWorkspaceCollapsed(collapsed: boolean): void {
   dispatchPageEvent('kestui-workspace-state', { collapsed });
 }
 
-export function broadcastWorkspaceHasFiles(hasFiles: boolean, conversation_id: string, isInitial: boolean): void {
+export function broadcastWorkspaceHasFiles(
+  hasFiles: boolean,
+  conversation_id: string | undefined,
+  isInitial: boolean,
+): void {
   dispatchPageEvent('kestui-workspace-has-files', { hasFiles, conversation_id, isInitial });
 }

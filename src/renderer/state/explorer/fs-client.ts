@@ -1,9 +1,7 @@
 import { REALTIME_CONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
 import type { FsMonitorProtocol } from '../../../common/records/explorer.ts';
 import type { Notice } from '../../../common/topic-protocol.ts';
-import { createRealtimeTopicTransport, MonitorRpcClient } from '../monitor/rpc-client.ts';
-
-export type FsMonitorClient = MonitorRpcClient<FsMonitorProtocol>;
+import { createRealtimeTopicTransport, MonitorRpcClient, type MonitorTransport } from '../monitor/rpc-client.ts';
 
 interface FsListener {
   onNotice(notice: Notice<FsMonitorProtocol>): void;
@@ -11,29 +9,33 @@ interface FsListener {
   onConnected?(isAfterLoss: boolean): void;
 }
 
-/** What the users of the topic "fs" share. */
-export interface FsTopic {
-  getClient(): FsMonitorClient;
-  listen(listener: FsListener): void;
-}
+export type FsTopic = ReturnType<typeof createFsTopic>;
 
-const listeners: FsListener[] = [];
-let client: FsMonitorClient | undefined;
+/** The window's one client of the topic "fs", which the explorer, the search and the preview share. */
+export const fsTopic = createFsTopic(createRealtimeTopicTransport('fs'));
+export const getFsMonitorClient = fsTopic.getClient;
 
-export const fsTopic: FsTopic = { getClient: getFsMonitorClient, listen: (listener) => void listeners.push(listener) };
+export function createFsTopic(transport: MonitorTransport) {
+  const listeners: FsListener[] = [];
+  let client: MonitorRpcClient<FsMonitorProtocol> | undefined;
 
-/** The window's one client of the topic "fs", made at first use. */
-export function getFsMonitorClient(): FsMonitorClient {
-  if (client) return client;
-  wsEmitter(REALTIME_CONNECTED_EVENT).on(() => tellConnected(false));
-  client = new MonitorRpcClient(createRealtimeTopicTransport('fs'), routeFsNotification, () => tellConnected(true));
-  return client;
-}
+  function routeFsNotification(notice: Notice<FsMonitorProtocol>): void {
+    for (const listener of listeners) listener.onNotice(notice);
+  }
 
-function routeFsNotification(notice: Notice<FsMonitorProtocol>): void {
-  for (const listener of listeners) listener.onNotice(notice);
-}
+  function tellConnected(isAfterLoss: boolean): void {
+    for (const listener of listeners) listener.onConnected?.(isAfterLoss);
+  }
 
-function tellConnected(isAfterLoss: boolean): void {
-  for (const listener of listeners) listener.onConnected?.(isAfterLoss);
+  return {
+    listen: (listener: FsListener) => void listeners.push(listener),
+
+    /** Made at first use, since it opens the socket. */
+    getClient(): MonitorRpcClient<FsMonitorProtocol> {
+      if (client) return client;
+      wsEmitter(REALTIME_CONNECTED_EVENT).on(() => tellConnected(false));
+      client = new MonitorRpcClient(transport, routeFsNotification, () => tellConnected(true));
+      return client;
+    },
+  };
 }

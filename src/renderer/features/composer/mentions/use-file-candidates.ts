@@ -1,5 +1,7 @@
 import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { toExplorerKey } from '../../../../common/explorer-keys.ts';
+import type { WorkspaceSearchHit } from '../../../../common/records/explorer.ts';
 import { useWorkspaceSearch } from '../../../state/explorer/search.ts';
 import { rankSearchHits, searchHitToFileItem } from '../../../state/explorer/search-hits.ts';
 import type { SelectedFile } from '../../../state/files/selected-file.ts';
@@ -27,14 +29,15 @@ function useProjectFileMentionSearch(query: string, isOpen: boolean) {
   const { searchRoots, peNames } = useProjectRecord(useCurrentProjectId());
   const active = searchRoots.length > 0;
   const view = useWorkspaceSearch('mention', searchRoots, active && isOpen ? query : undefined);
-  // Ranked anew: the hits may be those of what was typed a moment ago, and Enter must not take one that no longer fits.
-  const items = useMemo(
-    () =>
-      rankSearchHits(view?.hits ?? [], query)
-        .slice(0, FILE_MENTION_LIMIT)
-        .map(searchHitToFileItem),
-    [view?.hits, query],
-  );
+  const [settledHits, setSettledHits] = useState<WorkspaceSearchHit[]>();
+  if (view?.status !== 'searching' && view?.hits !== settledHits) setSettledHits(view?.hits);
+  // What was found a moment ago stays, as far as it still fits: Enter in an emptied menu would send the message.
+  const items = useMemo(() => {
+    const hits = new Map([...(settledHits ?? []), ...(view?.hits ?? [])].map((hit) => [toExplorerKey(hit), hit]));
+    return rankSearchHits([...hits.values()], query)
+      .slice(0, FILE_MENTION_LIMIT)
+      .map(searchHitToFileItem);
+  }, [settledHits, view?.hits, query]);
   return { active, items, peNames, loading: view?.query !== query || view.status === 'searching' };
 }
 
