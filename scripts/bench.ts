@@ -5,6 +5,7 @@ import { ensureWindowIsBuilt } from './setup/window.ts';
 
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
   chat: () => import('../bench/chat.ts'),
+  explorer: () => import('../bench/explorer.ts'),
   pages: () => import('../bench/pages.ts'),
   sider: () => import('../bench/sider.ts'),
   startup: () => import('../bench/startup.ts'),
