@@ -7,7 +7,6 @@ const root = import.meta.dirname;
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   publicDir: resolve(root, 'public'),
-  base: './',
   plugins: [react()],
   build: {
     outDir: process.env.ORVEL_WINDOW_DIR ?? resolve(root, 'dist/window'),

@@ -7,6 +7,9 @@ export const HOST_SECRET_HEADER = 'x-kestcore-host-secret';
 export const CALLER_HEADER = 'x-kestcore-caller';
 export type DesktopCaller = 'host' | 'window';
 
+/** Where browsers reach the front server. */
+export const DEFAULT_WEBUI_PORT = 25808;
+
 export const LISTENING_LINE_PREFIX = 'KESTCORE_LISTENING ';
 export const READY_LINE = 'KESTCORE_READY';
 

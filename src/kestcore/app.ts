@@ -21,10 +21,12 @@ export async function startBackend(options: BackendOptions) {
   const running = await startRunning(data.services);
   const drivers = startDrivers(running.services);
 
+  const routes = [...data.routes, ...running.routes, ...drivers.routes];
   const server = await startServer({
     port: options.port,
     hostSecret: options.hostSecret,
-    routes: [...data.routes, ...running.routes, ...drivers.routes],
+    findSession: data.services.auth.findSession,
+    routes,
     acceptSocket: base.acceptSocket,
     onUnexpectedError: (error) => noteDamage(options.folders.data, error),
   });
@@ -33,5 +35,5 @@ export async function startBackend(options: BackendOptions) {
 
   const started = starting.move();
   let stopped: Promise<void> | undefined;
-  return { port: server.port, services: running.services, stop: () => (stopped ??= started.disposeAsync()) };
+  return { port: server.port, routes, services: running.services, stop: () => (stopped ??= started.disposeAsync()) };
 }

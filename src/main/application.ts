@@ -1,45 +1,13 @@
-import { ipcBridge } from '../common/api/ipc-bridge.ts';
-import {
-  acquireInstanceLock,
-  createLifecycle,
-  type InstanceLock,
-  type Lifecycle,
-  registerUrlScheme,
-} from '../runtime/index.ts';
-import { createBackendState } from './backend/state.ts';
-import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from './deep-links/deep-links.ts';
-import { startGateway } from './gateway/gateway.ts';
-import { hasCommand, isE2ETestMode } from './launch/flags.ts';
-import { installQuitCleanup } from './launch/shutdown.ts';
-import { runWithTimeout } from './launch/time-limit.ts';
-import { applyLogLevel, copyLogTo } from './log/console.ts';
-import { logFailure, surviveUncaughtErrors } from './log/failures.ts';
-import { startMilestones } from './log/milestones.ts';
-import { provideNotifications } from './notifications/notifications.ts';
+import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
+import { findDeepLink } from './deep-links/deep-links.ts';
+import { hasCommand, isE2ETestMode, mode } from './launch/flags.ts';
+import { applyLogLevel } from './log/console.ts';
+import { surviveUncaughtErrors } from './log/failures.ts';
 import { DesktopPlatformServices } from './platform/desktop-services.ts';
 import { getPlatformFolder } from './platform/folders.ts';
-import { getLauncher, installation } from './platform/installation.ts';
+import { installation } from './platform/installation.ts';
 import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
-import { createPreferences } from './preferences/preferences.ts';
-import { servePowerToSchedules } from './schedules/power.ts';
-import { whenStoresWritten } from './storage/json-store.ts';
-import { initStorage } from './storage/storage.ts';
-import { publishTestRun } from './test-run.ts';
-import { createCloseToTray } from './tray/close-to-tray.ts';
-import { locateBrowser, startBrowser } from './window/browser.ts';
-import { createMainWindow, type MainWindow } from './window/main-window.ts';
-import { provideLocalAccount } from './window-calls/account.ts';
-import { provideApplication } from './window-calls/application.ts';
-import { provideOpenDialog } from './window-calls/open-dialog.ts';
-import { provideStartOnBoot, wasLaunchedAtLogin } from './window-calls/start-on-boot.ts';
-import { provideThemeRelay } from './window-calls/theme.ts';
-import { provideWindowControls } from './window-calls/window-controls.ts';
-
-/** The port in the address that windows see. What they store belongs to it, so it must never change. */
-const WINDOW_PORT = 13399;
-/** How long an empty window waits for the backend before it shows the starting view. */
-const BACKEND_PATIENCE_MS = 2_000;
 
 export async function runApplication(): Promise<void> {
   if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
@@ -58,7 +26,8 @@ export async function runApplication(): Promise<void> {
     const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });
     if (lock) return await handleAppReady(lifecycle, lock);
     console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
-    lifecycle.quit();
+    // A second desktop start has brought the first window forward; the other modes have done nothing.
+    lifecycle.quit(mode === 'desktop' ? 0 : 1);
   } catch (error) {
     // A quit takes away what the start was still waiting for.
     if (isQuitting) return;
@@ -67,86 +36,13 @@ export async function runApplication(): Promise<void> {
   }
 }
 
-/** Creates the parts and joins them. The backend and the browser start side by side. */
 async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
-  const located = locateBrowser();
-  if ('obstacle' in located) {
-    console.error(located.obstacle);
-    return lifecycle.quit(1);
+  switch (mode) {
+    case 'desktop':
+      return (await import('./modes/desktop.ts')).runDesktop(lifecycle, lock);
+    case 'webui':
+      return (await import('./modes/webui.ts')).runWebUI(lifecycle);
+    case 'resetpass':
+      return (await import('./modes/reset-password.ts')).runPasswordReset(lifecycle);
   }
-
-  const mark = startMilestones('[Orvel Rure:ready]');
-  mark('start');
-  const storage = await initStorage();
-  copyLogTo(storage.getSystemDir().logDir);
-  const config = storage.ProcessConfig;
-  mark('initializeProcess');
-
-  const backend = createBackendState(storage);
-  const backendStart = backend.start().then(() => mark('backendManager.start'));
-  const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const { site } = await startGateway({
-    pageFolder: installation.pageFolder,
-    virtualPort: WINDOW_PORT,
-    getBackendPort: backend.getPort,
-    backendSecret: backend.secret,
-  });
-  const browser = startBrowser(located.path, site);
-
-  function restart(): void {
-    lifecycle.relaunch();
-    lifecycle.exit(0);
-  }
-  const preferences = createPreferences(config, backend);
-  const prepareLoad = () => backendWait.then(preferences.readLanguage);
-  const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
-  const closeToTray = createCloseToTray({ mainWindow, preferences, restart, quit: () => lifecycle.quit() });
-
-  provideApplication(lifecycle, mainWindow, storage);
-  provideStartOnBoot();
-  provideThemeRelay();
-  provideLocalAccount();
-  provideOpenDialog();
-  provideWindowControls(mainWindow, closeToTray);
-  provideNotifications(mainWindow, preferences);
-
-  installQuitCleanup(lifecycle, {
-    'remove the tray': () => closeToTray.apply(false),
-    'stop watching over sleep': servePowerToSchedules(backend),
-    'close the window': mainWindow.stop,
-    'stop backend': backend.stop,
-    'finish writing': () => whenStoresWritten(),
-  });
-  mainWindow.events.on('closed', () => {
-    if (process.platform !== 'darwin' && !closeToTray.hasIcon()) lifecycle.quit();
-  });
-
-  const trayStart = backendWait.then(async () => {
-    if (!isE2ETestMode && (await preferences.readCloseToTraySetting())) await closeToTray.apply(true);
-  });
-  await mainWindow.open({ isHidden: wasLaunchedAtLogin() && (await trayStart.then(closeToTray.hasIcon)) });
-  mark('createWindow');
-
-  deliverDeepLink(findDeepLink(process.argv));
-  if (lock) answerSecondInstances(lock, mainWindow);
-  // A test of the starting view needs its window before the backend is there.
-  const awaited = process.env.KESTUI_E2E_SLOW_BACKEND === '1' ? backendWait : backendStart;
-  if (isE2ETestMode) await awaited.then(() => publishTestRun(browser, backend));
-}
-
-/** A second start, by the person or by a link of our scheme, brings this window forward. */
-function answerSecondInstances(lock: InstanceLock, mainWindow: MainWindow): void {
-  lock.onSecondInstance(({ args, data }) => {
-    mainWindow
-      .show()
-      .then(() => deliverDeepLink(typeof data.deepLinkUrl === 'string' ? data.deepLinkUrl : findDeepLink(args)))
-      .catch(logFailure('[Orvel Rure] Failed to show the main window:'));
-  });
-  if (process.env.ORVEL_REZU_UPDATE_TEST === '1') return;
-  registerUrlScheme(URL_SCHEME, getLauncher()).catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
-}
-
-function deliverDeepLink(url = ''): void {
-  const payload = parseDeepLinkUrl(url);
-  if (payload) ipcBridge.deepLink.received.emit(payload);
 }

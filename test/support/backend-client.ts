@@ -22,9 +22,11 @@ export class RefusedError extends Error {
 
 /** Speaks to a real backend over plain HTTP and a socket, as the desktop user. */
 export function createBackendClient(port: number, secret: string, caller: DesktopCaller = 'window') {
-  const url = `http://127.0.0.1:${port}`;
-  const headers = { [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: caller };
+  return createClient(`http://127.0.0.1:${port}`, { [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: caller });
+}
 
+/** The same for whoever these headers name. */
+export function createClient(url: string, headers: Record<string, string>) {
   /** For uploads, headers and answers that are not JSON. */
   function request(path: string, init: Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } = {}) {
     return fetch(url + path, { ...init, headers: { ...headers, ...init.headers } });
@@ -42,7 +44,7 @@ export function createBackendClient(port: number, secret: string, caller: Deskto
   }
 
   async function openSocket() {
-    const socket = new WebSocket(`ws://127.0.0.1:${port}/ws`, { headers });
+    const socket = new WebSocket(`${url}/ws`, { headers });
     // biome-ignore lint/suspicious/noExplicitAny: each test names the type of the event that it reads.
     const frames: { name: string; data: any; receivedAtMs: number }[] = [];
     socket.on('message', (text) => frames.push({ ...JSON.parse(String(text)), receivedAtMs: performance.now() }));

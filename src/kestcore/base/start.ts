@@ -29,6 +29,7 @@ export function startBase(options: BackendOptions, lifetime: Lifetime) {
     acceptSocket: realtime.acceptSocket,
     addTopic: realtime.addTopic,
     broadcast: realtime.broadcast,
+    tellBrowsers: realtime.tellBrowsers,
     database,
     folders,
     options,

@@ -10,7 +10,7 @@ import { createArtifactService } from './artifacts/service.ts';
 import { assetRoutes } from './assets/routes.ts';
 import { assistantRoutes } from './assistants/routes.ts';
 import { createAssistantService } from './assistants/service.ts';
-import { authRoutes } from './auth/routes.ts';
+import { administratorRoutes, authRoutes } from './auth/routes.ts';
 import { createAuthService } from './auth/service.ts';
 import { conversationRoutes } from './conversations/routes.ts';
 import { createConversationService } from './conversations/service.ts';
@@ -56,7 +56,7 @@ export function startData(base: BaseServices, engine: Engine) {
   routes.push(...assetRoutes());
 
   const auth = createAuthService(database);
-  routes.push(...authRoutes(auth));
+  routes.push(...authRoutes(auth), ...administratorRoutes(auth, base.tellBrowsers));
 
   const settings = createSettingsService(database, broadcast);
   routes.push(...settingsRoutes(settings));

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { CALLER_HEADER, HOST_SECRET_HEADER, HOST_SECRET_VARIABLE } from '../../common/backend-protocol.ts';
 import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
-import { isE2ETestMode } from '../launch/flags.ts';
+import { isE2ETestMode, mode } from '../launch/flags.ts';
 import { completeSearchPath } from '../launch/search-path.ts';
 import { getDataPath } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
@@ -35,7 +35,8 @@ export function createBackendState(storage: HostStorage) {
 
   /** Never rejects: a failure becomes the state, which the window shows. */
   async function start(): Promise<void> {
-    const debugFailure = resolveDebugBackendStartupFailure(!installation.isPackaged || isE2ETestMode);
+    const hasWindow = mode === 'desktop';
+    const debugFailure = resolveDebugBackendStartupFailure(hasWindow && (!installation.isPackaged || isE2ETestMode));
     if (debugFailure) return setFailure(debugFailure);
     try {
       assertStartupArchitecture(installation);
@@ -45,7 +46,7 @@ export function createBackendState(storage: HostStorage) {
       if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
       if (isStopped) return;
       const port = await backendManager.start(getDataPath(), dirs.logDir, dirs, {
-        allowPendingOnHealthTimeout: true,
+        allowPendingOnHealthTimeout: hasWindow,
         onHealthTimeout: markBackendStartupFailed,
         onPendingExit: markBackendStartupFailed,
         onReady: (latePort) => markBackendReady(latePort, 'backendManager.lateReady'),

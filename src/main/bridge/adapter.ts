@@ -2,6 +2,7 @@ import type { Bridge, LocalEmitter } from '../../common/bridge/bridge.ts';
 import { BRIDGE_ERROR_EVENT, isBridgeEvent, type OversizeNotice } from '../../common/bridge/protocol.ts';
 import { ADAPTER_BRIDGE_EVENT_KEY, MAX_IPC_PAYLOAD_SIZE } from '../../common/host-interface.ts';
 import type { AppWindow } from '../../runtime/index.ts';
+import { broadcastToAll } from './browsers.ts';
 
 type BridgeWindow = Pick<AppWindow, 'isClosed' | 'handle' | 'send'>;
 
@@ -17,6 +18,7 @@ export function installMainBridgeAdapter(bridge: Bridge, maxPayloadSize = MAX_IP
     emit(name, data) {
       adapterWindowList = adapterWindowList.filter((window) => !window.isClosed);
       sendTo(adapterWindowList, name, data);
+      broadcastToAll(name, data);
     },
   });
 

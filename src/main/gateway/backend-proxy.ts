@@ -8,41 +8,34 @@ import {
   request as sendRequest,
 } from 'node:http';
 import { type Duplex, pipeline } from 'node:stream';
-import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../common/backend-protocol.ts';
-import { refuse, refuseUpgrade } from './refusal.ts';
+import { refuseUpgrade } from './refusal.ts';
 
-const CALLER: DesktopCaller = 'window';
 /** Shorter than the backend keeps an idle connection, or a request could meet one that is just being closed. */
 const IDLE_CONNECTION_MS = 4_000;
 const CONNECTION_HEADERS = ['connection', 'keep-alive', 'upgrade'];
-/** Who calls is for the gateway to say. */
-const IDENTITY_HEADERS = ['host', 'origin', 'cookie', 'x-kestui-internal'];
 
-interface Backend {
+interface ProxyOptions {
+  /** Asked at each request; 0 while there is no backend. */
   getBackendPort(): number;
-  backendSecret: string;
+  toBackendHeaders(headers: IncomingHttpHeaders): OutgoingHttpHeaders;
+  refuseUnreachable(response: ServerResponse): void;
 }
 
-/** Streams a window's requests and sockets to wherever the backend listens now, in the name of the desktop user. */
-export function createBackendProxy({ getBackendPort, backendSecret }: Backend) {
+/** Streams a page's requests and sockets to wherever the backend listens now. */
+export function createBackendProxy({ getBackendPort, toBackendHeaders, refuseUnreachable }: ProxyOptions) {
   const agent = new Agent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 
   function callBackend(request: IncomingMessage, extraHeaders?: OutgoingHttpHeaders): ClientRequest | undefined {
     const port = getBackendPort();
     if (!port) return undefined;
-    const headers = {
-      ...omit(request.headers, [...CONNECTION_HEADERS, ...IDENTITY_HEADERS]),
-      ...extraHeaders,
-      [HOST_SECRET_HEADER]: backendSecret,
-      [CALLER_HEADER]: CALLER,
-    };
+    const headers = { ...toBackendHeaders(omit(request.headers, [...CONNECTION_HEADERS, 'host'])), ...extraHeaders };
     return sendRequest({ host: '127.0.0.1', port, method: request.method, path: request.url, headers, agent });
   }
 
   function forward(request: IncomingMessage, response: ServerResponse): void {
     const call = callBackend(request);
     if (!call) {
-      refuse(response, 'BACKEND_UNAVAILABLE');
+      refuseUnreachable(response);
       return;
     }
     call.once('response', (answer) => {
@@ -52,7 +45,7 @@ export function createBackendProxy({ getBackendPort, backendSecret }: Backend) {
       // When either side breaks off, the other is destroyed, which tells it all there is to tell.
       pipeline(answer, response, () => {});
     });
-    call.on('error', () => response.headersSent || refuse(response, 'BACKEND_UNAVAILABLE'));
+    call.on('error', () => response.headersSent || refuseUnreachable(response));
     // A window reads the answer only after it has sent everything, also when the backend has refused early.
     call.once('close', () => request.unpipe(call).resume());
     response.once('close', () => (response.writableFinished && request.complete) || call.destroy());
@@ -92,6 +85,6 @@ function confine(headers: IncomingHttpHeaders): OutgoingHttpHeaders {
   return { ...headers, 'content-security-policy': policies, 'x-content-type-options': 'nosniff' };
 }
 
-function omit(headers: IncomingHttpHeaders, names: readonly string[]): IncomingHttpHeaders {
+export function omit(headers: IncomingHttpHeaders, names: readonly string[]): IncomingHttpHeaders {
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name)));
 }

@@ -1,16 +1,19 @@
 import { randomBytes } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { Socket } from 'node:net';
+import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../common/backend-protocol.ts';
 import type { Site } from '../../runtime/index.ts';
 import { isFromWindow } from './admission.ts';
-import { createBackendProxy } from './backend-proxy.ts';
-import { servePageFile } from './page-files.ts';
+import { createBackendProxy, omit } from './backend-proxy.ts';
+import { getPath, listen } from './listener.ts';
+import { createPageFiles } from './page-files.ts';
 import { refuse, refuseUpgrade } from './refusal.ts';
 
 const COOKIE_NAME = 'orvel-window';
 const BLANK_PATH = '/blank';
 const BACKEND_PATH = /^\/(api\/|(health|login|logout|ws)$)/;
+const CALLER: DesktopCaller = 'window';
+/** Who calls is for the gateway to say. */
+const IDENTITY_HEADERS = ['origin', 'cookie', 'x-kestui-internal'];
 
 export interface GatewayOptions {
   /** The folder of the built page. */
@@ -32,17 +35,24 @@ export interface Gateway {
 export async function startGateway(options: GatewayOptions): Promise<Gateway> {
   // A large upload may take longer than the five minutes that Node.js allows a request.
   const server = createServer({ requestTimeout: 0 });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const address = server.address();
-  if (address === null || typeof address === 'string') throw new Error('The gateway has no port');
+  const { port, stop } = await listen(server);
 
   const site: Site = {
     origin: `http://127.0.0.1:${options.virtualPort}`,
-    port: address.port,
+    port,
     blankPath: BLANK_PATH,
     cookie: { name: COOKIE_NAME, value: randomBytes(32).toString('hex') },
   };
-  const proxy = createBackendProxy(options);
+  const proxy = createBackendProxy({
+    getBackendPort: options.getBackendPort,
+    toBackendHeaders: (headers) => ({
+      ...omit(headers, IDENTITY_HEADERS),
+      [HOST_SECRET_HEADER]: options.backendSecret,
+      [CALLER_HEADER]: CALLER,
+    }),
+    refuseUnreachable: (response) => refuse(response, 'BACKEND_UNAVAILABLE'),
+  });
+  const servePageFile = createPageFiles(options.pageFolder);
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = getPath(request);
@@ -50,7 +60,7 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
     if (!isFromWindow(request, site, isForBackend ? 'call' : 'page')) refuse(response, 'FORBIDDEN');
     else if (isForBackend) proxy.forward(request, response);
     else if (path === BLANK_PATH) response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
-    else await servePageFile(options.pageFolder, path, request, response);
+    else await servePageFile(path, request, response);
   }
 
   server.on('request', (request, response) => {
@@ -67,21 +77,5 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
     else proxy.forwardUpgrade(request, socket, head);
   });
 
-  // The server forgets a connection once it is upgraded.
-  const sockets = new Set<Socket>();
-  server.on('connection', (socket) => sockets.add(socket.once('close', () => sockets.delete(socket))));
-
-  return {
-    site,
-    stop: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        for (const socket of sockets) socket.destroy();
-        proxy.stop();
-      }),
-  };
-}
-
-function getPath(request: IncomingMessage): string {
-  return request.url?.split('?', 1)[0] ?? '';
+  return { site, stop: () => stop().finally(proxy.stop) };
 }

@@ -11,14 +11,18 @@ const REFUSALS = {
 
 /** In the form of the backend's own errors, so that a window reads both alike. */
 export function refuse(response: ServerResponse, code: keyof typeof REFUSALS): void {
+  const { status, error } = REFUSALS[code];
+  refuseWith(response, status, { code, error });
+}
+
+export function refuseWith(response: ServerResponse, status: number, body: object): void {
   if (response.headersSent) {
     // Too late for a status; a broken connection at least keeps half an answer from passing as a whole one.
     response.destroy();
     return;
   }
-  const { status, error } = REFUSALS[code];
   response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' });
-  response.end(JSON.stringify({ code, error }));
+  response.end(JSON.stringify(body));
 }
 
 export function refuseUpgrade(socket: Duplex, status: number): void {

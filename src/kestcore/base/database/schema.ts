@@ -9,6 +9,7 @@ import { toolsStep } from './steps/008-tools.ts';
 import { folderNamesStep } from './steps/009-folder-names.ts';
 import { memoryStep } from './steps/010-memory.ts';
 import { schedulesStep } from './steps/010-schedules.ts';
+import { loginsStep } from './steps/012-logins.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -23,4 +24,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   folderNamesStep,
   memoryStep,
   schedulesStep,
+  loginsStep,
 ];

@@ -6,11 +6,14 @@ import { readJsonBody, readQuery } from './input.ts';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-/** Who asks: the desktop application, or nobody we know. */
-export type Caller = DesktopCaller | 'anonymous';
+/** Who asks: the desktop application, a signed-in browser, or nobody we know. */
+export type Caller = DesktopCaller | 'browser' | 'anonymous';
 
-/** Who may ask: "user" is anyone but an anonymous caller, "desktop" only the host and its windows. */
-export type Access = 'public' | 'user' | 'desktop';
+/**
+ * Who may ask: "user" is anyone but an anonymous caller, "desktop" only the host and its windows. With "token" the
+ * route checks a token of its own, and neither the secret nor a session counts.
+ */
+export type Access = 'public' | 'token' | 'user' | 'desktop';
 
 export interface RouteContext {
   caller: Caller;

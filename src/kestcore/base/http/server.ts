@@ -5,8 +5,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../errors.ts';
 import { StartupError } from '../process/startup-error.ts';
-import { identifyCaller } from './caller.ts';
-import { type Caller, RawAnswer, type Route, sendJson } from './route.ts';
+import { admit, type Credentials, identifyVisitor, type Visitor } from './caller.ts';
+import { RawAnswer, type Route, sendJson } from './route.ts';
 import { createRouter } from './router.ts';
 
 // An import would read every export of the module, and with `WebSocket` load a whole HTTP client at each start.
@@ -16,12 +16,20 @@ const ORIGIN = 'http://127.0.0.1';
 // After a crash the host asks for the old port, which the system may hold a little longer.
 const BIND_PATIENCE_MS = 3_000;
 const BIND_PAUSE_MS = 100;
+// The front server joins anybody's connection to us. This long a stranger may take over a request, or stay silent.
+const STRANGER_PATIENCE_MS = 10_000;
+const LIMITS = {
+  // An upload takes as long as it takes, and an idle connection must not close just as the gateway reuses it.
+  requestTimeout: 0,
+  keepAliveTimeout: 0,
+  headersTimeout: STRANGER_PATIENCE_MS,
+  connectionsCheckingInterval: STRANGER_PATIENCE_MS / 2,
+};
 
-export interface ServerOptions {
+export interface ServerOptions extends Credentials {
   port: number;
-  hostSecret: string | undefined;
   routes: readonly Route[];
-  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, caller: Caller): Promise<void>;
+  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, visitor: Visitor): Promise<void>;
   /** Told of every failure that is a bug or a broken machine rather than an answer. */
   onUnexpectedError(error: unknown): void;
 }
@@ -32,11 +40,12 @@ export async function startServer(options: ServerOptions) {
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = URL.parse(ORIGIN + request.url);
     if (!url) throw new ApiError('BAD_REQUEST', 'The address cannot be read');
-    const caller = identifyCaller(request.headers, options.hostSecret);
+    const visitor = identifyVisitor(request.headers, options);
+    const { caller } = visitor;
+    request.socket.setTimeout(0);
+    if (caller === 'anonymous') limitStranger(request, response);
     const match = findRoute(request.method ?? '', url.pathname);
-    if (caller === 'anonymous' && match?.route.access !== 'public') {
-      throw new ApiError('UNAUTHORIZED', 'Authentication is required');
-    }
+    admit(visitor, match?.route ?? { path: url.pathname, access: 'user' });
     if (!match) throw new ApiError('NOT_FOUND', `There is no ${request.method} ${url.pathname}`);
 
     const departure = new AbortController();
@@ -61,18 +70,20 @@ export async function startServer(options: ServerOptions) {
     sendJson(response, failure.status, { code: failure.code, error: failure.message, details: failure.details });
   }
 
-  // An upload takes as long as it takes, and an idle connection must not close just as the gateway reuses it.
-  const server = createServer({ requestTimeout: 0, keepAliveTimeout: 0 }, (request, response) => {
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    const visitor = identifyVisitor(request.headers, options);
+    if (request.url?.split('?')[0] === '/ws') await options.acceptSocket(request, socket, head, visitor);
+    else socket.destroy();
+  }
+
+  const server = createServer(LIMITS, (request, response) => {
     answer(request, response).catch((error: unknown) => answerFailure(request, response, error));
   });
   server.on('upgrade', (request, socket, head) => {
-    if (request.url?.split('?')[0] !== '/ws') return void socket.destroy();
-    options
-      .acceptSocket(request, socket, head, identifyCaller(request.headers, options.hostSecret))
-      .catch((error: unknown) => {
-        console.error('[http] A socket could not be accepted:', error);
-        socket.destroy();
-      });
+    upgrade(request, socket, head).catch((error: unknown) => {
+      console.error('[http] A socket could not be accepted:', error);
+      socket.destroy();
+    });
   });
   const port = await listen(server, options.port);
 
@@ -81,6 +92,13 @@ export async function startServer(options: ServerOptions) {
     server.closeAllConnections();
   }
   return { port, stop };
+}
+
+/** The answer may take its time, as that of an agent's tool does; the request and the pause after it may not. */
+function limitStranger(request: IncomingMessage, response: ServerResponse): void {
+  const { socket } = request;
+  setTimeout(() => request.complete || socket.destroy(), STRANGER_PATIENCE_MS).unref();
+  response.once('finish', () => socket.setTimeout(STRANGER_PATIENCE_MS));
 }
 
 async function listen(server: Server, port: number): Promise<number> {

@@ -38,7 +38,7 @@ export function createToolServer({ id, name, path, getPort, open }: ToolServerOp
   }
 
   const routes: Route[] = [
-    route('POST', path, { access: 'public' }, ({ request }) => {
+    route('POST', path, { access: 'token' }, ({ request }) => {
       const holder = identify(request.headers.authorization ?? '');
       return new RawAnswer(async (response) => {
         const { StreamableHTTPServerTransport } = await import('@modelcontextprotocol/sdk/server/streamableHttp.js');
@@ -50,7 +50,7 @@ export function createToolServer({ id, name, path, getPort, open }: ToolServerOp
       });
     }),
     // Clients ask for a stream of notifications. This status says that there is none; a 401 would start a sign-in.
-    route('GET', path, { access: 'public' }, () => new RawAnswer((response) => void response.writeHead(405).end())),
+    route('GET', path, { access: 'token' }, () => new RawAnswer((response) => void response.writeHead(405).end())),
   ];
 
   return { routes, grant, revoke: (holder: string) => void authorizations.delete(holder) };

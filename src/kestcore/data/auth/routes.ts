@@ -1,17 +1,82 @@
-import { RawAnswer, type Route, route, sendJson } from '../../base/http/route.ts';
+import type { IncomingMessage } from 'node:http';
+import { z } from 'zod';
+import type { BridgeEvent } from '../../../common/bridge/protocol.ts';
+import { ApiError } from '../../base/errors.ts';
+import { RawAnswer, type Route, type RouteContext, route, sendJson } from '../../base/http/route.ts';
+import { CLEARED_COOKIE, formatCookie } from './cookie.ts';
 import type { AuthService } from './service.ts';
+import type { Ticket } from './sessions.ts';
+
+const loginBody = z.object({ username: z.string(), password: z.string(), remember: z.boolean().default(false) });
+const qrBody = z.object({ token: z.string() });
+const passwordBody = z.object({ new_password: z.string() });
+const usernameBody = z.object({ new_username: z.string() });
+const eventBody = z.object({ name: z.string(), data: z.unknown().optional() });
 
 export function authRoutes(auth: AuthService): Route[] {
+  const signedIn = (ticket?: Ticket) =>
+    unwrapped({ success: true, user: auth.getUser() }, ticket && formatCookie(ticket));
+  // Sent again, a remembered cookie lasts as long as its session.
+  const renew = ({ request }: RouteContext) => signedIn(auth.findSession(request.headers));
+
   return [
     route('GET', '/api/auth/status', { access: 'public' }, () =>
       unwrapped({ success: true, remote: false, needs_setup: auth.needsSetup() }),
     ),
-    route('GET', '/api/auth/user', {}, () => unwrapped({ success: true, user: auth.getUser() })),
+    route('GET', '/api/auth/user', {}, renew),
+    route('POST', '/api/auth/refresh', {}, renew),
     route('GET', '/api/system/current-user', {}, auth.getUser),
+
+    route('POST', '/login', { access: 'public', body: loginBody }, async ({ body, request }) =>
+      signedIn(await auth.logIn(body, readOriginOfPage(request))),
+    ),
+    route('POST', '/api/auth/qr-login', { access: 'public', body: qrBody }, ({ body, request }) =>
+      signedIn(auth.redeemQrToken(body.token, readOriginOfPage(request))),
+    ),
+    route('POST', '/logout', {}, ({ request }) => {
+      const session = auth.findSession(request.headers);
+      if (session) auth.logOut(session.token);
+      return unwrapped({ success: true }, CLEARED_COOKIE);
+    }),
+    // Typed into the address bar.
+    ...['/login', '/logout'].map((path) =>
+      route(
+        'GET',
+        path,
+        { access: 'public' },
+        () => new RawAnswer((response) => void response.writeHead(302, { location: '/#/login' }).end()),
+      ),
+    ),
   ];
 }
 
+/** How the desktop manages the login of browsers. */
+export function administratorRoutes(auth: AuthService, tellBrowsers: (event: BridgeEvent) => void): Route[] {
+  const access = 'desktop';
+  return [
+    route('GET', '/api/webui/administrator', { access }, auth.getAdministrator),
+    route('POST', '/api/webui/reset-password', { access }, async () => ({ new_password: await auth.resetPassword() })),
+    route('POST', '/api/webui/change-password', { access, body: passwordBody }, ({ body }) =>
+      auth.changePassword(body.new_password),
+    ),
+    route('POST', '/api/webui/change-username', { access, body: usernameBody }, ({ body }) => ({
+      username: auth.changeUsername(body.new_username),
+    })),
+    route('POST', '/api/webui/generate-qr-token', { access }, auth.createQrToken),
+    route('POST', '/api/webui/broadcast', { access, body: eventBody }, ({ body }) => tellBrowsers(body)),
+  ];
+}
+
+/** A page of another site cannot send this type without asking first, and we never agree. */
+function readOriginOfPage({ headers }: IncomingMessage): string | undefined {
+  if (!headers['content-type']?.startsWith('application/json')) throw new ApiError('FORBIDDEN', 'Send this as JSON');
+  return headers.origin;
+}
+
 // The login state reads these answers itself, at the top level.
-function unwrapped(value: unknown): RawAnswer {
-  return new RawAnswer((response) => sendJson(response, 200, value));
+function unwrapped(value: unknown, cookie?: string): RawAnswer {
+  return new RawAnswer((response) => {
+    if (cookie) response.setHeader('set-cookie', cookie);
+    sendJson(response, 200, value);
+  });
 }

@@ -101,6 +101,7 @@ test('a file over the limit is refused, whether or not its size was announced', 
   const server = await startServer({
     port: 0,
     hostSecret: 's',
+    findSession: () => undefined,
     routes,
     async acceptSocket() {},
     onUnexpectedError() {},

@@ -1,7 +1,7 @@
 import { getBaseUrl } from '../../../common/backend-client/address.ts';
 import { isDesktopApp } from './platform.ts';
 
-export const APP_ICON_URL = './logo.svg';
+export const APP_ICON_URL = '/logo.svg';
 
 const BRAND_LOGO = /\/logos\/brand\/kest(ui)?\.(svg|png)([?#].*)?$/i;
 

@@ -1,4 +1,5 @@
 import { refreshSession } from '../../../common/backend-client/session.ts';
+import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import {
   AUTH_EXPIRED_FRAME,
   type BridgeEvent,
@@ -8,11 +9,11 @@ import {
   UNRECOVERABLE_ERROR_FRAME,
 } from '../../../common/bridge/protocol.ts';
 import { parseJson } from '../../../common/values.ts';
+import { updateAuth } from '../auth/session.ts';
 
 const RECONNECT_BASE_DELAY_MS = 500;
 const RECONNECT_MAX_DELAY_MS = 8000;
 const STABLE_CONNECTION_MS = 5000;
-const DEFAULT_WEBUI_PORT = 25808;
 const LOGIN_DELAY_MS = 1000;
 const MAX_QUEUED_FRAMES = 200;
 
@@ -80,10 +81,14 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
 
   async function renewSession(): Promise<void> {
     if (await refreshSession()) return reconnect();
+    // A sign-in has come in between.
+    if (mayReconnect) return;
     // What this session left unsent must not go out under the next one.
     queue = [];
     if (location.pathname === '/login' || location.hash.includes('/login')) return;
-    setTimeout(() => {
+    timer = setTimeout(() => {
+      // The router sends whom it takes for signed in straight back.
+      updateAuth({ status: 'unauthenticated', user: null });
       location.hash = '/login';
     }, LOGIN_DELAY_MS);
   }

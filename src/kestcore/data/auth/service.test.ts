@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { openDatabase } from '../../base/database/open.ts';
+import { formatCookie } from './cookie.ts';
+import { createAuthService } from './service.ts';
+
+const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+
+function startService(t: TestContext) {
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
+  const folder = createTemporaryFolder();
+  const database = openDatabase(folder.path, false);
+  t.after(() => {
+    database.close();
+    folder.remove();
+  });
+  return createAuthService(database);
+}
+
+test('a QR link signs in once, and for five minutes', (t) => {
+  const auth = startService(t);
+  const [used, late] = [auth.createQrToken(), auth.createQrToken()];
+  t.mock.timers.tick(4.5 * MINUTE_MS);
+  auth.redeemQrToken(used.token, undefined);
+  assert.throws(() => auth.redeemQrToken(used.token, undefined), { status: 401 });
+  t.mock.timers.tick(MINUTE_MS);
+  assert.throws(() => auth.redeemQrToken(late.token, undefined), { status: 401 });
+});
+
+test('a session lasts while it is used, and its expiry reaches who watches it', (t) => {
+  const auth = startService(t);
+  const headers = { cookie: `a=b; ${formatCookie(auth.redeemQrToken(auth.createQrToken().token, undefined))}` };
+  const onEnd = t.mock.fn();
+  auth.findSession(headers)?.watch(onEnd);
+  for (let day = 0; day < 3; day += 1) {
+    t.mock.timers.tick(20 * HOUR_MS);
+    assert.ok(auth.findSession(headers));
+  }
+  t.mock.timers.tick(25 * HOUR_MS);
+  assert.deepEqual([auth.findSession(headers), onEnd.mock.callCount()], [undefined, 1]);
+});
+
+test('however long a stranger guesses, the owner waits a minute at most', async (t) => {
+  const auth = startService(t);
+  const password = await auth.resetPassword();
+  const logIn = (offered: string) => auth.logIn({ username: 'admin', password: offered, remember: false }, undefined);
+  for (let guess = 0; guess < 10; guess += 1) {
+    t.mock.timers.tick(MINUTE_MS);
+    await assert.rejects(logIn('guess'), { status: 401 });
+  }
+  t.mock.timers.tick(MINUTE_MS - 1);
+  await assert.rejects(logIn(password), { status: 429 });
+  t.mock.timers.tick(1);
+  await logIn(password);
+});

@@ -1,0 +1,103 @@
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
+import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
+import { startGateway } from '../gateway/gateway.ts';
+import { isE2ETestMode } from '../launch/flags.ts';
+import { runWithTimeout } from '../launch/time-limit.ts';
+import { logFailure } from '../log/failures.ts';
+import { provideNotifications } from '../notifications/notifications.ts';
+import { getLauncher, installation } from '../platform/installation.ts';
+import { createPreferences } from '../preferences/preferences.ts';
+import { publishTestRun } from '../test-run.ts';
+import { createCloseToTray } from '../tray/close-to-tray.ts';
+import { initWebuiBridge } from '../webui/desktop-webui.ts';
+import { locateBrowser, startBrowser } from '../window/browser.ts';
+import { createMainWindow, type MainWindow } from '../window/main-window.ts';
+import { provideLocalAccount } from '../window-calls/account.ts';
+import { provideApplication } from '../window-calls/application.ts';
+import { provideOpenDialog } from '../window-calls/open-dialog.ts';
+import { provideStartOnBoot, wasLaunchedAtLogin } from '../window-calls/start-on-boot.ts';
+import { provideThemeRelay } from '../window-calls/theme.ts';
+import { provideWindowControls } from '../window-calls/window-controls.ts';
+import { startHost } from './start.ts';
+
+/** The port in the address that windows see. What they store belongs to it, so it must never change. */
+const WINDOW_PORT = 13399;
+/** How long an empty window waits for the backend before it shows the starting view. */
+const BACKEND_PATIENCE_MS = 2_000;
+
+/** Creates the parts and joins them. The backend and the browser start side by side. */
+export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
+  const located = locateBrowser();
+  if ('obstacle' in located) {
+    console.error(located.obstacle);
+    return lifecycle.quit(1);
+  }
+
+  const { mark, storage, backend, backendStart, cleanUpOnQuit } = await startHost(lifecycle);
+  const config = storage.ProcessConfig;
+  const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
+  const { site } = await startGateway({
+    pageFolder: installation.pageFolder,
+    virtualPort: WINDOW_PORT,
+    getBackendPort: backend.getPort,
+    backendSecret: backend.secret,
+  });
+  const browser = startBrowser(located.path, site);
+
+  function restart(): void {
+    lifecycle.relaunch();
+    lifecycle.exit(0);
+  }
+  const preferences = createPreferences(config, backend);
+  const prepareLoad = () => backendWait.then(preferences.readLanguage);
+  const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
+  const closeToTray = createCloseToTray({ mainWindow, preferences, restart, quit: () => lifecycle.quit() });
+
+  provideApplication(lifecycle, mainWindow, storage);
+  provideStartOnBoot();
+  provideThemeRelay();
+  provideLocalAccount();
+  provideOpenDialog();
+  provideWindowControls(mainWindow, closeToTray);
+  provideNotifications(mainWindow, preferences);
+  const webui = initWebuiBridge(backend, !isE2ETestMode);
+
+  cleanUpOnQuit({
+    'remove the tray': () => closeToTray.apply(false),
+    'close the window': mainWindow.stop,
+    'stop the front server': webui.stop,
+  });
+  mainWindow.events.on('closed', () => {
+    if (process.platform !== 'darwin' && !closeToTray.hasIcon()) lifecycle.quit();
+  });
+
+  const trayStart = backendWait.then(async () => {
+    if (!isE2ETestMode && (await preferences.readCloseToTraySetting())) await closeToTray.apply(true);
+  });
+  await mainWindow.open({ isHidden: wasLaunchedAtLogin() && (await trayStart.then(closeToTray.hasIcon)) });
+  mark('createWindow');
+
+  deliverDeepLink(findDeepLink(process.argv));
+  if (lock) answerSecondInstances(lock, mainWindow);
+  // A test of the starting view needs its window before the backend is there.
+  const awaited = process.env.KESTUI_E2E_SLOW_BACKEND === '1' ? backendWait : backendStart;
+  if (isE2ETestMode) await awaited.then(() => publishTestRun(browser, backend));
+}
+
+/** A second start, by the person or by a link of our scheme, brings this window forward. */
+function answerSecondInstances(lock: InstanceLock, mainWindow: MainWindow): void {
+  lock.onSecondInstance(({ args, data }) => {
+    mainWindow
+      .show()
+      .then(() => deliverDeepLink(typeof data.deepLinkUrl === 'string' ? data.deepLinkUrl : findDeepLink(args)))
+      .catch(logFailure('[Orvel Rure] Failed to show the main window:'));
+  });
+  if (process.env.ORVEL_REZU_UPDATE_TEST === '1') return;
+  registerUrlScheme(URL_SCHEME, getLauncher()).catch(logFailure('[Orvel Rure] Failed to register the URL scheme:'));
+}
+
+function deliverDeepLink(url = ''): void {
+  const payload = parseDeepLinkUrl(url);
+  if (payload) ipcBridge.deepLink.received.emit(payload);
+}

@@ -1,0 +1,32 @@
+import type { Lifecycle } from '../../runtime/index.ts';
+import { createBackendState } from '../backend/state.ts';
+import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
+import { copyLogTo } from '../log/console.ts';
+import { startMilestones } from '../log/milestones.ts';
+import { servePowerToSchedules } from '../schedules/power.ts';
+import { whenStoresWritten } from '../storage/json-store.ts';
+import { initStorage } from '../storage/storage.ts';
+
+/** What every mode begins with: the stores, the log, and a backend that is on its way. */
+export async function startHost(lifecycle: Lifecycle) {
+  const mark = startMilestones('[Orvel Rure:ready]');
+  mark('start');
+  const storage = await initStorage();
+  copyLogTo(storage.getSystemDir().logDir);
+  mark('initializeProcess');
+
+  const backend = createBackendState(storage);
+  const backendStart = backend.start().then(() => mark('backendManager.start'));
+
+  /** Once for each mode, with the steps of its own; they run while the backend is still there. */
+  function cleanUpOnQuit(steps: QuitSteps = {}): void {
+    installQuitCleanup(lifecycle, {
+      ...steps,
+      'stop watching over sleep': servePowerToSchedules(backend),
+      'stop backend': backend.stop,
+      'finish writing': () => whenStoresWritten(),
+    });
+  }
+
+  return { mark, storage, backend, backendStart, cleanUpOnQuit };
+}

@@ -1,0 +1,36 @@
+import type { Lifecycle } from '../../runtime/index.ts';
+import { getSwitchValue, hasSwitch } from '../launch/flags.ts';
+import { installation } from '../platform/installation.ts';
+import { ensureAdminUserOnce, fetchNeedsSetup } from '../webui/administrator.ts';
+import { loadUserWebUIConfig, resolveRemoteAccess, resolveWebUIPort } from '../webui/config.ts';
+import { startWebHost, type WebHostHandle } from '../webui/front-server.ts';
+import { startHost } from './start.ts';
+
+/** Serves browsers until it is told to quit. It needs no display and no browser of its own. */
+export async function runWebUI(lifecycle: Lifecycle): Promise<void> {
+  const { backend, backendStart, cleanUpOnQuit } = await startHost(lifecycle);
+  let server: WebHostHandle | undefined;
+  cleanUpOnQuit({ 'stop the front server': async () => server?.stop() });
+  await backendStart;
+  if (!backend.isReady()) return lifecycle.quit(1);
+  await ensureAdminUserOnce();
+
+  const { config } = await loadUserWebUIConfig();
+  const port = resolveWebUIPort(config, getSwitchValue);
+  try {
+    server = await startWebHost({
+      staticDir: installation.pageFolder,
+      port,
+      allowRemote: resolveRemoteAccess(config, hasSwitch('remote')),
+      getBackendPort: backend.getPort,
+    });
+  } catch (error) {
+    console.error(`[WebUI] Failed to start server on port ${port}:`, error);
+    return lifecycle.quit(1);
+  }
+  console.info(`[WebUI] Headless server started (port=${server.port}, backendPort=${server.backendPort})`);
+  console.info(`[WebUI] Open ${server.url}`);
+  if (await fetchNeedsSetup()) {
+    console.warn('[WebUI] Nobody can sign in yet: stop the server and run it once with --resetpass to get a password.');
+  }
+}

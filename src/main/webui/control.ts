@@ -1,0 +1,102 @@
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import type { WebUIStatus, WebUiServer } from '../../common/api/webui.ts';
+import { DEFAULT_WEBUI_PORT } from '../../common/backend-protocol.ts';
+import { logFailure } from '../log/failures.ts';
+import { installation } from '../platform/installation.ts';
+import { assertBackendRuns, fetchAdministrator, maybeSeedInitialPassword } from './administrator.ts';
+import { parsePortValue } from './config.ts';
+import type { WebHostHandle } from './front-server.ts';
+import { getLanIP } from './lan.ts';
+
+interface StartRequest {
+  port?: unknown;
+  allowRemote?: unknown;
+}
+
+/** The front server of the desktop application: one at a time, switched from the settings. */
+export function createDesktopWebUI(getBackendPort: () => number) {
+  let current: { handle: WebHostHandle; allowRemote: boolean; initialPassword?: string } | undefined;
+  let lastChange: Promise<unknown> = Promise.resolve();
+
+  /** Two starts side by side would leave a server that nobody can stop. */
+  function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+    const result = lastChange.then(change);
+    lastChange = Promise.allSettled([result]);
+    return result;
+  }
+
+  async function startDesktopWebUI(request: StartRequest) {
+    await stopDesktopWebUI();
+    assertBackendRuns();
+    const { startWebHost } = await import('./front-server.ts');
+    const port = parsePortValue(request.port) ?? DEFAULT_WEBUI_PORT;
+    const allowRemote = request.allowRemote === true;
+    const handle = await startWebHost({ staticDir: installation.pageFolder, port, allowRemote, getBackendPort });
+    current = { handle, allowRemote };
+    return current;
+  }
+
+  async function stopDesktopWebUI(): Promise<void> {
+    const stopping = current;
+    current = undefined;
+    await stopping?.handle.stop().catch(logFailure('[WebUI] stop error:'));
+  }
+
+  async function start(request: StartRequest): Promise<WebUiServer & { error?: string }> {
+    try {
+      const started = await startDesktopWebUI(request);
+      // Last, since it is made only once: a start that failed after it would leave a password that nobody was told.
+      started.initialPassword = await maybeSeedInitialPassword();
+      const { allowRemote, ...addresses } = toDesktopHandle(started);
+      ipcBridge.webui.statusChanged.emit({ running: true, ...addresses });
+      return { allowRemote, ...addresses };
+    } catch (error) {
+      console.error('[WebUI] Failed to start:', error);
+      await stopDesktopWebUI();
+      return { port: 0, allowRemote: false, localUrl: '', error: 'REMOTE_START_FAILED' };
+    }
+  }
+
+  async function stop(): Promise<void> {
+    await stopDesktopWebUI();
+    ipcBridge.webui.statusChanged.emit({ running: false });
+  }
+
+  async function getStatus(): Promise<WebUIStatus> {
+    const { username: adminUsername, is_password_generated } = await fetchAdministrator();
+    if (!current) {
+      const localUrl = `http://localhost:${DEFAULT_WEBUI_PORT}`;
+      return {
+        running: false,
+        port: DEFAULT_WEBUI_PORT,
+        allowRemote: false,
+        localUrl,
+        lanIP: getLanIP(),
+        adminUsername,
+      };
+    }
+    // The page changes the password in the backend, past us.
+    const initialPassword = is_password_generated ? current.initialPassword : undefined;
+    return { ...toDesktopHandle({ ...current, initialPassword }), running: true, adminUsername };
+  }
+
+  return {
+    start: (request: StartRequest = {}) => inTurn(() => start(request)),
+    stop: () => inTurn(stop),
+    /** Starts without a word to the windows, and makes no password. */
+    restore: (request: StartRequest) => inTurn(async () => toDesktopHandle(await startDesktopWebUI(request))),
+    getStatus,
+  };
+}
+
+function toDesktopHandle(running: { handle: WebHostHandle; allowRemote: boolean; initialPassword?: string }) {
+  const { port, localUrl, networkUrl, lanIP } = running.handle;
+  return {
+    port,
+    allowRemote: running.allowRemote,
+    localUrl,
+    networkUrl,
+    lanIP,
+    initialPassword: running.initialPassword,
+  };
+}
