@@ -25,17 +25,21 @@
  *   clock COUNT RATE       chunks that hold the time at which they were sent
  *   fail [CODE] | crash    answers with a protocol error | exits with code 3
  *   hang                   ignores the request to stop, and SIGTERM
+ *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
  *   nothing                ends the turn without a word
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
+ * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
+
 import { Writable } from 'node:stream';
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 import { runScript } from './scripted-agent/commands.ts';
 import { createSession, describeOptions, loadSession, type Session, saveSession } from './scripted-agent/session.ts';
+import { readTeamMail } from './scripted-agent/team.ts';
 
 const isBasic = process.argv.includes('--basic');
 const sessions = new Map<string, Session>();
@@ -48,7 +52,7 @@ function sessionOf({ sessionId }: { sessionId: string }): Session {
 
 async function open(session: Session, client: acp.AgentContext, servers: acp.McpServer[] = []) {
   const sessionId = session.id;
-  sessions.set(sessionId, { ...session, serverNames: servers.map(({ name }) => name) });
+  sessions.set(sessionId, { ...session, servers });
   saveSession(session);
   const availableCommands = [{ name: 'recall', description: 'Say the remembered words' }];
   await client.notify('session/update', {
@@ -81,7 +85,11 @@ const connection = acp
     protocolVersion: acp.PROTOCOL_VERSION,
     agentCapabilities: isBasic
       ? {}
-      : { promptCapabilities: { image: true }, sessionCapabilities: { resume: {}, fork: {} } },
+      : {
+          mcpCapabilities: { http: process.argv.includes('--http') },
+          promptCapabilities: { image: true },
+          sessionCapabilities: { resume: {}, fork: {} },
+        },
     _meta: { steering: { supported: process.argv.includes('--steering') } },
   }))
   .onRequest('session/new', ({ params, client }) => {
@@ -114,7 +122,7 @@ const connection = acp
     const turn: Session['turn'] = { stop: new AbortController(), inbox: [] };
     session.turn = turn;
     try {
-      const script = textsOf(params.prompt).at(-1) ?? '';
+      const script = readTeamMail(textsOf(params.prompt).at(-1) ?? '');
       await runScript(script, { client, session, prompt: params.prompt, signal: turn.stop.signal });
       return { stopReason: 'end_turn', usage: { totalTokens: 30, inputTokens: 20, outputTokens: 10 } };
     } catch (error) {

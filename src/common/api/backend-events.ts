@@ -6,7 +6,14 @@ import type { CronJob } from '../records/cron.ts';
 import type { MessageStatusChange, UserMessageCreated } from '../records/message.ts';
 import type { LiveFileContent } from '../records/preview.ts';
 import type { ResponseStreamEvent } from '../records/stream.ts';
-import type { TeamMailboxMessage, TeamTask } from '../records/team.ts';
+import type {
+  MemberRuntimeStatus,
+  SlotRezu,
+  TeamMailboxMessage,
+  TeamRun,
+  TeamSessionStatus,
+  TeamTask,
+} from '../records/team.ts';
 import type { TurnCompletedEvent } from '../records/turn.ts';
 import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from './channel-mappers.ts';
 
@@ -46,26 +53,26 @@ export interface BackendEvents {
   'team.agentSpawned': OfSlot;
   'team.agentRemoved': OfSlot;
   'team.agentRenamed': OfSlot;
-  'team.agentRuntimeStatusChanged': OfSlot<{ status: string; error?: string }>;
+  'team.agentRuntimeStatusChanged': OfSlot<{ conversation_id: string; status: MemberRuntimeStatus; error?: string }>;
   'team.listChanged': OfTeam;
   'team.created': OfTeam;
   'team.removed': OfTeam;
   'team.renamed': OfTeam;
   'team.teammateMessage': OfTeam;
-  'team.sessionStatusChanged': OfTeam<{ status: 'starting' | 'ready' | 'failed' | 'stopped' }>;
+  'team.sessionStatusChanged': OfTeam<{ status: TeamSessionStatus }>;
   'team.taskChanged': OfTeam<{ task?: TeamTask }>;
   'team.mailboxChanged': OfTeam<{ message: TeamMailboxMessage }>;
   'team.sessionChanged': OfTeam;
-  'team.runAccepted': OfTeam;
-  'team.runStarted': OfTeam;
-  'team.runUpdated': OfTeam;
-  'team.runCompleted': OfTeam;
-  'team.runCancelled': OfTeam;
-  'team.runFailed': OfTeam;
+  'team.runAccepted': TeamRun;
+  'team.runStarted': TeamRun;
+  'team.runUpdated': TeamRun;
+  'team.runCompleted': TeamRun;
+  'team.runCancelled': TeamRun;
+  'team.runFailed': TeamRun;
   'team.childTurnStarted': OfSlot;
   'team.childTurnCompleted': OfSlot;
   'team.childTurnCancelled': OfSlot;
-  'team.slotRezuChanged': OfSlot;
+  'team.slotRezuChanged': OfTeam<{ slot_rezu: SlotRezu }>;
 
   'channel.pairing-requested': ApiPairingRequest;
   'channel.plugin-status-changed': { plugin_id: string; status: ApiPluginStatus };

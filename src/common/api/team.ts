@@ -3,7 +3,14 @@ import { path, uriQuery } from '../backend-client/path.ts';
 import { withResponseMap } from '../bridge/endpoints.ts';
 import type { ConfigOptionAnswer, ConfigOptionList } from '../records/config-option.ts';
 import type { SendMessageRequest } from '../records/conversation.ts';
-import type { TeamActivityPage, TeamMailboxMessage, TeamMemberDraft, TeamTask } from '../records/team.ts';
+import type {
+  TeamActivityPage,
+  TeamMailboxMessage,
+  TeamMemberDraft,
+  TeamRunState,
+  TeamSendAck,
+  TeamTask,
+} from '../records/team.ts';
 import { backendEvent } from './emitters.ts';
 import type { ById } from './params.ts';
 import { type ApiTeam, type ApiTeamSlot, fromApiTeam, fromApiTeamSlot, toApiTeamAgent } from './team-mappers.ts';
@@ -70,7 +77,7 @@ export const team = {
   attachAgent: httpPost<unknown, OfSlot>(belowSlot('/attach')),
   restartAgentRuntime: httpPost<unknown, OfSlot>(belowSlot('/runtime/restart')),
   resetAgentContext: httpPost<{ reset_status: string; runtime_status: string }, OfSlot>(belowSlot('/context/reset')),
-  getConfigOptions: httpGet<ConfigOptionList, OfMember>(atOptions),
+  getConfigOptions: httpGet<Partial<ConfigOptionList>, OfMember>(atOptions),
   setConfigOption: httpPut<ConfigOptionAnswer, OfMember<{ option_id: string; value: string }>>(
     (params) => atOptions(params) + path`/${params.option_id}`,
     ({ value }) => ({ value }),
@@ -82,7 +89,7 @@ export const team = {
   setSessionMode: httpPost<unknown, OfTeam<{ session_mode: string }>>(below('/session-mode'), ({ session_mode }) => ({
     mode: session_mode,
   })),
-  getRunState: httpGet<{ active_run: unknown }, OfTeam>(below('/run-state')),
+  getRunState: httpGet<TeamRunState, OfTeam>(below('/run-state')),
   listMailbox: httpGet<TeamMailboxMessage[], OfTeam<{ limit?: number }>>(
     (params) => `${at(params)}/mailbox${uriQuery({ limit: params.limit ?? DEFAULT_LIST_LIMIT })}`,
   ),
@@ -95,8 +102,8 @@ export const team = {
       `${at(params)}/activity${uriQuery({ limit, cursor_ts, cursor_id, direction, kind })}`,
   ),
 
-  sendMessage: httpPost<unknown, OfTeam<Message>>(below('/messages'), toMessageBody),
-  sendMessageToAgent: httpPost<unknown, OfSlot<Message>>(belowSlot('/messages'), toMessageBody),
+  sendMessage: httpPost<TeamSendAck, OfTeam<Message>>(below('/messages'), toMessageBody),
+  sendMessageToAgent: httpPost<TeamSendAck, OfSlot<Message>>(belowSlot('/messages'), toMessageBody),
   interruptAgent: httpPost<unknown, OfSlot<Message & { reason?: string; queued_policy?: string }>>(
     belowSlot('/interrupt'),
     ({ input, files, reason, queued_policy = 'retain' }) => ({ message: input, files, reason, queued_policy }),

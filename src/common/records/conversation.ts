@@ -62,6 +62,8 @@ export interface ConversationExtra {
   channel_chat_id?: string;
   team_id?: string;
   teamId?: string;
+  /** What was said before this moment is not retold to a new session of the agent. */
+  context_reset_at?: number;
   fork?: { parent_conversation_id: string; message_id?: string };
   remote?: unknown;
   remoteAgentId?: string;

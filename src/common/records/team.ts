@@ -10,9 +10,38 @@ export const CONTEXT_RESET_AVAILABILITIES = [
   'leader_not_targetable',
 ] as const;
 
+/** What a member can be asked to do now. */
+export type MemberAvailability = (typeof CONTEXT_RESET_AVAILABILITIES)[number];
+
+/** The code with which the backend refuses an action on a member that is not ready for it. */
+export const TEAM_ERROR_CODES = {
+  busy: 'TEAM_MEMBER_BUSY',
+  initializing: 'TEAM_MEMBER_RUNTIME_STARTING',
+  dormant: 'TEAM_MEMBER_DORMANT',
+  failed: 'TEAM_MEMBER_RUNTIME_FAILED',
+  removing: 'TEAM_MEMBER_REMOVING',
+  session_stopped: 'TEAM_SESSION_STOPPED',
+  unsupported: 'TEAM_MEMBER_UNSUPPORTED',
+  leader_not_targetable: 'TEAM_CONTEXT_RESET_LEADER_NOT_TARGETABLE',
+} as const;
+
+/** In the place of a slot id. */
+export const TEAM_USER_ID = 'user';
+export const TEAM_EVERYONE_ID = '*';
+
+/** The sender's name on a row whose text is a `TeamNotice` as JSON. */
+export const TEAM_SYSTEM_SENDER = 'team_system';
+
+export type TeamNotice =
+  | { kind: 'context_reset'; member_name: string; runtime_status: 'ready' | 'failed' }
+  | { kind: 'round_limit'; turns: number };
+
+export type MemberRuntimeStatus = 'pending' | 'ready' | 'failed' | 'dormant';
+export type TeamSessionStatus = 'starting' | 'ready' | 'failed' | 'stopped';
+
 export interface ContextResetCapability {
   supported: boolean;
-  availability: (typeof CONTEXT_RESET_AVAILABILITIES)[number];
+  availability: MemberAvailability;
 }
 
 export type TeamSlotStatus = 'pending' | 'idle' | 'active' | 'completed' | 'failed' | 'dormant';
@@ -64,11 +93,56 @@ export interface TeamTask {
 
 export interface TeamMailboxMessage {
   id: string;
+  from_agent_id: string;
+  to_agent_id: string;
+  /** "message", "idle_notification" or "shutdown_request". */
+  msg_type: string;
+  summary: string;
+  content: string;
+  files: string[];
+  read: boolean;
   created_at: number;
 }
 
+export type TeamActivityItem = { kind: 'message'; message: TeamMailboxMessage } | { kind: 'task'; task: TeamTask };
+
 export interface TeamActivityPage {
-  items: ({ kind: 'message'; message: TeamMailboxMessage } | { kind: 'task'; task: TeamTask })[];
+  items: TeamActivityItem[];
   next_cursor: { ts: number; id: string } | null;
   has_more: boolean;
+}
+
+/** The work of one member. */
+export interface SlotRezu {
+  slot_id: string;
+  /** "queued", "starting", "running" or "paused"; any other word means that it has none. */
+  state: string;
+  active_turn_id: string | null;
+  active_turn_started_at_ms: number | null;
+  active_turn_elapsed_ms: number | null;
+  active_turn_slow: boolean | null;
+  active_turn_slow_threshold_ms: number | null;
+  /** The user's messages. */
+  queued_foreground_count?: number;
+  queued_background_count?: number;
+  blocked_reason?: 'session_stopped' | 'removing' | 'runtime_starting' | 'runtime_failed';
+}
+
+/** From a message of the user until no member has anything left to do. */
+export interface TeamRun {
+  team_id: string;
+  team_run_id: string;
+  status: 'accepted' | 'running' | 'cancelling' | 'completed' | 'cancelled' | 'failed';
+  /** Why work may be left undone: "stop" or "round_limit". */
+  reason?: string;
+  slot_rezu?: SlotRezu[];
+}
+
+export interface TeamRunState {
+  active_run: TeamRun | null;
+  slot_rezu?: SlotRezu[];
+}
+
+export interface TeamSendAck {
+  run?: TeamRun;
 }

@@ -87,7 +87,8 @@ export function startData(base: BaseServices, engine: Engine) {
   const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });
   routes.push(...conversationRoutes(conversations, projects), ...messageRoutes(messages, conversations.find));
 
-  routes.push(...sidebarRoutes(createSidebarService(database, conversations, projects)));
+  const sidebar = createSidebarService(database, conversations, projects);
+  routes.push(...sidebarRoutes(sidebar));
 
   const artifacts = createArtifactService(database, conversations, broadcast);
   routes.push(...artifactRoutes(artifacts));
@@ -120,6 +121,7 @@ export function startData(base: BaseServices, engine: Engine) {
     projects,
     providers,
     settings,
+    sidebar,
     skills,
     uploads,
   };

@@ -3,6 +3,7 @@ import type { RunningServices } from '../running/start.ts';
 import { startButler } from './butler/service.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
+import { startTeams } from './teams/start.ts';
 
 interface Driver {
   routes?: readonly Route[];
@@ -20,6 +21,7 @@ export function startDrivers(services: RunningServices) {
   }
 
   add(startButler(services));
+  add(startTeams(services));
   add(startRecall(services));
   add(startSchedules(services));
 

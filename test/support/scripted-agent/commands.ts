@@ -5,6 +5,7 @@ import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { CHOICES, FORM, MARKDOWN, SECRET } from './samples.ts';
 import { type Session, saveSession } from './session.ts';
+import { callTeamTool } from './team.ts';
 
 const FOR_EVER_MS = 2 ** 30;
 
@@ -143,7 +144,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     recall: () => say(`I remember: ${session.words.join(' ')}`),
     options: () => say(new URLSearchParams(session.options).toString().replaceAll('&', ' ')),
-    context: () => say(JSON.stringify({ prompt, servers: session.serverNames })),
+    context: () => say(JSON.stringify({ prompt, servers: session.servers.map(({ name }) => name) })),
     usage: (used = '1500', size = '128000') =>
       tell({ sessionUpdate: 'usage_update', used: Number(used), size: Number(size) }),
     title: (...words) => tell({ sessionUpdate: 'session_info_update', title: words.join(' ') }),
@@ -170,6 +171,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       process.on('SIGTERM', () => {});
       return delay(FOR_EVER_MS);
     },
+    call: async (tool = '', ...words) => say(await callTeamTool(session, tool, JSON.parse(words.join(' ') || '{}'))),
     nothing: async () => {},
   };
   return { commands, say, tell };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk/unstable';
+import { type McpServer, RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk/unstable';
 
 const CHOICES = {
   mode: ['default', 'plan', 'yolo'],
@@ -16,13 +16,13 @@ export interface Session {
   /** All that outlives the process. */
   words: string[];
   options: Record<string, string>;
-  serverNames: string[];
+  servers: McpServer[];
   turn?: { stop: AbortController; inbox: { text: string; settle(wasRead: boolean): void }[] };
 }
 
 export function createSession(cwd: string): Session {
   const options = { mode: 'default', model: 'small', thought_level: 'low', flavour: 'plain' };
-  return { id: randomUUID(), cwd, words: [], options, serverNames: [] };
+  return { id: randomUUID(), cwd, words: [], options, servers: [] };
 }
 
 export function saveSession({ cwd, id, words }: Session): void {

@@ -10,6 +10,7 @@ import { folderNamesStep } from './steps/009-folder-names.ts';
 import { memoryStep } from './steps/010-memory.ts';
 import { schedulesStep } from './steps/010-schedules.ts';
 import { loginsStep } from './steps/012-logins.ts';
+import { teamsStep } from './steps/012-teams.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -25,4 +26,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   memoryStep,
   schedulesStep,
   loginsStep,
+  teamsStep,
 ];

@@ -24,10 +24,16 @@ export interface EncodedPage {
   nextCursor?: string;
 }
 
+interface CreationOptions {
+  isUsersChoice?: boolean;
+  /** A conversation whose workspace the new one shares, also when that is a temporary one. */
+  besideId?: string;
+}
+
 /** With what the windows ask of conversations, beyond what sessions need. */
 export interface Conversations extends ConversationService {
   /** What the user chose becomes the assistant's last used values; what a driver chose must not. */
-  create(request: Creation, options?: { isUsersChoice: boolean }): Promise<ApiConversation>;
+  create(request: Creation, options?: CreationOptions): Promise<ApiConversation>;
   /** A conversation without messages that is set up as the given record says. */
   clone(record: Creation): Promise<ApiConversation>;
   update(id: string, update: Update): ApiConversation;
@@ -84,24 +90,32 @@ export function createConversationService(parts: ConversationParts): Conversatio
     store.saveLaunch(id, launch);
   }
 
+  function workspaceOf(id: string): Workspace {
+    const { project_id, extra } = requireStored(id).record;
+    return { projectId: project_id, path: extra.workspace, isTemporary: extra.is_temporary_workspace === true };
+  }
+
   /** A new conversation beside the original: same agent, same settings, same workspace. */
   function insertCopy(originalId: string, changes: Partial<Setup['fields']>): string {
-    const { type, name, assistant, model, extra, project_id } = requireStored(originalId).record;
+    const { type, name, assistant, model, extra } = requireStored(originalId).record;
     const id = randomUUID();
     const fields = { type, name, assistant, model, ...changes, extra: { ...inheritedExtra(extra), ...changes.extra } };
-    const isTemporary = extra.is_temporary_workspace === true;
-    insert(id, fields, requireLaunch(originalId), { projectId: project_id, path: extra.workspace, isTemporary });
+    insert(id, fields, requireLaunch(originalId), workspaceOf(originalId));
     return id;
   }
 
-  async function create(request: Creation, { isUsersChoice = true } = {}): Promise<ApiConversation> {
+  async function create(
+    request: Creation,
+    { isUsersChoice = true, besideId }: CreationOptions = {},
+  ): Promise<ApiConversation> {
     const folder = request.extra.workspace;
     if (folder) await projects.checkFolder(folder);
     const { fields, launch, choices } = await setUpConversation(parts, request);
     const id = request.id ?? randomUUID();
     if (store.find(id)) throw new ApiError('CONFLICT', 'A conversation with this id exists');
     database.transaction(() => {
-      insert(id, fields, launch, folder ? projects.openFolder(folder) : projects.openTemporary());
+      const shared = besideId === undefined ? undefined : workspaceOf(besideId);
+      insert(id, fields, launch, shared ?? (folder ? projects.openFolder(folder) : projects.openTemporary()));
       if (fields.assistant && isUsersChoice) assistants.remember(fields.assistant.id, launch.agentId, choices);
     });
     announce(id, 'created');

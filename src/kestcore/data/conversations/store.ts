@@ -99,6 +99,8 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
 
 /** Every temporary workspace is a project of its own, which would make a group for each loose chat. */
 function scopeOf({ record, archivedAt }: StoredConversation): string {
+  // A member is listed, archived and deleted with its team.
+  if (record.extra.team_id) return 'team';
   if (record.pinned && archivedAt === undefined) return 'pinned';
   if (record.extra.is_temporary_workspace) return 'chats';
   return sidebarGroupKey({ type: 'project', project_id: record.project_id, name: '' });

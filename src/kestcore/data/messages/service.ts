@@ -6,6 +6,7 @@ import { createSearchIndex, previewAround } from './search-index.ts';
 import { createMessageStore, type PlacedRow } from './store.ts';
 
 export type { MessageRow };
+export { textOf };
 
 export type MessageChange = Partial<Pick<MessageRow, 'content' | 'status' | 'hidden' | 'backend_turn_id'>>;
 

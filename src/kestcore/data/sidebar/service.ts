@@ -1,16 +1,22 @@
 import type { ApiConversation, MentionableConversation } from '../../../common/records/conversation.ts';
-import type { SidebarGroup, SidebarPage, SidebarScope } from '../../../common/records/sidebar.ts';
+import type { SidebarGroup, SidebarItem, SidebarPage, SidebarScope } from '../../../common/records/sidebar.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { type Conversations, formatCursor, type Place, START } from '../conversations/service.ts';
 import type { ProjectService } from '../projects/service.ts';
 import { createSidebarStore, type MentionFilter } from './store.ts';
 
+interface ArchivedTeams {
+  listArchived(): SidebarItem<ApiConversation>[];
+  removeAllArchived(): Promise<void>;
+}
+
 export type SidebarService = ReturnType<typeof createSidebarService>;
 
 /** Conversations in groups, the archive, and the list of those that a message may mention. */
 export function createSidebarService(database: Database, conversations: Conversations, projects: ProjectService) {
   const store = createSidebarStore(database);
+  let teams: ArchivedTeams | undefined;
 
   function listItems(scope: string, isArchived: boolean, before: Place, limit: number): SidebarPage<ApiConversation> {
     const { rows, ...paging } = readPage(limit, (count) => store.listInScope(scope, isArchived, before, count));
@@ -36,11 +42,23 @@ export function createSidebarService(database: Database, conversations: Conversa
     setArchived: conversations.setArchived,
 
     /** `limit` counts for each group. */
-    listGroups: (isArchived: boolean, limit: number): SidebarGroup<ApiConversation>[] =>
-      store.listScopes(isArchived).map(({ key, project_id }) => ({
+    listGroups(isArchived: boolean, limit: number): SidebarGroup<ApiConversation>[] {
+      const groups = store.listScopes(isArchived).map(({ key, project_id }) => ({
         scope: describeScope(key, project_id),
         ...listItems(key, isArchived, START, limit),
-      })),
+      }));
+      // Teams are few, so all of them stand before the first page of the loose chats.
+      const teamItems = (isArchived && teams?.listArchived()) || [];
+      const chats = groups.find(({ scope }) => scope.type === 'chats');
+      if (chats) chats.items.unshift(...teamItems);
+      else if (teamItems.length > 0) groups.push({ scope: { type: 'chats' }, items: teamItems, has_more: false });
+      return groups;
+    },
+
+    /** Called once at the start, because teams run a tier above. */
+    attachTeams(archivedTeams: ArchivedTeams): void {
+      teams = archivedTeams;
+    },
 
     listMentionable(filter: MentionFilter, before: Place, limit: number) {
       const { rows, next_cursor } = readPage(limit, (count) => store.listMentionable(filter, before, count));
@@ -59,7 +77,10 @@ export function createSidebarService(database: Database, conversations: Conversa
     },
 
     /** Of one project, or of all. */
-    removeAllArchived: (projectId?: string) => removeAll(store.listIds({ projectId, isArchived: true })),
+    async removeAllArchived(projectId?: string): Promise<void> {
+      await removeAll(store.listIds({ projectId, isArchived: true }));
+      if (!projectId) await teams?.removeAllArchived();
+    },
 
     async removeProject(projectId: string, isDryRun: boolean) {
       const name = projects.nameOf(projectId);

@@ -17,6 +17,7 @@ export function createSidebarStore({ sql }: Database) {
     listScopes: (isArchived: boolean) =>
       sql<{ key: string; project_id: string }>(
         `SELECT sidebar_scope AS key, project_id FROM conversations WHERE (archived_at IS NOT NULL) = ?
+           AND sidebar_scope <> 'team'
          GROUP BY sidebar_scope ORDER BY key <> 'pinned', key = 'chats', max(modified_at) DESC`,
       ).all(Number(isArchived)),
 
@@ -48,7 +49,7 @@ export function createSidebarStore({ sql }: Database) {
     /** A filter that is left out takes all. */
     listIds: ({ projectId, isArchived }: { projectId?: string; isArchived?: boolean }) =>
       sql<{ id: string }>(
-        `SELECT id FROM conversations WHERE project_id = coalesce(:projectId, project_id)
+        `SELECT id FROM conversations WHERE sidebar_scope <> 'team' AND project_id = coalesce(:projectId, project_id)
            AND (:isArchived IS NULL OR (archived_at IS NOT NULL) = :isArchived)`,
       )
         .all({ projectId: projectId ?? null, isArchived: isArchived === undefined ? null : Number(isArchived) })

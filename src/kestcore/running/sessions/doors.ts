@@ -25,7 +25,14 @@ export interface TurnRequest {
   confirmation: Confirmation;
 }
 
+/** Tools of the backend without which the agent cannot do its job: every agent gets them, and none has to ask. */
+export interface OwnTools {
+  server: McpServerRef;
+  names: readonly string[];
+}
+
 export interface Contribution {
+  ownTools?: OwnTools;
   /** Read when the agent's session opens. */
   servers?: McpServerRef[];
   /** Follow the assistant's rules: kestrix gets them with every turn, other agents once in a session. */
@@ -50,6 +57,7 @@ export function createDoors() {
     const contributions = [...contributors].flatMap((contribute) => contribute(conversation) ?? []);
     return {
       servers: contributions.flatMap(({ servers }) => servers ?? []),
+      ownTools: contributions.flatMap(({ ownTools }) => ownTools ?? []),
       instructions: contributions.flatMap(({ instructions }) => instructions ?? []),
     };
   }
@@ -59,6 +67,7 @@ export function createDoors() {
     gather,
     turnEnds: createListeners<TurnEnd>('the end of a turn'),
     frames: createListeners<ResponseStreamEvent>('frames'),
+    agentStops: createListeners<string>('the stop of an agent'),
     requests: createListeners<TurnRequest>('requests'),
   };
 }

@@ -18,7 +18,13 @@ import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
 import { INTERRUPTED } from './turn/outcome.ts';
 import { markInterruptedTurns } from './turn/recovery.ts';
-import { type Draft, resolveDraft } from './turn/user-message.ts';
+import {
+  type Draft,
+  resolveDraft,
+  setUserMessageStatus,
+  storeUserMessage,
+  type UserMessage,
+} from './turn/user-message.ts';
 
 export type { Contribution, Contributor, Origin, TurnEnd, TurnRequest } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
@@ -199,6 +205,8 @@ export function startSessionService(parts: SessionParts) {
     onTurnEnded: doors.turnEnds.add,
     onFrame: doors.frames.add,
     onRequest: doors.requests.add,
+    /** Gets the id of the conversation, whose agent has idled out, crashed or been stopped. */
+    onAgentStopped: doors.agentStops.add,
     addContributor: doors.addContributor,
     ensure,
     restart,
@@ -213,6 +221,19 @@ export function startSessionService(parts: SessionParts) {
     askSideQuestion,
     stop,
     fork: (id: string, messageId: string) => asGateway(forkConversation(context, enter(id), id, messageId)),
+    /** Ends the turn and the agent. The next message starts it again. */
+    park: async (id: string) => lives.get(id)?.halt(),
+    /** For a driver with a queue of its own: shows the user's message while it waits. See `hasOwnRows`. */
+    showWaiting: (conversationId: string, message: Pick<UserMessage, 'id' | 'text' | 'paths'>) =>
+      storeUserMessage(
+        context,
+        { conversationId, status: 'pending' },
+        { ...message, origin: 'user', mentions: [], skillNames: [] },
+      ),
+    showTaken(conversationId: string, messageId: string, turnId: string): void {
+      context.messages.update(conversationId, messageId, { backend_turn_id: turnId });
+      setUserMessageStatus(context, conversationId, messageId, 'finish');
+    },
     renewLease: (id: string) => peek(id)?.runtime.keepAlive(),
     countActive: () => listTurns().length,
     listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],

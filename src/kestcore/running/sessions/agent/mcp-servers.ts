@@ -4,6 +4,7 @@ import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export function chooseMcpServers(
@@ -11,10 +12,12 @@ export function chooseMcpServers(
   { conversation, launch }: LaunchableConversation,
   connection: AgentConnection,
 ) {
+  const { servers, ownTools } = doors.gather(conversation);
+  const own = ownTools.map(({ server }) => (capabilitiesOf(connection).mcp.http ? server : throughRelay(server)));
   const offers = mcp
     .forSession({
       ids: launch.mcpServerIds,
-      refs: [...launch.sessionMcpServers, ...doors.gather(conversation).servers],
+      refs: [...launch.sessionMcpServers, ...servers, ...own],
     })
     .map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
 

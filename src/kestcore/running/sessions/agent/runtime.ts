@@ -72,6 +72,7 @@ export function createRuntime(
     stopped = Promise.allSettled([starting])
       .then(([result]) => (result.status === 'fulfilled' ? result.value.close() : undefined))
       .catch((error: unknown) => console.error('[sessions] An agent could not be stopped:', error));
+    void context.doors.agentStops.tell(conversationId);
     return stopped;
   }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../common/values.ts';
 import type { Launch } from '../../../data/conversations/service.ts';
-import type { MessageService } from '../../../data/messages/service.ts';
+import { type MessageRow, type MessageService, textOf } from '../../../data/messages/service.ts';
 import type { SkillService } from '../../../data/skills/service.ts';
 
 const RETOLD_ROWS = 100;
@@ -42,16 +42,19 @@ export async function quoteSkills(skills: SkillService, names: readonly string[]
 }
 
 /** The end of what was said in a conversation, but for one turn. */
-export function retell(messages: MessageService, conversationId: string, exceptTurnId?: string): string {
+export function retell(messages: MessageService, conversationId: string, exceptTurnId?: string, sinceMs = 0): string {
   return messages
     .listOfType(conversationId, 'text', RETOLD_ROWS)
     .filter((row) => !row.hidden && (exceptTurnId === undefined || row.backend_turn_id !== exceptTurnId))
-    .map(
-      ({ position, content }) =>
-        `${position === 'right' ? 'User' : 'Assistant'}: ${isRecord(content) ? content.content : ''}`,
-    )
+    .filter(({ status, created_at }) => status !== 'pending' && created_at >= sinceMs)
+    .map((row) => `${speakerOf(row)}: ${textOf(row)}`)
     .join('\n\n')
     .slice(-RETOLD_LENGTH);
+}
+
+function speakerOf({ position, content }: MessageRow): string {
+  if (position === 'right') return 'User';
+  return isRecord(content) && content.teammateMessage ? `Teammate ${content.senderName}` : 'Assistant';
 }
 
 /** Empty when the body is. */

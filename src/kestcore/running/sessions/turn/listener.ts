@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CursorUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
+import { isCallOf } from '../agent/own-tools.ts';
 import type { TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
@@ -51,6 +52,10 @@ export function createTurnListener(
     async requestPermission({ toolCall, options }, withdrawn) {
       if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
       const { id, call } = transcript.recordCall(toolCall, { isAsking: true });
+      const once = options.find(({ kind }) => kind === 'allow_once');
+      if (once && context.doors.gather(conversation).ownTools.some((tools) => isCallOf(tools, call))) {
+        return { outcome: { outcome: 'selected', optionId: once.optionId } };
+      }
       // One call may ask twice, and windows remember which ids they have answered.
       const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
       askedCallIds.add(id);

@@ -33,7 +33,9 @@ export async function buildPrompt(
   const { instructions } = context.doors.gather(launchable.conversation);
   const rules = isKestrix || briefsNow ? await describeAssistant(context.skills, launchable.launch, instructions) : '';
   // A new session in a conversation with a past: the agent could not resume, or the rows were copied here.
-  const past = briefsNow ? retell(context.messages, conversationId, turnId) : '';
+  const past = briefsNow
+    ? retell(context.messages, conversationId, turnId, launchable.conversation.extra.context_reset_at)
+    : '';
   const briefing = [isKestrix ? '' : rules, tagged('conversation_so_far', past)];
   const request = {
     sessionId: session.id,

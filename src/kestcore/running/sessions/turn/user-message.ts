@@ -14,10 +14,12 @@ export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_re
   origin?: Origin;
   /** Told to the agent before the text, and not shown. */
   guidance?: string;
+  /** The driver shows the message itself, so no row is stored for it. */
+  hasOwnRows?: boolean;
   cronMeta?: CronTriggerMeta;
 };
 
-export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta'> {
+export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta' | 'hasOwnRows'> {
   id: string;
   origin: Origin;
   text: string;
@@ -42,6 +44,7 @@ export async function resolveDraft(
     origin: draft.origin ?? 'user',
     text: draft.content,
     guidance: draft.guidance,
+    hasOwnRows: draft.hasOwnRows,
     cronMeta: draft.cronMeta,
     paths: [...new Set(paths)],
     mentions: (draft.sessions ?? []).flatMap(({ id }) => conversations.find(id) ?? []),
@@ -51,9 +54,10 @@ export async function resolveDraft(
 
 export function storeUserMessage(
   { messages, broadcast }: Pick<SessionContext, 'messages' | 'broadcast'>,
-  place: { conversationId: string; turnId: string; status: TextMessageStatus },
+  place: { conversationId: string; turnId?: string; status: TextMessageStatus },
   message: UserMessage,
 ): void {
+  if (message.hasOwnRows) return;
   const { conversationId: conversation_id, turnId, status } = place;
   const content = withMarkerBlocks(message);
   const created: UserMessageCreated = {

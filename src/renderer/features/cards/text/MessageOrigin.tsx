@@ -3,12 +3,12 @@ import { Clock } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import useSWRImmutable from 'swr/immutable';
 import type { TextMessageContent } from '../../../../common/records/message.ts';
+import { TEAM_SYSTEM_SENDER } from '../../../../common/records/team.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
 import { useConversationAssistantInfo } from '../../../state/assistants/use-conversation-assistant-info.ts';
 import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import card from '../parts/card.module.css';
-import { TEAM_SYSTEM_SENDER } from './read-text.ts';
 
 const TRIGGER_TIME = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
 

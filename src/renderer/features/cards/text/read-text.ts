@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import type { ChatMessage } from '../../../../common/records/message.ts';
+import { TEAM_SYSTEM_SENDER } from '../../../../common/records/team.ts';
 import { isRecord, parseJson } from '../../../../common/values.ts';
 import {
   type MentionedSession,
@@ -9,8 +10,6 @@ import {
   type SessionMessageSource,
 } from '../../../state/messages/marker-blocks.ts';
 import { cleanReplyText, stripSkillSuggest } from '../../../state/messages/reply-markup.ts';
-
-export const TEAM_SYSTEM_SENDER = 'team_system';
 
 const DOCUMENT_LINE = /```|^ {0,3}(#{1,6} |[-*+] |\d+\. |> |\|.*\|)/m;
 const DOCUMENT_LINE_COUNT = 8;
@@ -29,7 +28,7 @@ export function readTextRow({ position, content }: ChatMessage<'text'>, t: TFunc
   if (position === 'right') return readUserText(stripSkillSuggest(content.content));
   const text = cleanReplyText(content.content);
   const isFromTeamSystem = content.teammateMessage && content.senderName === TEAM_SYSTEM_SENDER;
-  const notice = isFromTeamSystem ? describeContextReset(text, t) : undefined;
+  const notice = isFromTeamSystem ? describeTeamNotice(text, t) : undefined;
   if (notice) return { text: notice, format: 'plain', files: [], sessions: [] };
   return { text, format: isJsonStructure(text) ? 'json' : 'markdown', files: [], sessions: [] };
 }
@@ -59,8 +58,10 @@ function readUserText(stored: string): ShownText {
   return { ...parseSessionMessageSource(withoutSessions), format: 'plain', files, sessions };
 }
 
-function describeContextReset(text: string, t: TFunction): string | undefined {
+function describeTeamNotice(text: string, t: TFunction): string | undefined {
   const notice = parseJson(text);
+  if (isRecord(notice) && notice.kind === 'round_limit')
+    return t('team.systemNotice.roundLimit', { turns: notice.turns });
   if (!isRecord(notice) || notice.kind !== 'context_reset' || typeof notice.member_name !== 'string') return undefined;
   const values = { memberName: notice.member_name };
   if (notice.runtime_status === 'ready') return t('team.systemNotice.contextResetSuccess', values);

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import {
+  TEAM_EVERYONE_ID,
+  TEAM_USER_ID,
+  type TeamMailboxMessage,
+  type TeamRun,
+  type TeamTask,
+} from '../../../common/records/team.ts';
+import type { TeamParts } from './parts.ts';
+import { advance, type Progress, restoreProgress, type Step, type TeamEvent, toStoredWork } from './progress.ts';
+import { announceChange, describeRun } from './reports.ts';
+import { showNotice } from './rows.ts';
+
+export type Letter = Pick<TeamMailboxMessage, 'from_agent_id' | 'to_agent_id' | 'content'> &
+  Partial<Pick<TeamMailboxMessage, 'id' | 'msg_type' | 'summary' | 'files'>> & {
+    /** It ends the receiver's turn, and comes next. */
+    isUrgent?: boolean;
+  };
+
+export interface Entry {
+  events?: readonly TeamEvent[];
+  letters?: readonly Letter[];
+  tasks?: readonly TeamTask[];
+  /** More that must be stored with it, or not at all. */
+  write?(after: Progress): void;
+}
+
+export type Ledger = ReturnType<typeof createLedger>;
+
+/** The one way in which a team changes: stored in one transaction, then announced, and only then acted on. */
+export function createLedger(
+  parts: Pick<TeamParts, 'broadcast' | 'database' | 'messages' | 'store'>,
+  team_id: string,
+  perform: (step: Step) => void,
+) {
+  const { broadcast, store } = parts;
+  let progress = restoreProgress(store.findRun(team_id), store.listWork(team_id));
+  let latestMs = store.findLatestTime(team_id);
+
+  /** No two records share a time, so the board shows them in the order in which they were made. */
+  function stamp(): number {
+    latestMs = Math.max(Date.now(), latestMs + 1);
+    return latestMs;
+  }
+
+  function post({ isUrgent, ...letter }: Letter) {
+    const mail: TeamMailboxMessage = {
+      id: randomUUID(),
+      msg_type: 'message',
+      summary: '',
+      files: [],
+      ...letter,
+      read: false,
+      created_at: stamp(),
+    };
+    const { from_agent_id: from, to_agent_id: to } = mail;
+    const kind = isUrgent ? 'urgent' : from === TEAM_USER_ID ? 'user' : 'member';
+    const isLive = kind !== 'member' || progress.run?.status !== 'cancelling';
+    const endsPause = isLive && mail.msg_type === 'message';
+    const events = progress.slots
+      .filter(({ id }) => (to === TEAM_EVERYONE_ID ? id !== from : id === to))
+      .map(({ id }): TeamEvent => ({ type: 'mail', slotId: id, entry: { mailId: mail.id, kind }, endsPause }));
+    return { mail, events };
+  }
+
+  /** Answers the run that is active, or that has just ended. */
+  function commit({ events = [], letters = [], tasks = [], write }: Entry): TeamRun | undefined {
+    const before = progress;
+    const posted = letters.map(post);
+    const next = advance(before, [...events, ...posted.flatMap((each) => each.events)], randomUUID());
+    const { progress: after, endedRun } = next;
+    const mails = [...posted.map(({ mail }) => mail), ...listNewlyRead(before, after)];
+
+    parts.database.transaction(() => {
+      write?.(after);
+      for (const task of tasks) store.saveTask(team_id, task);
+      for (const mail of mails) store.saveMail(team_id, mail);
+      for (const slot of after.slots) if (!before.slots.includes(slot)) store.saveWork(toStoredWork(slot));
+      if (after.run !== before.run) store.saveRun(team_id, after.run);
+    });
+    progress = after;
+
+    for (const task of tasks) broadcast('team.taskChanged', { team_id, task });
+    for (const message of mails) broadcast('team.mailboxChanged', { team_id, message });
+    const conversationOf = (slotId: string) => store.findSlot(slotId)?.conversation_id ?? '';
+    announceChange(broadcast, { team_id, before, after, endedRun, conversationOf });
+    if (endedRun?.cut === 'round_limit') tellRoundLimit(endedRun.automaticTurns);
+    for (const step of next.steps) perform(step);
+
+    const run = after.run ?? endedRun;
+    return run && describeRun(team_id, after, run);
+  }
+
+  /** Mail to everyone is read when the last of them has it. What a removed member never got stays unread. */
+  function listNewlyRead(before: Progress, after: Progress): TeamMailboxMessage[] {
+    const isWaiting = (id: string, { slots }: Progress) =>
+      slots.some(({ queue }) => queue.some(({ mailId }) => mailId === id));
+    return after.slots
+      .flatMap(({ turn }) => turn?.entries ?? [])
+      .filter(({ mailId }) => isWaiting(mailId, before) && !isWaiting(mailId, after))
+      .flatMap(({ mailId }) => store.findMail(team_id, mailId) ?? [])
+      .map((mail) => ({ ...mail, read: true }));
+  }
+
+  function tellRoundLimit(turns: number): void {
+    const leader = store.listSlots(team_id).find(({ role }) => role === 'lead');
+    if (leader) showNotice(parts, leader.conversation_id, { kind: 'round_limit', turns });
+  }
+
+  return {
+    commit,
+    stamp,
+    record(...events: TeamEvent[]): void {
+      commit({ events });
+    },
+    get: () => progress,
+    findSlot: (slotId: string) => progress.slots.find(({ id }) => id === slotId),
+  };
+}

@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import type { FileRef } from '../../../common/records/file.ts';
+import { type MemberAvailability, TEAM_ERROR_CODES, TEAM_USER_ID } from '../../../common/records/team.ts';
+import { ApiError } from '../../base/errors.ts';
+import type { StoredSlot } from '../../data/teams/store.ts';
+import type { Engine } from './engine.ts';
+import { findProviderModel } from './members.ts';
+import type { TeamParts } from './parts.ts';
+import { describeAvailability } from './reports.ts';
+import { showNotice } from './rows.ts';
+
+export interface UserMail {
+  content: string;
+  files?: (FileRef | string)[];
+  isUrgent?: boolean;
+}
+
+/** What the user can do to one member. */
+export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engine, slot: StoredSlot) {
+  const { conversations, sessions } = parts;
+  const { slot_id: slotId, conversation_id: conversationId } = slot;
+  const getRuntime = () => ledger.findSlot(slotId)?.runtime;
+
+  function refuseIf(...refused: Exclude<MemberAvailability, 'ready'>[]): void {
+    const work = ledger.findSlot(slotId);
+    const availability = work ? describeAvailability(ledger.get(), work) : 'removing';
+    const reason = refused.find((candidate) => candidate === availability);
+    if (reason) throw new ApiError(TEAM_ERROR_CODES[reason], `The member is not ready: ${reason}`);
+  }
+
+  async function wakeOrThrow(start?: (conversationId: string) => Promise<unknown>): Promise<void> {
+    await runtimes.wake(slot, start);
+    if (getRuntime() === 'ready') return;
+    throw new ApiError('TEAM_MEMBER_RUNTIME_FAILED', ledger.findSlot(slotId)?.runtimeError ?? 'The member is stopped');
+  }
+
+  async function attach(): Promise<void> {
+    refuseIf('removing');
+    if (ledger.get().session === 'stopped') await runtimes.ensureSession();
+    else if (getRuntime() !== 'ready') await wakeOrThrow();
+  }
+
+  async function send({ content, files = [], isUrgent }: UserMail) {
+    const paths = [...new Set(await Promise.all(files.map(parts.files.resolve)))];
+    if (content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
+    if (isUrgent && slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be interrupted');
+    runtimes.startInBackground();
+    refuseIf('removing', 'failed', 'session_stopped');
+    const id = randomUUID();
+    const run = ledger.commit({
+      letters: [{ id, from_agent_id: TEAM_USER_ID, to_agent_id: slotId, content, files: paths, isUrgent }],
+      write: () => sessions.showWaiting(conversationId, { id, text: content, paths }),
+    });
+    return { run };
+  }
+
+  async function restart(): Promise<void> {
+    refuseIf('session_stopped', 'removing', 'initializing', 'busy');
+    await wakeOrThrow(sessions.restart);
+  }
+
+  async function resetContext() {
+    if (slot.role === 'lead')
+      throw new ApiError(TEAM_ERROR_CODES.leader_not_targetable, 'The leader keeps its context');
+    refuseIf('session_stopped', 'removing', 'initializing', 'busy', 'dormant', 'failed');
+    let isReset = false;
+    await runtimes.wake(slot, async () => {
+      await sessions.reset(conversationId);
+      conversations.patchExtra(conversationId, { context_reset_at: Date.now() });
+      isReset = true;
+      await sessions.ensure(conversationId);
+    });
+    const runtime_status = getRuntime() === 'ready' ? 'ready' : 'failed';
+    if (isReset) showNotice(parts, conversationId, { kind: 'context_reset', member_name: slot.name, runtime_status });
+    return { reset_status: isReset ? 'completed' : 'not_applied', runtime_status };
+  }
+
+  /** Looking does not wake a member. */
+  async function listOptions() {
+    await runtimes.awaitStart(slotId);
+    return getRuntime() === 'ready' ? sessions.ensure(conversationId) : {};
+  }
+
+  async function setOption(optionId: string, value: string) {
+    refuseIf('initializing');
+    await attach();
+    return sessions.setOption(conversationId, optionId, value);
+  }
+
+  /** Modes are each agent's own words. One that does not know this one keeps its own. */
+  async function followMode(mode: string): Promise<void> {
+    await runtimes.awaitStart(slotId);
+    if (getRuntime() !== 'ready') return conversations.patchExtra(conversationId, { session_mode: mode });
+    const option = (await sessions.ensure(conversationId)).config_options.find(({ category }) => category === 'mode');
+    if (option?.options.some(({ value }) => value === mode)) await sessions.setOption(conversationId, option.id, mode);
+  }
+
+  async function setModel(model: string): Promise<void> {
+    if (conversations.get(conversationId).type === 'kestrix') {
+      const found = findProviderModel(parts, model);
+      if (found?.model !== model) throw new ApiError('NOT_FOUND', `No provider has the model "${model}"`);
+      conversations.update(conversationId, { model: found, name_source: 'auto', merge_extra: true });
+      return;
+    }
+    const options = getRuntime() === 'ready' ? (await sessions.ensure(conversationId)).config_options : [];
+    const option = options.find(({ category }) => category === 'model');
+    if (option) await sessions.setOption(conversationId, option.id, model);
+    else conversations.recordChoices(conversationId, { model });
+  }
+
+  return { attach, send, restart, resetContext, listOptions, setOption, followMode, setModel };
+}

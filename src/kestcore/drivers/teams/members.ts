@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto';
+import type { ApiModelRef } from '../../../common/records/model.ts';
+import { ApiError } from '../../base/errors.ts';
+import type { StoredSlot } from '../../data/teams/store.ts';
+import type { TeamParts } from './parts.ts';
+
+export interface MemberRequest {
+  name?: string;
+  role: StoredSlot['role'];
+  model?: string;
+  assistant_id?: string;
+  [formerField: string]: unknown;
+}
+
+interface Place {
+  team: { id: string; name: string; session_mode: string | null };
+  /** The folder that the user chose. */
+  workspace?: string;
+  /** A conversation whose workspace the member shares. */
+  besideId?: string;
+}
+
+const FORMER_FIELDS = ['backend', 'agent_type', 'custom_agent_id'];
+const NO_CHAT_MODEL = /embed|rerank|whisper|tts|dall-e|image|moderation/i;
+
+export function requireAssistant({ assistants }: Pick<TeamParts, 'assistants'>, request: MemberRequest) {
+  const field = FORMER_FIELDS.find((name) => request[name] !== undefined);
+  if (field) {
+    throw new ApiError('TEAM_ASSISTANT_FIELD_UNSUPPORTED', `Use assistant_id instead of ${field}`, {
+      details: { field },
+    });
+  }
+  const { assistant_id } = request;
+  if (!assistant_id) throw new ApiError('TEAM_ASSISTANT_ID_REQUIRED', 'A member needs an assistant');
+  const assistant = assistants.list().find(({ id }) => id === assistant_id);
+  if (assistant) return assistant;
+  throw new ApiError('TEAM_ASSISTANT_NOT_FOUND', `There is no assistant "${assistant_id}"`, {
+    details: { assistant_id },
+  });
+}
+
+/** Makes the member's conversation, and answers the slot that is yet to be stored. */
+export async function createMember(
+  parts: Pick<TeamParts, 'assistants' | 'conversations' | 'providers'>,
+  { team, workspace, besideId }: Place,
+  request: MemberRequest,
+): Promise<StoredSlot> {
+  const assistant = requireAssistant(parts, request);
+  const name = request.name?.trim() || assistant.name;
+  const asked = request.model === 'default' ? undefined : request.model;
+  const wanted = asked || parts.assistants.setUp(assistant.id).choices.model;
+  const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted) : undefined;
+  const conversation_overrides = { model: model?.model ?? wanted, permission: team.session_mode ?? undefined };
+  const conversation = await parts.conversations.create(
+    {
+      name: `${team.name} - ${name}`,
+      assistant: { id: assistant.id, conversation_overrides },
+      model,
+      extra: { team_id: team.id, workspace },
+    },
+    { isUsersChoice: false, besideId },
+  );
+  return { slot_id: randomUUID(), team_id: team.id, conversation_id: conversation.id, role: request.role, name };
+}
+
+/** The model of this name at the first provider that has it, else the first model that can chat. */
+export function findProviderModel({ providers }: Pick<TeamParts, 'providers'>, name?: string): ApiModelRef | undefined {
+  const usable = providers.list().flatMap(({ id, enabled, models, model_enabled }) => {
+    const offered = enabled ? models.filter((model) => model_enabled?.[model] !== false) : [];
+    return offered.map((model) => ({ provider_id: id, model }));
+  });
+  return usable.find(({ model }) => model === name) ?? usable.find(({ model }) => !NO_CHAT_MODEL.test(model));
+}

@@ -1,0 +1,24 @@
+import type { Database } from '../../base/database/database.ts';
+import type { Broadcast } from '../../base/realtime/events.ts';
+import type { AssistantService } from '../../data/assistants/service.ts';
+import type { AuthService } from '../../data/auth/service.ts';
+import type { Conversations } from '../../data/conversations/service.ts';
+import type { FileService } from '../../data/files/service.ts';
+import type { MessageService } from '../../data/messages/service.ts';
+import type { ProviderService } from '../../data/providers/service.ts';
+import type { TeamStore } from '../../data/teams/store.ts';
+import type { SessionService } from '../../running/sessions/service.ts';
+
+/** What teams work with. Only those who join others take it whole. */
+export interface TeamParts {
+  assistants: Pick<AssistantService, 'list' | 'setUp'>;
+  auth: Pick<AuthService, 'getUser'>;
+  broadcast: Broadcast;
+  conversations: Conversations;
+  database: Pick<Database, 'transaction'>;
+  files: FileService;
+  messages: MessageService;
+  providers: Pick<ProviderService, 'list'>;
+  sessions: SessionService;
+  store: TeamStore;
+}

@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { QueueEntry } from '../../data/teams/store.ts';
+import {
+  AUTOMATIC_TURN_LIMIT,
+  advance,
+  type Progress,
+  restoreProgress,
+  type TeamEvent,
+  toStoredWork,
+} from './progress.ts';
+import { describeWork } from './reports.ts';
+
+const slotId = 'a';
+const mail = (mailId: string, kind: QueueEntry['kind'] = 'user', endsPause = true): TeamEvent => ({
+  type: 'mail',
+  slotId,
+  entry: { mailId, kind },
+  endsPause,
+});
+const end: TeamEvent = { type: 'turnEnded', slotId };
+const pause: TeamEvent = { type: 'pause', slotId };
+const start: TeamEvent = { type: 'turnStarted', slotId, turnId: 'turn', atMs: 1 };
+const runtime = (status: 'ready' | 'dormant' | 'failed'): TeamEvent => ({ type: 'runtime', slotId, status });
+const READY: Progress = { session: 'ready', slots: [{ id: slotId, queue: [], isPaused: false, runtime: 'ready' }] };
+
+/** The conversation takes each message at once, as it does when nothing fails. */
+function play(events: TeamEvent[], from = READY) {
+  let progress = from;
+  const log: string[] = [];
+  function feed(event: TeamEvent): void {
+    const next = advance(progress, [event], 'run');
+    progress = next.progress;
+    if (next.endedRun) log.push(next.endedRun.status);
+    for (const step of next.steps) {
+      if (step.type !== 'beginTurn') log.push(step.type);
+      else {
+        log.push(step.entries.map(({ mailId, kind }) => mailId || kind).join('+'));
+        feed({ type: 'turnOpened', slotId, turnId: 'turn', entries: step.entries });
+      }
+    }
+  }
+  events.forEach(feed);
+  return { log, progress };
+}
+
+for (const [name, events, expected] of [
+  ['a message gets a turn, and the run ends with it', [mail('1'), start, end], ['1', 'completed']],
+  [
+    'the user goes first, one message a turn; the mail of teammates is read together',
+    [mail('1'), start, mail('m', 'member'), mail('2'), mail('n', 'member'), mail('3'), end, start, end, start, end],
+    ['1', '2', '3', 'm+n'],
+  ],
+  [
+    'an interruption ends the turn, comes next and keeps the queue',
+    [mail('1'), start, mail('2'), mail('!', 'urgent'), end, start, end],
+    ['1', 'cancelTurn', '!', '2'],
+  ],
+  [
+    'a run with only paused work is cancelled',
+    [mail('1'), start, mail('2'), pause, end],
+    ['1', 'cancelTurn', 'cancelled'],
+  ],
+  [
+    'a notice does not end a pause; a message does, and the kept queue follows',
+    [mail('1'), start, mail('2'), pause, end, mail('n', 'member', false), mail('3'), start, end],
+    ['1', 'cancelTurn', 'cancelled', '2', '3'],
+  ],
+  [
+    'a turn that is stopped before the agent has it leaves its mail in the queue',
+    [mail('1'), pause, start, end, mail('2')],
+    ['1', 'cancelTurn', 'cancelled', '1'],
+  ],
+  ['a dormant member is woken first', [runtime('dormant'), mail('1'), runtime('ready')], ['wake', '1']],
+  [
+    'a member that cannot start fails the run, and gets its mail once it runs',
+    [runtime('dormant'), mail('1'), runtime('failed'), runtime('ready')],
+    ['wake', 'failed', '1'],
+  ],
+  ['mail waits for a turn that somebody else began', [start, mail('1'), end], ['1']],
+] satisfies [string, TeamEvent[], string[]][]) {
+  test(name, () => assert.deepEqual(play(events).log, expected));
+}
+
+test('turns without the user end at a bound, and the next word of the user lifts it', () => {
+  const rounds = Array.from({ length: AUTOMATIC_TURN_LIMIT }, () => [start, mail('m', 'member'), end]).flat();
+  const { log, progress } = play([mail('m', 'member'), ...rounds]);
+  assert.deepEqual(log.slice(AUTOMATIC_TURN_LIMIT - 1), ['m', 'failed']);
+  assert.deepEqual(play([mail('1'), start, end], progress).log, ['1', 'm']);
+});
+
+test('after a kill, mail that a turn had taken is not given again and mail that it had not yet taken is', () => {
+  const revive = ({ run, slots }: Progress) =>
+    play(
+      [{ type: 'session', status: 'starting' }, runtime('ready'), start, end],
+      restoreProgress(run, slots.map(toStoredWork)),
+    );
+  assert.deepEqual(revive(play([mail('1'), start, mail('2')]).progress).log, ['wake', 'resume', '2']);
+  assert.deepEqual(revive(play([mail('1'), mail('2')]).progress).log, ['wake', '1', '2']);
+});
+
+test('work that is held up is reported as paused, so that no window polls for it', () => {
+  const { progress } = play([runtime('dormant'), mail('1'), runtime('failed')]);
+  assert.partialDeepStrictEqual(
+    progress.slots.map((slot) => describeWork(progress, slot)),
+    [{ state: 'paused', blocked_reason: 'runtime_failed', queued_foreground_count: 1 }],
+  );
+});

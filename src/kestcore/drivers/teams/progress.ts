@@ -1,0 +1,203 @@
+/** What happens next in a team: whose turn it is, with which mail, and whether the run is over. No I/O here. */
+import type { MemberRuntimeStatus, TeamSessionStatus } from '../../../common/records/team.ts';
+import type { QueueEntry, StoredRun, StoredWork } from '../../data/teams/store.ts';
+
+/** Two agents can thank each other for ever. */
+export const AUTOMATIC_TURN_LIMIT = 100;
+
+const KINDS_IN_ORDER: readonly QueueEntry['kind'][] = ['urgent', 'resume', 'user', 'member'];
+
+interface Turn {
+  /** Absent until the conversation has taken the message. */
+  id?: string;
+  /** They stay in the queue until the agent gets them, so a kill before that loses none. */
+  entries: readonly QueueEntry[];
+  startedAtMs?: number;
+  isCancelled?: boolean;
+}
+
+export interface Slot {
+  id: string;
+  queue: readonly QueueEntry[];
+  isPaused: boolean;
+  isRemoving?: boolean;
+  runtime: MemberRuntimeStatus;
+  runtimeError?: string;
+  turn?: Turn;
+  hasFailedTurn?: boolean;
+}
+
+export interface Progress {
+  session: TeamSessionStatus;
+  run?: StoredRun;
+  slots: readonly Slot[];
+}
+
+type SlotEvent = { slotId: string } & (
+  | { type: 'runtime'; status: MemberRuntimeStatus; error?: string }
+  | { type: 'mail'; entry: QueueEntry; endsPause: boolean }
+  | { type: 'turnOpened'; turnId: string; entries: readonly QueueEntry[] }
+  | { type: 'turnStarted'; turnId: string; atMs: number }
+  | { type: 'turnEnded'; hasFailed?: boolean }
+  | { type: 'cancelTurn' | 'pause' | 'removing' }
+);
+
+export type TeamEvent =
+  | SlotEvent
+  | { type: 'session'; status: TeamSessionStatus }
+  | { type: 'joined' | 'left'; slotId: string }
+  | { type: 'cancelRun' };
+
+export type Step =
+  | { type: 'wake' | 'cancelTurn'; slotId: string }
+  | { type: 'beginTurn'; slotId: string; entries: readonly QueueEntry[] };
+
+export type EndedRun = Omit<StoredRun, 'status'> & { status: 'completed' | 'cancelled' | 'failed' };
+
+/** After a start of the backend. What a cut-off turn had taken is not given again; its member is told to go on. */
+export function restoreProgress(run: StoredRun | undefined, work: readonly StoredWork[]): Progress {
+  const slots = work.map(({ id, queue, isPaused, isWorking }): Slot => {
+    const resumes = isWorking && !queue.some(({ kind }) => kind === 'resume');
+    return { id, isPaused, runtime: 'dormant', queue: resumes ? [{ kind: 'resume', mailId: '' }, ...queue] : queue };
+  });
+  return { session: 'stopped', run, slots };
+}
+
+export function toStoredWork({ id, queue, isPaused, turn }: Slot): StoredWork {
+  return { id, queue, isPaused, isWorking: turn?.startedAtMs !== undefined && !turn.isCancelled };
+}
+
+/** The events count as one, so that no run ends between a member's last word and the notice of it. */
+export function advance(before: Progress, events: readonly TeamEvent[], newRunId: string) {
+  const steps: Step[] = [];
+  const changed = events.reduce(apply, before);
+  let run = changed.run;
+  if (changed.slots.some((slot) => slot.turn || isDue(changed, slot))) {
+    run ??= { id: newRunId, status: 'accepted', automaticTurns: 0 };
+  }
+
+  const slots = changed.slots.map((slot): Slot => {
+    const slotId = slot.id;
+    const former = before.slots.find(({ id }) => id === slotId)?.turn;
+    if (slot.turn?.isCancelled && (!former?.isCancelled || former.id !== slot.turn.id)) {
+      steps.push({ type: 'cancelTurn', slotId });
+    }
+    if (!run || slot.turn || !isDue(changed, slot) || slot.runtime === 'pending') return slot;
+    const entries = pickEntries(slot.queue);
+    const isAutomatic = !entries.some(isFromUser);
+    if (isAutomatic && run.automaticTurns >= AUTOMATIC_TURN_LIMIT) {
+      run = { ...run, cut: 'round_limit' };
+      return { ...slot, isPaused: true };
+    }
+    if (slot.runtime === 'dormant') {
+      steps.push({ type: 'wake', slotId });
+      return { ...slot, runtime: 'pending' };
+    }
+    if (isAutomatic) run = { ...run, automaticTurns: run.automaticTurns + 1 };
+    steps.push({ type: 'beginTurn', slotId, entries });
+    return { ...slot, turn: { entries } };
+  });
+
+  const progress: Progress = { ...changed, run, slots };
+  if (!run || slots.some((slot) => slot.turn || isDue(progress, slot))) return { progress, steps };
+  const endedRun: EndedRun = { ...run, status: judgeEnd(progress, run) };
+  return { progress: { ...progress, run: undefined }, steps, endedRun };
+}
+
+export function isFromUser({ kind }: QueueEntry): boolean {
+  return kind === 'urgent' || kind === 'user';
+}
+
+/** It has work that will be done without anybody's help. */
+export function isDue({ session }: Progress, slot: Slot): boolean {
+  const isHeld = slot.isPaused || slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
+  return slot.queue.length > 0 && !isHeld;
+}
+
+/** The user's messages get a turn each. What teammates wrote meanwhile is read in one. */
+function pickEntries(queue: readonly QueueEntry[]): readonly QueueEntry[] {
+  const kind = KINDS_IN_ORDER.find((wanted) => queue.some((entry) => entry.kind === wanted));
+  const entries = queue.filter((entry) => entry.kind === kind);
+  return kind === 'member' ? entries : entries.slice(0, 1);
+}
+
+function judgeEnd({ session, slots }: Progress, { cut, status }: StoredRun): EndedRun['status'] {
+  if (cut === 'round_limit') return 'failed';
+  const wasStopped = cut === 'stop' && slots.some(({ isPaused }) => isPaused);
+  if (wasStopped || session === 'stopped' || status === 'cancelling') return 'cancelled';
+  return slots.some(({ runtime, queue }) => runtime === 'failed' && queue.length > 0) ? 'failed' : 'completed';
+}
+
+function apply(progress: Progress, event: TeamEvent): Progress {
+  const { run, slots } = progress;
+  switch (event.type) {
+    case 'session': {
+      const parked = slots.map((slot): Slot => ({ ...cancelTurn(slot), runtime: 'dormant' }));
+      return { ...progress, session: event.status, slots: event.status === 'stopped' ? parked : slots };
+    }
+    case 'joined':
+      return { ...progress, slots: [...slots, { id: event.slotId, queue: [], isPaused: false, runtime: 'dormant' }] };
+    case 'left':
+      return { ...progress, slots: slots.filter(({ id }) => id !== event.slotId) };
+    case 'cancelRun': {
+      const paused = slots.map((slot) => (slot.turn || slot.queue.length > 0 ? pause(slot) : slot));
+      return { ...progress, run: run && { ...run, status: 'cancelling' }, slots: paused };
+    }
+    default: {
+      const changed = slots.map((slot) => (slot.id === event.slotId ? applyToSlot(slot, event) : slot));
+      return { ...progress, run: run && applyToRun(run, event), slots: changed };
+    }
+  }
+}
+
+function applyToRun(run: StoredRun, event: SlotEvent): StoredRun {
+  if (event.type === 'turnStarted' && run.status === 'accepted') return { ...run, status: 'running' };
+  if (event.type === 'pause') return { ...run, cut: run.cut ?? 'stop' };
+  if (event.type !== 'mail' || !isFromUser(event.entry)) return run;
+  const status = run.status === 'cancelling' ? 'running' : run.status;
+  return { ...run, status, automaticTurns: 0, cut: run.cut === 'stop' ? 'stop' : undefined };
+}
+
+function applyToSlot(slot: Slot, event: SlotEvent): Slot {
+  const { turn, queue } = slot;
+  switch (event.type) {
+    case 'runtime':
+      return { ...slot, runtime: event.status, runtimeError: event.error };
+    case 'mail': {
+      const mailed = { ...slot, queue: [...queue, event.entry], isPaused: slot.isPaused && !event.endsPause };
+      return event.entry.kind === 'urgent' ? cancelTurn(mailed) : mailed;
+    }
+    case 'turnOpened':
+      return turn?.id === event.turnId
+        ? slot
+        : { ...slot, turn: { ...turn, id: event.turnId, entries: event.entries } };
+    case 'turnStarted': {
+      // A turn that we did not ask for, such as that of a scheduled task, holds the slot like any other.
+      const own: Turn = turn?.id === event.turnId ? turn : { id: event.turnId, entries: [] };
+      // One that was cancelled before this moment never reaches the agent.
+      const entries = own.isCancelled ? [] : own.entries;
+      return {
+        ...slot,
+        isPaused: slot.isPaused && own === turn,
+        queue: queue.filter((entry) => !entries.includes(entry)),
+        turn: { ...own, entries, startedAtMs: event.atMs },
+      };
+    }
+    case 'turnEnded':
+      return { ...slot, turn: undefined, hasFailedTurn: event.hasFailed };
+    case 'cancelTurn':
+      return cancelTurn(slot);
+    case 'pause':
+      return pause(slot);
+    case 'removing':
+      return { ...cancelTurn(slot), isRemoving: true };
+  }
+}
+
+function cancelTurn(slot: Slot): Slot {
+  return slot.turn ? { ...slot, turn: { ...slot.turn, isCancelled: true } } : slot;
+}
+
+function pause(slot: Slot): Slot {
+  return { ...cancelTurn(slot), isPaused: true };
+}

@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
+import { type StubReply, type StubRequest, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { findAssistantOf, registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { SidebarGroup } from '../../../common/records/sidebar.ts';
+import type { TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
+import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+const { call, socket } = backend;
+const direct = (await registerScriptedAgent(backend, ['--http'])).assistant.id;
+const relayed = (await registerScriptedAgent(backend, [], 'Without HTTP')).assistant.id;
+
+async function openTeam(members: Record<string, string> = { Lead: direct, Ann: direct }) {
+  const team = await createTeam(backend, members);
+  const driver = driveTeam(backend, team);
+  return { ...driver, id: team.id, [Symbol.asyncDispose]: async () => void (await call('DELETE', driver.path)) };
+}
+
+test('members write to each other, also one whose agent cannot speak HTTP, and the leader goes on by itself', async () => {
+  await using team = await openTeam({ Lead: direct, Ann: relayed });
+  await team.ask('Lead', mailTo('Ann', mailTo('Lead', 'say It is 391')));
+
+  assert.ok((await team.listReplies('Lead')).includes('It is 391'));
+  assert.partialDeepStrictEqual((await team.listRows('Ann'))[0], {
+    position: 'left',
+    content: { teammateMessage: true, senderName: 'Lead', senderConversationId: team.slot('Lead').conversation_id },
+  });
+  const [lead, ann] = [team.slot('Lead').slot_id, team.slot('Ann').slot_id];
+  assert.deepEqual(
+    (await team.listMail()).map((mail) => [mail.from_agent_id, mail.to_agent_id, mail.msg_type, mail.read]),
+    [
+      ['user', lead, 'message', true],
+      [lead, ann, 'message', true],
+      [ann, lead, 'message', true],
+      [ann, lead, 'idle_notification', true],
+    ],
+  );
+  const runs = socket.frames.filter(({ name, data }) => name.startsWith('team.run') && data.team_id === team.id);
+  assert.deepEqual(
+    runs.map(({ name }) => name),
+    ['team.runAccepted', 'team.runStarted', 'team.runCompleted'],
+  );
+
+  const first = await call<TeamActivityPage>('GET', `${team.path}/activity?limit=3`);
+  const cursor = `cursor_ts=${first.next_cursor?.ts}&cursor_id=${first.next_cursor?.id}`;
+  const rest = await call<TeamActivityPage>('GET', `${team.path}/activity?limit=3&${cursor}`);
+  assert.partialDeepStrictEqual(rest, { has_more: false, items: [{ message: { from_agent_id: 'user' } }] });
+});
+
+test('kestrix leads agents of the protocol with the same tools, and never asks for them', async () => {
+  const tool = (name: string, input: object): StubReply => ({
+    toolCalls: [{ name: `mcp__orvel-team__${name}`, input }],
+  });
+  function respond({ body }: StubRequest): StubReply {
+    const last = body.messages?.at(-1);
+    if (last?.role === 'tool') return { text: 'Asked.' };
+    if (JSON.stringify(last).includes('team_notice')) return { text: `Result: ${/391/.exec(JSON.stringify(last))}` };
+    return tool('send_message', { to: 'Ann', content: 'say 391' });
+  }
+  using stub = await startProviderStub({ respond });
+  await call('POST', '/api/providers', stub.provider);
+  await using team = await openTeam({ Lead: (await findAssistantOf(backend, KESTRIX_AGENT_ID)).id, Ann: direct });
+
+  assert.equal(await team.ask('Lead', 'Have Ann compute 17×23'), 'Result: 391');
+  assert.match(JSON.stringify(stub.requests[0]?.body.messages), /You lead the team.*Ann/);
+});
+
+test('the leader adds a member, who works in the same folder; a teammate can neither add one nor leave its team', async () => {
+  await using team = await openTeam();
+  await using other = await openTeam();
+  await team.ask('Lead', `${callTool('add_member', { assistant_id: direct, name: 'Bob' })} ; ${mailTo('Bob', 'pid')}`);
+  const grown = await team.get();
+  assert.ok(isRunning(Number((await driveTeam(backend, grown).listReplies('Bob'))[0])));
+  const workspaces = await call<unknown[]>('GET', `/api/conversations/${team.slot('Lead').conversation_id}/associated`);
+  assert.equal(workspaces.length, 2);
+
+  assert.match(await team.ask('Ann', 'context'), /team_members.*Bob/);
+  assert.match(await team.ask('Ann', callTool('add_member', { assistant_id: direct, name: 'Eve' })), /not found/);
+  assert.match(await team.ask('Ann', mailTo(other.slot('Ann').slot_id, 'say Hi')), /no member/);
+  assert.equal((await backend.request('/mcp/team', { method: 'POST' })).status, 401);
+
+  await call('DELETE', team.pathOf('Ann'));
+  await assert.rejects(call('DELETE', team.pathOf('Lead')), { status: 400 });
+  await assert.rejects(call('GET', `/api/conversations/${team.slot('Ann').conversation_id}`), { status: 404 });
+  assert.deepEqual(
+    (await team.get()).assistants.map(({ assistant_name }) => assistant_name),
+    ['Lead', 'Bob'],
+  );
+});
+
+test('a task that waits for another is handed out, and can be begun, only when that one is completed', async () => {
+  await using team = await openTeam();
+  const create = async (input: object): Promise<TeamTask> => {
+    await team.ask('Lead', callTool('create_task', input));
+    return (await call<TeamTask[]>('GET', `${team.path}/tasks`)).at(-1) ?? assert.fail();
+  };
+  const a = await create({ subject: 'A' });
+  const b = await create({ subject: 'B', description: 'say B begins', owner: 'Ann', blocked_by: [a.id] });
+  assert.match(await team.ask('Lead', callTool('update_task', { id: b.id, status: 'in_progress' })), /waits for/);
+  assert.match(await team.ask('Lead', callTool('update_task', { id: a.id, blocked_by: [b.id] })), /wait for itself/);
+  assert.deepEqual(await team.listReplies('Ann'), []);
+
+  await team.ask('Lead', callTool('update_task', { id: a.id, status: 'completed' }));
+  assert.deepEqual(await team.listReplies('Ann'), ['B begins']);
+});
+
+test('stop ends the command of the turn and keeps the queue; an interruption goes first', async () => {
+  await using team = await openTeam();
+  const isSleeping = () => listProcesses().some(({ command }) => command.endsWith('sleep 300.125'));
+  await team.send('Ann', 'run sleep 300.125');
+  await waitFor('the command', isSleeping);
+  await team.send('Ann', 'wait');
+  await assert.rejects(call('POST', `${team.pathOf('Ann')}/runtime/restart`), { code: 'TEAM_MEMBER_BUSY' });
+  const pause = `${team.path}/runs/${(await team.getRunState()).active_run?.team_run_id}/agents/${team.slot('Ann').slot_id}/pause`;
+  await call('POST', pause);
+  await socket.waitForEvent<TeamRun>('team.runCancelled', ({ team_id }) => team_id === team.id);
+  assert.equal(isSleeping(), false);
+  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
+  await assert.rejects(call('POST', pause), { status: 400, message: /no active team run to pause/ });
+
+  await team.send('Ann', 'say one');
+  await team.send('Ann', 'say two');
+  await waitFor('the kept message', async () => (await team.getWork('Ann'))?.state === 'running');
+  await call('POST', `${team.pathOf('Ann')}/interrupt`, { message: 'say first' });
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Ann'), ['first', 'one', 'two']);
+});
+
+test('a reconnected member still knows what it was told; one with a new context does not, and keeps its chat', async () => {
+  await using team = await openTeam();
+  await team.ask('Ann', 'remember quince');
+  const pid = await team.ask('Ann', 'pid');
+  await call('POST', `${team.pathOf('Ann')}/runtime/restart`);
+  assert.notEqual(await team.ask('Ann', 'pid'), pid);
+  assert.match(await team.ask('Ann', 'recall'), /quince/);
+
+  const result = await call('POST', `${team.pathOf('Ann')}/context/reset`);
+  assert.deepEqual(result, { reset_status: 'completed', runtime_status: 'ready' });
+  assert.doesNotMatch(await team.ask('Ann', 'context ; recall'), /quince/);
+  assert.match(JSON.stringify(await team.listRows('Ann')), /remember quince.*context_reset/);
+  await assert.rejects(call('POST', `${team.pathOf('Lead')}/context/reset`), { code: /LEADER_NOT_TARGETABLE/ });
+});
+
+test('a member that cannot start fails the session, and one that crashes later is woken again', async () => {
+  const signedOut = (await registerScriptedAgent(backend, ['--signed-out'], 'Signed out')).assistant.id;
+  await using team = await openTeam({ Lead: direct, Ann: direct, Bob: signedOut });
+  await assert.rejects(call('POST', `${team.path}/session`), { code: 'TEAM_MEMBER_RUNTIME_FAILED' });
+  assert.equal((await team.getWork('Bob'))?.blocked_reason, 'runtime_failed');
+  await call('DELETE', team.pathOf('Bob'));
+  await call('POST', `${team.path}/session`);
+
+  await team.ask('Ann', 'crash');
+  assert.match((await team.listMail()).at(-1)?.content ?? '', /My turn failed/);
+  await call('POST', `${team.path}/session-mode`, { mode: 'plan' });
+  assert.match(await team.ask('Ann', 'options'), /mode=plan/);
+  assert.match(await team.ask('Lead', 'options'), /mode=plan/);
+});
+
+test('an archived team is stopped, stands in the archive as one item, and comes back whole', async () => {
+  await using team = await openTeam();
+  const pid = Number(await team.ask('Ann', 'pid'));
+  await call('POST', `/api/sidebar/team/${team.id}/archive`);
+  assert.equal(isRunning(pid), false);
+  assert.deepEqual(await call('GET', '/api/teams?user_id=somebody'), []);
+  await assert.rejects(team.send('Ann', 'say Hi'), { status: 409 });
+  const { groups } = await call<{ groups: SidebarGroup[] }>('GET', '/api/sidebar?archived=true');
+  assert.deepEqual(
+    groups.flatMap(({ items }) => items.map(({ type }) => type)),
+    ['team'],
+  );
+
+  await call('POST', `/api/sidebar/team/${team.id}/unarchive`);
+  assert.equal(await team.ask('Ann', 'say Back'), 'Back');
+});
+
+test('a request that names no usable team makes nothing', async () => {
+  const lead = { role: 'lead', assistant_id: direct };
+  for (const [request, expected] of [
+    [{ agents: [lead, {}] }, { code: 'TEAM_ASSISTANT_ID_REQUIRED' }],
+    [{ agents: [lead, { assistant_id: 'x' }] }, { code: 'TEAM_ASSISTANT_NOT_FOUND', details: { assistant_id: 'x' } }],
+    [
+      { agents: [{ ...lead, backend: 'x' }] },
+      { code: 'TEAM_ASSISTANT_FIELD_UNSUPPORTED', details: { field: 'backend' } },
+    ],
+    [{ agents: [lead, lead] }, { code: 'BAD_REQUEST' }],
+    [{ agents: [lead], workspace: '/no/such/folder' }, { code: 'WORKSPACE_PATH_UNAVAILABLE' }],
+  ] as const) {
+    await assert.rejects(call('POST', '/api/teams', { name: 'Crew', ...request }), expected);
+  }
+  assert.deepEqual((await call<{ items: unknown[] }>('GET', '/api/conversations')).items, []);
+});

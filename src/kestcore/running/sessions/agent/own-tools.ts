@@ -1,0 +1,35 @@
+import { fileURLToPath } from 'node:url';
+import type { ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { McpServerRef } from '../../../../common/records/mcp.ts';
+import { isRecord } from '../../../../common/values.ts';
+import type { OwnTools } from '../doors.ts';
+
+const RELAY = fileURLToPath(new URL('../../../base/tool-server/relay.ts', import.meta.url));
+
+/** Every agent of the protocol takes servers on standard input and output. */
+export function throughRelay(server: McpServerRef): McpServerRef {
+  const { transport } = server;
+  if (transport.type === 'stdio') return server;
+  const env = { TOOL_SERVER_URL: transport.url, TOOL_SERVER_HEADERS: JSON.stringify(transport.headers ?? {}) };
+  return { ...server, transport: { type: 'stdio', command: process.execPath, args: [RELAY], env } };
+}
+
+/**
+ * The protocol does not say which server a call goes to, so its title has to, in one of the ways in which agents write
+ * it. A command's title is chosen by the model: whatever may be a command is never taken for one of our tools.
+ */
+export function isCallOf({ server, names }: OwnTools, { title, kind, rawInput }: ToolCallUpdate): boolean {
+  const input = isRecord(rawInput) ? rawInput : {};
+  const isToolCall = !kind || kind === 'other' || (kind === 'execute' && input.server === server.name);
+  if (!isToolCall || 'command' in input) return false;
+  const written = title?.replace(/^Tool: /, '') ?? '';
+  return names.some((tool) =>
+    [
+      `${tool} (${server.name})`,
+      `${tool} (${server.name} MCP Server)`,
+      `mcp__${server.name}__${tool}`,
+      `mcp.${server.name}.${tool}`,
+      `${server.name}/${tool}`,
+    ].includes(written),
+  );
+}

@@ -1,0 +1,36 @@
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Session } from './session.ts';
+
+const clients = new WeakMap<Session, Promise<Client>>();
+
+/** The script in a prompt. Of a team's mail, what the teammates wrote, one after the other. */
+export function readTeamMail(text: string): string {
+  if (!/^<(teammate_message|team_notice)/.test(text)) return text;
+  const scripts = [...text.matchAll(/<teammate_message [^\n]*>\n(.*?)\n<\/teammate_message>/gs)];
+  // The mail that hands a task over ends with its description.
+  return scripts.map(([, script = '']) => script.split('\n').at(-1)).join(' ; ') || 'say Noted.';
+}
+
+export async function callTeamTool(session: Session, name: string, input: Record<string, unknown>): Promise<string> {
+  const client = clients.get(session) ?? connect(session);
+  clients.set(session, client);
+  const { content } = await (await client).callTool({ name, arguments: input });
+  return Array.isArray(content) ? content.map(({ text }) => text).join('\n') : '';
+}
+
+async function connect({ servers }: Session): Promise<Client> {
+  const server = servers.find(({ name }) => name === 'orvel-team');
+  const toRecord = (pairs: { name: string; value: string }[]) =>
+    Object.fromEntries(pairs.map(({ name, value }) => [name, value]));
+  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
+  const client = new Client({ name: 'scripted', version: '1' });
+  if (server && 'command' in server) {
+    const { StdioClientTransport } = await import('@modelcontextprotocol/sdk/client/stdio.js');
+    await client.connect(new StdioClientTransport({ ...server, env: toRecord(server.env) }));
+  } else if (server && 'url' in server) {
+    const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js');
+    const requestInit = { headers: toRecord(server.headers) };
+    await client.connect(new StreamableHTTPClientTransport(new URL(server.url), { requestInit }));
+  }
+  return client;
+}
