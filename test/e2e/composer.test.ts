@@ -198,7 +198,7 @@ test('the slash menu inserts a command of the agent and exports without overwrit
 test('a selected skill reaches the agent with its text, also from the queue', async () => {
   const chat = await openNewChat();
   await composer.getByRole('button', { name: 'Skills' }).click();
-  await page.getByRole('menuitemcheckbox', { name: 'create-skill' }).click();
+  await page.getByRole('menuitemcheckbox', { name: 'Skill creator' }).click();
   await page.keyboard.press('Escape');
   await enqueue('Queued');
   await enter('Direct');

@@ -1,6 +1,6 @@
 import { httpDelete, httpGet, httpPost, httpPut, noBody } from '../backend-client/descriptors.ts';
 import { path } from '../backend-client/path.ts';
-import type { McpConnectionTest, McpServer, McpServerPayload, McpServerRef } from '../records/mcp.ts';
+import type { AgentMcpConfig, McpConnectionTest, McpServer, McpServerPayload, McpServerRef } from '../records/mcp.ts';
 import type { ById } from './params.ts';
 
 type OfAddress = { server_url: string };
@@ -16,12 +16,12 @@ export const mcpService = {
   updateServer: httpPut<McpServer, ById & { data: Partial<McpServerPayload> }>(byId, ({ data }) => data),
   deleteServer: httpDelete<void, ById>(byId),
   toggleServer: httpPost<McpServer, ById>((params) => `${byId(params)}/toggle`, noBody),
-  getAgentMcpConfigs: httpGet<{ source: string; servers: Partial<McpServer>[] }[]>('/api/mcp/agent-configs'),
+  getAgentMcpConfigs: httpGet<AgentMcpConfig[]>('/api/mcp/agent-configs'),
   testMcpConnection: httpPost<McpConnectionTest, McpServerRef & { runtime_scope_id?: string }>(
     '/api/mcp/test-connection',
   ),
   checkOAuthStatus: httpPost<{ authenticated: boolean }, OfAddress>('/api/mcp/oauth/check-status'),
   loginMcpOAuth: httpPost<{ success: boolean; error?: string }, OfAddress>('/api/mcp/oauth/login'),
   logoutMcpOAuth: httpPost<void, OfAddress>('/api/mcp/oauth/logout'),
-  getAuthenticatedServers: httpGet<unknown[]>('/api/mcp/oauth/authenticated'),
+  getAuthenticatedServers: httpGet<string[]>('/api/mcp/oauth/authenticated'),
 };

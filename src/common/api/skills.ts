@@ -1,19 +1,22 @@
 import { httpDelete, httpGet, httpPost, type OpenParams } from '../backend-client/descriptors.ts';
 import { path, uriQuery } from '../backend-client/path.ts';
 import { bridge } from '../bridge/bridge.ts';
-import type { OkAnswer } from '../records/host-answer.ts';
-import type { SkillInfo } from '../records/skill.ts';
+import type { SkillImportLimits, SkillImportRecord, SkillImportResult, SkillInfo } from '../records/skill.ts';
+import type {
+  MarketCallResult,
+  MarketIdentity,
+  MarketInstallRequest,
+  MarketListPage,
+  MarketListRequest,
+  MarketSkillDetail,
+} from '../records/skill-market.ts';
 import { listSkillFiles, readSkillFile } from './skill-files.ts';
 
 const EXTERNAL_PATHS = '/api/skills/external-paths';
 
 type OfRule = { assistant_id: string; locale?: string };
-type MarketSkillRef = { source: string; slug: string; owner?: string; version?: string };
 
-const importSkills = httpPost<
-  { skill_names?: string[]; skill_name?: string; failed?: unknown[] },
-  { skill_path: string }
->('/api/skills/import');
+const importSkills = httpPost<SkillImportResult, { skill_path: string }>('/api/skills/import');
 
 export const skills = {
   readBuiltinRule: httpPost<string, OpenParams>('/api/skills/builtin-rule'),
@@ -24,15 +27,18 @@ export const skills = {
     ({ assistant_id }) => path`/api/skills/assistant-rule/${assistant_id}`,
   ),
   listAvailableSkills: httpGet<SkillInfo[]>('/api/skills'),
-  materializeSkillsForAgent: httpPost<unknown, OpenParams>('/api/skills/materialize-for-agent'),
+  /** Answers the conversation's own copies of these skills, and makes those that it lacks. */
+  materializeSkillsForAgent: httpPost<SkillInfo[], { conversation_id: string; skills: readonly string[] }>(
+    '/api/skills/materialize-for-agent',
+  ),
   readSkillInfo: httpPost<unknown, OpenParams>('/api/skills/info'),
   importSkill: importSkills,
   importSkills,
   scanForSkills: httpPost<unknown[], OpenParams>('/api/skills/scan'),
   detectCommonSkillPaths: httpGet<unknown[]>('/api/skills/detect-paths'),
   detectAndCountExternalSkills: httpGet<unknown[]>('/api/skills/detect-external'),
-  listSkillImportHistory: httpGet<unknown[]>('/api/skills/import-history'),
-  getSkillImportLimits: httpGet<{ max_file_bytes: number; max_total_bytes: number }>('/api/skills/import-limits'),
+  listSkillImportHistory: httpGet<SkillImportRecord[]>('/api/skills/import-history'),
+  getSkillImportLimits: httpGet<SkillImportLimits>('/api/skills/import-limits'),
   deleteSkill: httpDelete<void, { skill_name: string }>(({ skill_name }) => path`/api/skills/${skill_name}`),
   getSkillPaths: httpGet<unknown>('/api/skills/paths'),
   getCustomExternalPaths: httpGet<unknown[]>(EXTERNAL_PATHS),
@@ -47,7 +53,7 @@ export const skills = {
 };
 
 export const skillMarket = {
-  list: bridge.buildProvider<OkAnswer, { source: string; query?: string; cursor?: string }>('skills.market.list'),
-  detail: bridge.buildProvider<OkAnswer, MarketSkillRef>('skills.market.detail'),
-  install: bridge.buildProvider<OkAnswer, MarketSkillRef>('skills.market.install'),
+  list: bridge.buildProvider<MarketCallResult<MarketListPage>, MarketListRequest>('skills.market.list'),
+  detail: bridge.buildProvider<MarketCallResult<MarketSkillDetail>, MarketIdentity>('skills.market.detail'),
+  install: bridge.buildProvider<MarketCallResult<string[]>, MarketInstallRequest>('skills.market.install'),
 };

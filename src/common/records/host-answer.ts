@@ -6,5 +6,5 @@ export interface SuccessAnswer<Data = undefined> {
   msg?: string;
 }
 
-/** How the media studio, the canvas and the skill market report theirs. */
+/** How the media studio and the canvas report theirs. */
 export type OkAnswer<Data = unknown> = { ok: true; data: Data } | { ok: false; error: string };

@@ -50,3 +50,21 @@ export interface McpConnectionTest {
   code?: string;
   details?: Record<string, unknown>;
 }
+
+/** A server as an agent's command-line tool has it configured. */
+export interface AgentMcpServerEntry
+  extends Pick<McpServer, 'name' | 'description' | 'enabled' | 'transport' | 'last_test_status' | 'tools'> {
+  importable: boolean;
+  import_skip_reason?: string;
+}
+
+export interface AgentMcpConfig {
+  /** The agent's backend. */
+  source: string;
+  servers: AgentMcpServerEntry[];
+}
+
+/** Names that differ only in letter case or in blanks around them mean the same server. */
+export function toMcpNameKey(name: string): string {
+  return name.trim().toLowerCase();
+}

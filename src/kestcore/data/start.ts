@@ -18,6 +18,7 @@ import { extensionRoutes } from './extensions/routes.ts';
 import { fileRoutes } from './files/routes.ts';
 import { createFileService } from './files/service.ts';
 import { createUploads } from './files/uploads.ts';
+import { createMcpSignIns } from './mcp/oauth/service.ts';
 import { mcpRoutes } from './mcp/routes.ts';
 import { createMcpService } from './mcp/service.ts';
 import { memoryRoutes } from './memory/routes.ts';
@@ -70,11 +71,13 @@ export function startData(base: BaseServices, engine: Engine) {
   const agents = createAgentService(database, secrets, engine.command);
   routes.push(...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)));
 
-  const skills = createSkillService(folders.data);
-  routes.push(...skillRoutes(skills));
+  const shell = createShellService(findCommand);
 
-  const mcp = createMcpService(database, secrets);
-  routes.push(...mcpRoutes(mcp));
+  const skills = createSkillService(database, folders.data);
+
+  const mcpSignIns = createMcpSignIns(database, secrets, shell.openExternal);
+  const mcp = createMcpService(database, secrets, mcpSignIns);
+  routes.push(...mcpRoutes(mcp, mcpSignIns));
 
   const assistants = createAssistantService(database, agents);
   routes.push(...assistantRoutes(assistants));
@@ -86,6 +89,7 @@ export function startData(base: BaseServices, engine: Engine) {
   const messages = createMessageService(database);
   const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });
   routes.push(...conversationRoutes(conversations, projects), ...messageRoutes(messages, conversations.find));
+  routes.push(...skillRoutes(skills, conversations.get));
 
   const sidebar = createSidebarService(database, conversations, projects);
   routes.push(...sidebarRoutes(sidebar));
@@ -99,11 +103,11 @@ export function startData(base: BaseServices, engine: Engine) {
     findWorkspace: (id) =>
       settings.getClientValue('saveUploadToWorkspace') === true ? conversations.find(id)?.extra.workspace : undefined,
   });
-  routes.push(...fileRoutes(files, uploads));
+  routes.push(...fileRoutes(files, uploads, skills.isSkillFolder));
 
   base.addTopic('fs', async (peer) => (await import('./explorer/topic.ts')).openFsTopic(files, peer));
 
-  routes.push(...shellRoutes(createShellService(findCommand), files));
+  routes.push(...shellRoutes(shell, files));
 
   routes.push(...extensionRoutes());
 

@@ -16,6 +16,7 @@ import { createMainWindow, type MainWindow } from '../window/main-window.ts';
 import { provideLocalAccount } from '../window-calls/account.ts';
 import { provideApplication } from '../window-calls/application.ts';
 import { provideOpenDialog } from '../window-calls/open-dialog.ts';
+import { provideSkills } from '../window-calls/skills.ts';
 import { provideStartOnBoot, wasLaunchedAtLogin } from '../window-calls/start-on-boot.ts';
 import { provideThemeRelay } from '../window-calls/theme.ts';
 import { provideWindowControls } from '../window-calls/window-controls.ts';
@@ -59,6 +60,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   provideThemeRelay();
   provideLocalAccount();
   provideOpenDialog();
+  provideSkills();
   provideWindowControls(mainWindow, closeToTray);
   provideNotifications(mainWindow, preferences);
   const webui = initWebuiBridge(backend, !isE2ETestMode);

@@ -74,6 +74,19 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
   return { pid, stdin: child.stdin, stdout: child.stdout, stderr: child.stderr, exited, markChildren, stop };
 }
 
+/**
+ * For a child without a group of its own. Call it before ending the child, while its descendants can still be told;
+ * the function that it answers ends those that are left.
+ */
+export async function markDescendants(pid: number): Promise<() => Promise<void>> {
+  if (IS_WINDOWS) await killWindowsTree(pid);
+  const targets = IS_WINDOWS ? [] : descendantsOf(pid, await listProcesses()).map((each) => each.pid);
+  return async () => {
+    for (const target of targets) sendSignal(target, 'SIGTERM');
+    await killStragglers(targets);
+  };
+}
+
 export interface RunningProcess {
   pid: number;
   parentPid: number;

@@ -11,6 +11,7 @@ import { memoryStep } from './steps/010-memory.ts';
 import { schedulesStep } from './steps/010-schedules.ts';
 import { loginsStep } from './steps/012-logins.ts';
 import { teamsStep } from './steps/012-teams.ts';
+import { skillsStep } from './steps/014-skills.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -27,4 +28,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   schedulesStep,
   loginsStep,
   teamsStep,
+  skillsStep,
 ];

@@ -34,7 +34,7 @@ const BUILTIN: Origin[] = Object.entries(texts).map(([id, { avatar, name, descri
     description_i18n: description,
     prompts: prompts[DEFAULT_LANGUAGE],
     prompts_i18n: prompts,
-    ...(id === BUTLER_ID && withSkills(['create-skill'])),
+    ...(id === BUTLER_ID && withSkills(['skill-creator', 'kestui-config', 'kestui-troubleshooting'])),
   },
 }));
 

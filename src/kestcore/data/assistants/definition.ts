@@ -56,7 +56,9 @@ export function applyDraft(base: Definition, changes: Changes, draft: Partial<As
   const skills = draft.enabled_skills ?? defaults?.skills?.value;
   if (defaults || skills) {
     const merged = { ...(changes.defaults ?? base.defaults), ...defaults };
-    next.defaults = { ...merged, skills: { ...merged.skills, value: skills ?? merged.skills.value } };
+    // A list that comes alone attaches skills, which would do nothing while the last used ones are taken.
+    const mode = defaults ? merged.skills.mode : 'fixed';
+    next.defaults = { ...merged, skills: { mode, value: skills ?? merged.skills.value } };
   }
   if (skills) next.enabled_skills = skills;
 

@@ -8,6 +8,7 @@ import type { Secrets } from '../../base/secrets/service.ts';
 import type { AssistantService } from '../assistants/service.ts';
 import type { MessageService } from '../messages/service.ts';
 import type { ProjectService, Workspace } from '../projects/service.ts';
+import type { SkillService } from '../skills/service.ts';
 import type { Choices, ConversationService, Launch, LiveSessions } from './contract.ts';
 import { formatCursor, type Place } from './cursor.ts';
 import { cutName, inheritedExtra, withExtra } from './record.ts';
@@ -55,6 +56,7 @@ export interface ConversationParts extends SetupParts {
   messages: MessageService;
   projects: ProjectService;
   assistants: Pick<AssistantService, 'setUp' | 'remember'>;
+  skills: Pick<SkillService, 'forSession' | 'keepCopies' | 'inheritCopies' | 'dropCopies'>;
 }
 
 export function createConversationService(parts: ConversationParts): Conversations {
@@ -101,6 +103,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     const id = randomUUID();
     const fields = { type, name, assistant, model, ...changes, extra: { ...inheritedExtra(extra), ...changes.extra } };
     insert(id, fields, requireLaunch(originalId), workspaceOf(originalId));
+    parts.skills.inheritCopies(originalId, id);
     return id;
   }
 
@@ -112,6 +115,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     if (folder) await projects.checkFolder(folder);
     const { fields, launch, choices } = await setUpConversation(parts, request);
     const id = request.id ?? randomUUID();
+    if (!store.find(id)) await parts.skills.keepCopies(id, launch.skills);
     if (store.find(id)) throw new ApiError('CONFLICT', 'A conversation with this id exists');
     database.transaction(() => {
       const shared = besideId === undefined ? undefined : workspaceOf(besideId);
@@ -224,7 +228,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
       await live?.release(id, 'deleted');
       store.remove(id);
       announce(id, 'deleted');
-      await projects.release(record.project_id);
+      await Promise.all([projects.release(record.project_id), parts.skills.dropCopies(id)]);
     },
 
     onWillRemove: removals.add,

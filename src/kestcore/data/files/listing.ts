@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { type Exclusions, enterFolder, isExcluded } from './exclusions.ts';
 import { unlessUnreadable } from './failures.ts';
 
-/** The first level is always whole; this many entries below it are enough for a skill and cheap even for "/". */
+/** The first level is always whole; this many entries below it are cheap even for "/". */
 const TREE_BUDGET = 500;
 const MAX_LISTED_FILES = 20_000;
 const MAX_SEARCHED_FOLDERS = 5_000;
@@ -22,23 +22,25 @@ export interface TreeEntry extends ListedFile {
   children?: TreeEntry[];
 }
 
-/** Breadth first, folders before files. A link is shown as what it leads to, but never entered. */
-export async function listTree(folder: string, root: string): Promise<TreeEntry[]> {
+/** Breadth first, folders before files. A link is shown as what it leads to, but never entered. A skill is listed whole, and without links. */
+export async function listTree(folder: string, root: string, isSkill = false): Promise<TreeEntry[]> {
   const waiting: TreeEntry[] = [];
   async function describeLevel(dirents: Dirent[]): Promise<TreeEntry[]> {
     const entries = await Promise.all(
-      dirents.map(async (dirent) => {
-        const kind = await followEntry(dirent);
-        const entry = { ...describe(dirent, root), is_dir: kind.isDirectory(), is_file: kind.isFile() };
-        if (dirent.isDirectory()) waiting.push(entry);
-        return entry;
-      }),
+      dirents
+        .filter((dirent) => !(isSkill && dirent.isSymbolicLink()))
+        .map(async (dirent) => {
+          const kind = await followEntry(dirent);
+          const entry = { ...describe(dirent, root), is_dir: kind.isDirectory(), is_file: kind.isFile() };
+          if (dirent.isDirectory()) waiting.push(entry);
+          return entry;
+        }),
     );
     return entries.sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
   }
 
   const tree = await describeLevel(await readEntries(folder));
-  let budget = TREE_BUDGET;
+  let budget = isSkill ? Number.POSITIVE_INFINITY : TREE_BUDGET;
   for (const entry of waiting) {
     const dirents = await unlessUnreadable(readEntries(entry.full_path));
     budget -= 1 + (dirents?.length ?? 0);

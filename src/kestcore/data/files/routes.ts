@@ -21,7 +21,11 @@ const copyBody = z.object({ file_paths: z.array(absolutePathSchema), target: pro
 const imageBody = z.object({ url: z.url({ protocol: /^https?$/ }) });
 const text = { data: z.string() };
 
-export function fileRoutes(files: FileService, uploads: Uploads): Route[] {
+export function fileRoutes(
+  files: FileService,
+  uploads: Uploads,
+  isSkillFolder?: (path: string) => Promise<boolean>,
+): Route[] {
   /** A call that names a workspace stays inside it. */
   function locate({ path, workspace }: z.infer<typeof pathBody>): Promise<string> {
     return workspace ? resolveInside(workspace, path) : files.resolve(path);
@@ -31,7 +35,8 @@ export function fileRoutes(files: FileService, uploads: Uploads): Route[] {
     route('POST', '/api/fs/dir', { body: treeBody }, async ({ body: { root, dir } }) => {
       await resolveInside(root, dir);
       // By the name that the caller used, so that the answer's paths continue it.
-      return listTree(resolve(root, dir), root);
+      const folder = resolve(root, dir);
+      return listTree(folder, root, await isSkillFolder?.(folder));
     }),
     route('POST', '/api/fs/list', { body: rootBody }, ({ body, signal }) => listWorkspaceFiles(body.root, signal)),
 

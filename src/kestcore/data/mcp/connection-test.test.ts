@@ -1,12 +1,30 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createLongCommand } from '../../../../test/support/chat.ts';
 import { MCP_SERVER_PATH } from '../../../../test/support/mcp-server.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import { testConnection } from './connection-test.ts';
 
 const backend = await startTestBackend();
 after(() => backend.stop());
 
 const program = (command: string, ...args: string[]) => ({ type: 'stdio', command, args });
+const answering = (fields: string) =>
+  program(
+    process.execPath,
+    '-e',
+    `process.stdin.on('data', () => console.log('%j', { jsonrpc: '2.0', id: 0, ${fields} }))`,
+  );
+
+test('a server that sleeps runs out of time, and nothing that it started is left', async () => {
+  const { line, isRunning } = createLongCommand();
+  const transport = { type: 'stdio' as const, command: 'sh', args: ['-c', `${line}; true`], env: {} };
+  const testing = testConnection(transport, new AbortController().signal, 1);
+  await waitFor('its child', isRunning);
+  assert.partialDeepStrictEqual(await testing, { code: 'MCP_TIMEOUT', details: { timeout_seconds: 1 } });
+  await waitFor('its child to end', () => !isRunning());
+});
 
 for (const { name, transport, expected } of [
   {
@@ -23,6 +41,26 @@ for (const { name, transport, expected } of [
     name: 'a program that ends at once has failed to start',
     transport: program(process.execPath, '-e', ''),
     expected: { success: false, code: 'MCP_COMMAND_START_FAILED' },
+  },
+  {
+    name: 'a file that may not be run is reported as such',
+    transport: program(MCP_SERVER_PATH),
+    expected: { code: 'MCP_COMMAND_PERMISSION_DENIED' },
+  },
+  {
+    name: 'a refusal names the request that was refused',
+    transport: answering('error: { code: -32603, message: "No" }'),
+    expected: { code: 'MCP_RPC_ERROR', details: { method: 'initialize' } },
+  },
+  {
+    name: 'an answer that is no handshake is a fault of the protocol',
+    transport: answering('result: {}'),
+    expected: { code: 'MCP_PROTOCOL_ERROR' },
+  },
+  {
+    name: 'an event stream that nobody serves cannot be reached',
+    transport: { type: 'sse', url: 'http://127.0.0.1:2/sse' },
+    expected: { code: 'MCP_CONNECTION_FAILED' },
   },
   {
     name: 'a server that answers 401 needs a sign-in',

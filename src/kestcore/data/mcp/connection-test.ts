@@ -17,8 +17,12 @@ const RUNTIMES: Record<string, RegExp> = {
   deno: /^deno$/,
 };
 
-export async function testConnection(transport: McpTransport, callerGone: AbortSignal): Promise<McpConnectionTest> {
-  const timeout = AbortSignal.timeout(TIMEOUT_SECONDS * 1_000);
+export async function testConnection(
+  transport: McpTransport,
+  callerGone: AbortSignal,
+  timeout_seconds = TIMEOUT_SECONDS,
+): Promise<McpConnectionTest> {
+  const timeout = AbortSignal.timeout(timeout_seconds * 1_000);
   try {
     const { client, tools } = await connectMcpServer(transport, AbortSignal.any([timeout, callerGone]));
     await client.close();
@@ -32,25 +36,29 @@ export async function testConnection(transport: McpTransport, callerGone: AbortS
       })),
     };
   } catch (error) {
-    const cause = timeout.aborted
-      ? { code: 'MCP_TIMEOUT', details: { timeout_seconds: TIMEOUT_SECONDS } }
-      : explain(error, transport);
+    const cause = timeout.aborted ? { code: 'MCP_TIMEOUT', details: { timeout_seconds } } : explain(error, transport);
     return { success: false, error: describeMcpFailure(error, transport), ...cause };
   }
 }
 
 function explain(error: unknown, transport: McpTransport): Partial<McpConnectionTest> {
+  const { code, method, syscall } = isRecord(error) ? error : {};
   // The library puts HTTP statuses and the negative codes of JSON-RPC into the same field.
-  const number = isRecord(error) && typeof error.code === 'number' ? error.code : undefined;
+  const number = typeof code === 'number' ? code : 0;
   if (number === 401) return { needs_auth: true };
-  if (number !== undefined && number >= 400) return { code: 'MCP_HTTP_ERROR', details: { status: number } };
-  if (number !== undefined && number < -1 && number !== CONNECTION_CLOSED) return { code: 'MCP_RPC_ERROR' };
-  if (transport.type !== 'stdio')
-    return { code: number === undefined ? 'MCP_CONNECTION_FAILED' : 'MCP_PROTOCOL_ERROR' };
+  if (number >= 300 && number < 600) return { code: 'MCP_HTTP_ERROR', details: { status: number } };
+  if (number < -1 && number !== CONNECTION_CLOSED) return { code: 'MCP_RPC_ERROR', details: { method } };
+  if (transport.type !== 'stdio') {
+    const isUnreachable = error instanceof TypeError || (number === 0 && isRecord(error) && 'event' in error);
+    return { code: isUnreachable ? 'MCP_CONNECTION_FAILED' : 'MCP_PROTOCOL_ERROR' };
+  }
 
   const { command } = transport;
   if (hasErrorCode(error, 'EACCES')) return { code: 'MCP_COMMAND_PERMISSION_DENIED', details: { command } };
-  if (!hasErrorCode(error, 'ENOENT')) return { code: 'MCP_COMMAND_START_FAILED', details: { command } };
-  const [runtime] = Object.entries(RUNTIMES).find(([, names]) => names.test(parse(command).name)) ?? [];
-  return { code: 'MCP_COMMAND_NOT_FOUND', details: { command, runtime } };
+  if (hasErrorCode(error, 'ENOENT')) {
+    const [runtime] = Object.entries(RUNTIMES).find(([, names]) => names.test(parse(command).name)) ?? [];
+    return { code: 'MCP_COMMAND_NOT_FOUND', details: { command, runtime } };
+  }
+  const hasStarted = syscall === undefined && number !== CONNECTION_CLOSED;
+  return hasStarted ? { code: 'MCP_PROTOCOL_ERROR' } : { code: 'MCP_COMMAND_START_FAILED', details: { command } };
 }

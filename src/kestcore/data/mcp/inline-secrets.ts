@@ -5,6 +5,7 @@ const SECRET_NAME = '[\\w.-]*(?:key|token|secret|password|passwd|pwd|auth|author
 const SECRET_FLAG = new RegExp(`^-${SECRET_NAME}$`, 'i');
 const SECRET_ASSIGNMENT = new RegExp(`^(${SECRET_NAME})=(.+)$`, 'is');
 const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME})=([^&#\\s]+)`, 'gi');
+const WORD = /(?:"[^"]*"|'[^']*'|\S)+/g;
 const URL_PASSWORD = /(:\/\/[^/\s:@]*:)([^/\s]+)(?=@)/g;
 
 /** Arguments and addresses must stay readable, so only what is named as a secret counts as one. */
@@ -15,6 +16,18 @@ export function replaceInArguments(args: readonly string[], replace: ReplaceSecr
     if (SECRET_FLAG.test(flag) && !arg.startsWith('--')) return replaceNext(arg, flag);
     const [, name, value] = SECRET_ASSIGNMENT.exec(arg) ?? [];
     return name && value ? `${name}=${replaceNext(value, name)}` : replaceInText(arg, replaceNext);
+  });
+}
+
+/** For a command that is written with its arguments in one line. */
+export function replaceInCommandLine(line: string, replace: ReplaceSecret): string {
+  const words = (line.match(WORD) ?? []).map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, '$1$2'));
+  const replaced = replaceInArguments(words, replace);
+  let index = -1;
+  return line.replace(WORD, (written) => {
+    const word = replaced[++index] ?? written;
+    if (word === words[index]) return written;
+    return /[\s'"]/.test(word) ? JSON.stringify(word) : word;
   });
 }
 

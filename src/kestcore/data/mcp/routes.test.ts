@@ -7,6 +7,7 @@ import { createTemporaryFolder } from '../../../../test/support/temporary-folder
 import type { McpServer } from '../../../common/records/mcp.ts';
 import { openDatabase } from '../../base/database/open.ts';
 import { createSecrets } from '../../base/secrets/service.ts';
+import { createMcpSignIns } from './oauth/service.ts';
 import { createMcpService } from './service.ts';
 
 const PATH = '/api/mcp/servers';
@@ -40,6 +41,19 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
   ]);
 });
 
+test('a command written in one line is masked too, and a new secret clears the last test', async () => {
+  await using backend = await startTestBackend();
+  const transport = { type: 'stdio', command: '/no/such/npx', env: { KEY: 'old' } };
+  const original_json = JSON.stringify({ a: { command: `npx --header "Authorization: Bearer ${TOKEN}" -v` } });
+  const server = await backend.call<McpServer>('POST', PATH, { name: 'a', transport, original_json });
+  assert.equal(JSON.parse(server.original_json).a.command, 'npx --header ••••••••dden -v');
+  await backend.call('POST', '/api/mcp/test-connection', server);
+  const statusAfter = async (body: object) =>
+    (await backend.call<McpServer>('PUT', `${PATH}/${server.id}`, body)).last_test_status;
+  assert.equal(await statusAfter(server), 'error');
+  assert.equal(await statusAfter({ transport: { ...transport, env: { KEY: 'new' } } }), undefined);
+});
+
 test('a failed connection does not tell the secret in its address', async () => {
   await using backend = await startTestBackend();
   const transport = { type: 'http', url: `http://me:${TOKEN}@127.0.0.1:9/mcp` };
@@ -54,7 +68,10 @@ test('servers are imported, toggled, changed and deleted, and bad ones refused',
   const names = (servers: McpServer[]) => servers.map(({ name }) => name);
   const importAll = (...servers: object[]) => backend.call<McpServer[]>('POST', `${PATH}/import`, { servers });
 
-  assert.deepEqual(names(await importAll(draft('one'), draft('two'), draft('two'))), ['two']);
+  await backend.call('POST', PATH, { ...draft('ours'), builtin: true });
+  const imported = await importAll(draft(' ONE '), draft('two'), draft('Ours'));
+  assert.deepEqual([names(imported), imported[0]?.id, enabled], [['ONE', 'two'], id, true]);
+  await assert.rejects(backend.call('POST', PATH, draft('ours')), { status: 409 });
   assert.partialDeepStrictEqual(await backend.call('POST', `${PATH}/${id}/toggle`), { enabled: !enabled });
   assert.partialDeepStrictEqual(await backend.call('PUT', `${PATH}/${id}`, { name: 'first' }), { enabled: !enabled });
 
@@ -66,19 +83,24 @@ test('servers are imported, toggled, changed and deleted, and bad ones refused',
 
   await backend.call('DELETE', `${PATH}/${id}`);
   await assert.rejects(backend.call('POST', `${PATH}/${id}/toggle`), { code: 'NOT_FOUND' });
-  assert.deepEqual(names(await backend.call('GET', PATH)), ['two']);
+  assert.deepEqual(names(await backend.call('GET', PATH)), ['ours', 'two']);
 });
 
-test('a session gets the chosen servers with their real secrets, and never a mask', () => {
+test('a session gets the chosen servers with their real secrets, and never a mask', async () => {
   using folder = createTemporaryFolder();
   using cleanUp = new DisposableStack();
   const database = openDatabase(folder.path, false);
   cleanUp.defer(database.close);
-  const mcp = createMcpService(database, createSecrets(folder.path));
-  mcp.create({ ...draft('on'), enabled: true });
-  const off = mcp.create(draft('off'));
+  const secrets = createSecrets(folder.path);
+  const mcp = createMcpService(
+    database,
+    secrets,
+    createMcpSignIns(database, secrets, async () => {}),
+  );
+  mcp.create(draft('on'));
+  const off = mcp.create({ ...draft('off'), enabled: false });
   const deleted = mcp.create(draft('deleted'));
-  mcp.remove(deleted.id);
+  await mcp.remove(deleted.id);
 
   for (const [choice, names] of [
     [undefined, ['on']],

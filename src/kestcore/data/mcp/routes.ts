@@ -1,11 +1,13 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
+import type { McpSignIns } from './oauth/service.ts';
 import { mcpServerRefSchema, serverDraftSchema } from './schemas.ts';
 import type { McpServers } from './service.ts';
 
 const importBody = z.object({ servers: z.array(serverDraftSchema) });
+const addressBody = z.object({ server_url: z.url({ protocol: /^https?$/ }) });
 
-export function mcpRoutes(mcp: McpServers): Route[] {
+export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
   return [
     route('GET', '/api/mcp/servers', {}, ({ caller }) => (caller === 'host' ? mcp.listInClear() : mcp.list())),
     route('POST', '/api/mcp/servers', { body: serverDraftSchema }, ({ body }) => mcp.create(body)),
@@ -18,5 +20,14 @@ export function mcpRoutes(mcp: McpServers): Route[] {
     route('POST', '/api/mcp/test-connection', { body: mcpServerRefSchema }, ({ body, signal }) =>
       mcp.test(body, signal),
     ),
+    route('GET', '/api/mcp/agent-configs', {}, async () => (await import('./agent-configs.ts')).readAgentConfigs()),
+    route('POST', '/api/mcp/oauth/check-status', { body: addressBody }, ({ body }) => ({
+      authenticated: signIns.isSignedIn(body.server_url),
+    })),
+    route('POST', '/api/mcp/oauth/login', { body: addressBody }, ({ body, signal }) =>
+      mcp.login(body.server_url, signal),
+    ),
+    route('POST', '/api/mcp/oauth/logout', { body: addressBody }, ({ body }) => signIns.logout(body.server_url)),
+    route('GET', '/api/mcp/oauth/authenticated', {}, () => signIns.list()),
   ];
 }

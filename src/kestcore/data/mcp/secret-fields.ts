@@ -1,7 +1,7 @@
 import type { McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { isMasked, maskSecret, withoutSecrets } from '../../base/secrets/service.ts';
-import { type ReplaceSecret, replaceInAddress, replaceInArguments } from './inline-secrets.ts';
+import { type ReplaceSecret, replaceInAddress, replaceInArguments, replaceInCommandLine } from './inline-secrets.ts';
 
 type Values = Record<string, string>;
 
@@ -53,6 +53,7 @@ function replaceInValues(values: Record<string, unknown>, replace: ReplaceSecret
 function replaceInConfiguration(text: string, replace: ReplaceSecret): string {
   const configuration: unknown = JSON.parse(text, (key, field: unknown) => {
     if (key === 'args' && Array.isArray(field)) return replaceInArguments(field.map(String), replace);
+    if (key === 'command' && typeof field === 'string') return replaceInCommandLine(field, replace);
     if (/url$/i.test(key) && typeof field === 'string') return replaceInAddress(field, replace);
     const isValues = (key === 'env' || key === 'headers') && isRecord(field) && !Object.values(field).some(isRecord);
     return isValues ? replaceInValues(field, replace) : field;

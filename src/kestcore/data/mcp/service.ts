@@ -1,16 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import type { McpServer, McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { McpConnectionTest, McpServer, McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
+import { createListeners } from '../../base/listeners.ts';
 import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../../base/secrets/service.ts';
 import { testConnection } from './connection-test.ts';
+import { grantAddressOf, type McpSignIns } from './oauth/service.ts';
 import type { McpServerDraft } from './schemas.ts';
-import { maskConfiguration, secretsOf, unmaskConfiguration, withSecrets } from './secret-fields.ts';
+import { describeMcpFailure, maskConfiguration, secretsOf, unmaskConfiguration, withSecrets } from './secret-fields.ts';
 import { createMcpStore, type StoredServer } from './store.ts';
 
 export { connectMcpServer } from './client.ts';
 export { mcpServerRefSchema } from './schemas.ts';
 export { describeMcpFailure } from './secret-fields.ts';
+
+const UNTESTED = { last_test_status: undefined, last_connected: undefined, tools: undefined };
 
 export interface McpChoice {
   /** Stored servers, taken whether enabled or not. Without a list, all enabled ones are taken. */
@@ -22,13 +27,18 @@ export interface McpChoice {
 export interface McpService {
   /** With their secrets in the clear: for starting an agent, never for an answer or a log. */
   forSession(choice?: McpChoice): McpServerRef[];
+  /** With the token of the user's sign-in as a header, where there is one. */
+  authorize(ref: McpServerRef): Promise<McpServerRef>;
+  onRemoved(listener: (id: string) => unknown): () => void;
 }
 
 export type McpServers = ReturnType<typeof createMcpService>;
 
 /** The user's MCP servers. Every record that it answers is masked, but for `listInClear` and `forSession`. */
-export function createMcpService(database: Database, secrets: Secrets) {
+export function createMcpService(database: Database, secrets: Secrets, signIns: McpSignIns) {
   const store = createMcpStore(database);
+  const removals = createListeners<string>('the removal of an MCP server');
+  const runningTests = new Map<AbortController, string>();
 
   function describeInClear({ sealed, ...server }: StoredServer): McpServer {
     const values = openVariables(secrets, sealed);
@@ -56,16 +66,24 @@ export function createMcpService(database: Database, secrets: Secrets) {
     return describe(server);
   }
 
-  function create({ transport, original_json, ...draft }: McpServerDraft): McpServer {
+  /** A server of the user's never replaces a built-in one, nor the other way round. */
+  function mayTakeName({ name, builtin = false }: McpServerDraft): boolean {
+    return (store.findByName(name)?.builtin ?? builtin) === builtin;
+  }
+
+  /** Takes the place and the id of a server with that name, but none of its secrets. */
+  function create(draft: McpServerDraft): McpServer {
+    const { transport, original_json, builtin = false, enabled, ...fields } = draft;
+    const former = mayTakeName(draft) ? store.findByName(draft.name) : undefined;
     const now = Date.now();
     return save({
-      id: randomUUID(),
-      enabled: false,
-      builtin: false,
-      ...draft,
+      id: former?.id ?? randomUUID(),
+      enabled: enabled ?? former?.enabled ?? true,
+      builtin,
+      ...fields,
       ...seal(transport),
       original_json: maskConfiguration(original_json),
-      created_at: now,
+      created_at: former?.created_at ?? now,
       updated_at: now,
     });
   }
@@ -73,18 +91,27 @@ export function createMcpService(database: Database, secrets: Secrets) {
   /** Changes the fields that are given. A masked value keeps the stored one. */
   function update(id: string, { transport, original_json, ...changes }: Partial<McpServerDraft>): McpServer {
     const former = requireServer(id);
+    const next = { ...former, ...changes, ...(transport && seal(transport, former)), updated_at: Date.now() };
     return save({
-      ...former,
-      ...changes,
-      ...(transport && seal(transport, former)),
+      ...next,
+      ...(!hasSameTransport(next, former) && UNTESTED),
       original_json: maskConfiguration(original_json ?? former.original_json),
-      updated_at: Date.now(),
     });
   }
 
-  /** Answers the servers that were created; one whose name is taken is passed over. */
+  /** Answers the servers that were created or replaced. */
   function importAll(drafts: McpServerDraft[]): McpServer[] {
-    return store.transaction(() => drafts.flatMap((draft) => (store.findByName(draft.name) ? [] : create(draft))));
+    return store.transaction(() => drafts.flatMap((draft) => (mayTakeName(draft) ? create(draft) : [])));
+  }
+
+  async function remove(id: string): Promise<void> {
+    const { transport } = requireServer(id);
+    store.remove(id);
+    for (const [running, serverId] of runningTests) if (serverId === id) running.abort();
+    await removals.tell(id);
+    if (transport.type === 'stdio') return;
+    const addresses = store.list().map((other) => 'url' in other.transport && grantAddressOf(other.transport.url));
+    if (!addresses.includes(grantAddressOf(transport.url))) await signIns.logout(transport.url);
   }
 
   function forSession({ ids, refs = [] }: McpChoice = {}): McpServerRef[] {
@@ -99,9 +126,52 @@ export function createMcpService(database: Database, secrets: Secrets) {
   }
 
   /** A stored server is tested as it is stored, so that its secrets go to no other address than its own. */
-  function test({ id, transport }: McpServerRef, signal: AbortSignal) {
+  async function test({ id, transport }: McpServerRef, callerGone: AbortSignal): Promise<McpConnectionTest> {
     const stored = store.find(id);
-    return testConnection(stored ? describeInClear(stored).transport : transport, signal);
+    const running = new AbortController();
+    const signal = AbortSignal.any([callerGone, running.signal]);
+    runningTests.set(running, id);
+    try {
+      const result = await testSignedIn(stored ? describeInClear(stored).transport : transport, signal);
+      const current = store.find(id);
+      if (stored && current && !signal.aborted && hasSameTransport(stored, current)) {
+        store.save({ ...current, ...outcomeOf(result), updated_at: Date.now() });
+      }
+      return result;
+    } finally {
+      runningTests.delete(running);
+    }
+  }
+
+  async function testSignedIn(transport: McpTransport, signal: AbortSignal): Promise<McpConnectionTest> {
+    const first = await testConnection(await signIns.authorize(transport), signal);
+    if (!first.needs_auth || transport.type === 'stdio' || !signIns.isSignedIn(transport.url)) return first;
+    const second = await testConnection(await signIns.authorize(transport, true), signal);
+    // A token that the server no longer takes would keep windows from offering a new sign-in.
+    if (second.needs_auth) await signIns.logout(transport.url);
+    return second;
+  }
+
+  /** `url` is the one that windows know, in which secrets are masked. */
+  async function login(url: string, signal: AbortSignal): Promise<{ success: boolean; error?: string }> {
+    const stored = store.list().find(({ transport }) => 'url' in transport && transport.url === url);
+    const transport: McpTransport = stored ? describeInClear(stored).transport : { type: 'http', url };
+    try {
+      await signIns.login('url' in transport ? transport.url : url, signal);
+      return { success: true };
+    } catch (error) {
+      return { success: false, error: describeMcpFailure(error, transport) };
+    }
+  }
+
+  function hasSameTransport(one: StoredServer, other: StoredServer): boolean {
+    if (!isDeepStrictEqual(one.transport, other.transport)) return false;
+    try {
+      return isDeepStrictEqual(openVariables(secrets, one.sealed), openVariables(secrets, other.sealed));
+    } catch {
+      // Values that can no longer be read are being entered anew.
+      return false;
+    }
   }
 
   return {
@@ -112,11 +182,19 @@ export function createMcpService(database: Database, secrets: Secrets) {
     update,
     importAll,
     toggle: (id: string) => update(id, { enabled: !requireServer(id).enabled }),
-    remove: (id: string) => store.remove(requireServer(id).id),
+    remove,
+    onRemoved: removals.add,
+    login,
+    authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(ref.transport) }),
     forSession,
   };
 }
 
 function describe({ sealed: _sealed, ...server }: StoredServer): McpServer {
   return server;
+}
+
+function outcomeOf({ success, needs_auth, tools }: McpConnectionTest): Partial<McpServer> {
+  if (success) return { last_test_status: 'connected', tools, last_connected: Date.now() };
+  return { last_test_status: needs_auth ? 'disconnected' : 'error' };
 }

@@ -1,4 +1,4 @@
-import type { McpServer } from '../../../common/records/mcp.ts';
+import { type McpServer, toMcpNameKey } from '../../../common/records/mcp.ts';
 import type { Database } from '../../base/database/database.ts';
 import type { SealedValues } from '../../base/secrets/service.ts';
 
@@ -16,7 +16,7 @@ export function createMcpStore({ sql, transaction }: Database) {
   return {
     list: () => select('ORDER BY rowid'),
     find: (id: string) => select('WHERE id = ?', id)[0],
-    findByName: (name: string) => select('WHERE name = ?', name)[0],
+    findByName: (name: string) => select('').find((server) => toMcpNameKey(server.name) === toMcpNameKey(name)),
     save(server: StoredServer): void {
       sql(`INSERT INTO mcp_servers VALUES (?, ?, ?)
         ON CONFLICT (id) DO UPDATE SET name = excluded.name, record = excluded.record`).run(

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
+import { openDatabase } from '../../base/database/open.ts';
 import { createSkillService } from './service.ts';
 
 test('a skill put into the skills folder is listed at once, and broken ones are passed over', async () => {
@@ -34,7 +35,10 @@ test('a session gets the auto-injected skills that are not switched off, and the
     'builtin/own/SKILL.md': '---\n---\nReplaced',
     'skills/own/SKILL.md': '---\n---\nOwn\n---\nrule',
   });
-  const skills = createSkillService(folder.path, join(folder.path, 'builtin'));
+  using cleanUp = new DisposableStack();
+  const database = openDatabase(folder.path, false);
+  cleanUp.defer(database.close);
+  const skills = createSkillService(database, folder.path, join(folder.path, 'builtin'));
   for (const [choice, expected] of [
     [{}, ['Auto']],
     [{ disabledBuiltin: ['auto'] }, []],

@@ -1,81 +1,109 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { hash } from 'node:crypto';
+import { constants, cpSync, existsSync, realpathSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { SkillInfo } from '../../../common/records/skill.ts';
-import { errorMessage, hasErrorCode } from '../../../common/values.ts';
-import { parseSkillFile } from './skill-file.ts';
+import type { SkillImportResult, SkillInfo } from '../../../common/records/skill.ts';
+import type { Database } from '../../base/database/database.ts';
+import { ApiError } from '../../base/errors.ts';
+import { createSerialQueue } from '../../base/serial-queue.ts';
+import { createSkillReader, type Skill } from './reader.ts';
+import { createShelf, removeFolder } from './shelf.ts';
+import { createImportHistory } from './store.ts';
+
+export type { Skill } from './reader.ts';
 
 const BUILTIN_FOLDER = join(import.meta.dirname, 'builtin');
+const COPYING = { recursive: true, mode: constants.COPYFILE_FICLONE };
 
-/** `location` is the path of the skill's SKILL.md. */
-export interface Skill extends SkillInfo {
-  folder: string;
-  /** The instructions: SKILL.md without its front matter. */
-  text: string;
-}
-
-export interface SkillChoice {
+interface SkillChoice {
   /** Names of the optional skills that are switched on; unknown ones are passed over. */
   enabled?: readonly string[];
   /** Names of the auto-injected built-in skills that are switched off. */
   disabledBuiltin?: readonly string[];
 }
 
-export interface SkillService {
-  list(): Promise<SkillInfo[]>;
-  /** In the order of the names. An unknown one is passed over. */
-  findAll(names: readonly string[]): Promise<Skill[]>;
-  /** What a session gets: the auto-injected skills that are not switched off, and the enabled ones. */
-  forSession(choice: SkillChoice): Promise<Skill[]>;
-}
+export type SkillService = ReturnType<typeof createSkillService>;
 
 /** Where the user's own skills are, one folder each. */
 export function customSkillsFolder(dataDir: string): string {
   return join(dataDir, 'skills');
 }
 
-/** The folders are read anew at every call, because users and agents put skills there while we run. */
-export function createSkillService(dataDir: string, builtinFolder = BUILTIN_FOLDER): SkillService {
+export function createSkillService(database: Database, dataDir: string, builtinFolder = BUILTIN_FOLDER) {
+  const folder = customSkillsFolder(dataDir);
+  const history = createImportHistory(database);
+  const shelf = createShelf(folder, join(dataDir, 'skills-in-progress'));
+  const readers = [createSkillReader(builtinFolder, 'builtin'), createSkillReader(folder, 'custom')];
+  const enqueue = createSerialQueue();
+  let recovery: Promise<void> | undefined;
+
   async function readAll(): Promise<Skill[]> {
-    const found = await Promise.all([
-      readSkills(builtinFolder, 'builtin'),
-      readSkills(customSkillsFolder(dataDir), 'custom'),
-    ]);
+    recovery ??= shelf.recover().catch((error: unknown) => console.error('[skills] Could not tidy up:', error));
+    await recovery;
+    const found = await Promise.all(readers.map((read) => read()));
     // The user's own skill takes the place of a built-in one of the same name.
     const byName = new Map(found.flat().map((skill) => [skill.name, skill]));
     return [...byName.values()].sort((a, b) => a.name.localeCompare(b.name));
   }
 
+  // Ids can be chosen by the caller, so they are no names for folders.
+  const copiesOf = (conversationId: string) =>
+    join(dataDir, 'conversation-skills', hash('sha256', conversationId).slice(0, 16));
+  const readCopies = (conversationId: string) => createSkillReader(copiesOf(conversationId), 'custom')();
+
+  /** In the order of the names, the conversation's own copy before the installed skill. Unknown ones are passed over. */
+  async function findAll(conversationId: string, names: readonly string[]): Promise<Skill[]> {
+    if (names.length === 0) return [];
+    const all = (await Promise.all([readCopies(conversationId), readAll()])).flat();
+    return names.flatMap((name) => all.find((skill) => skill.name === name) ?? []);
+  }
+
+  /** Gives a conversation its own copies of the user's skills, which then outlast their deletion or replacement. */
+  async function keepCopies(conversationId: string, names: readonly string[]): Promise<void> {
+    if (names.length === 0) return;
+    await enqueue(async () => {
+      for (const skill of await findAll(conversationId, names)) {
+        const copy = join(copiesOf(conversationId), basename(skill.folder));
+        if (skill.source === 'builtin' || existsSync(copy)) continue;
+        // Users link their skills here; a copy of the link would keep nothing.
+        await shelf.put(copy, (fresh) => cp(realpathSync(skill.folder), fresh, COPYING));
+      }
+    });
+  }
+
   return {
-    list: async () => (await readAll()).map(({ folder: _folder, text: _text, ...info }) => info),
-    async findAll(names) {
-      const all = names.length > 0 ? await readAll() : [];
-      return names.flatMap((name) => all.find((skill) => skill.name === name) ?? []);
-    },
-    forSession: async ({ enabled = [], disabledBuiltin = [] }) =>
+    findAll,
+    keepCopies,
+    list: async () => (await readAll()).map(describeSkill),
+    listImports: history.list,
+    isSkillFolder: async (path: string) => (await readAll()).some((skill) => skill.folder === path),
+
+    /** What a session gets: the auto-injected skills that are not switched off, and the enabled ones. */
+    forSession: async ({ enabled = [], disabledBuiltin = [] }: SkillChoice) =>
       (await readAll()).filter(
         ({ name, is_auto_inject }) => enabled.includes(name) || (is_auto_inject && !disabledBuiltin.includes(name)),
       ),
+
+    async importFrom(path: string): Promise<SkillImportResult> {
+      const { importSkills } = await import('./import/import.ts');
+      return enqueue(async () => importSkills(path, { folder, shelf, installed: await readAll(), note: history.add }));
+    },
+
+    async remove(name: string): Promise<void> {
+      const skill = (await readAll()).find((other) => other.name === name);
+      if (!skill) throw new ApiError('NOT_FOUND', 'There is no such skill');
+      if (skill.source !== 'custom') throw new ApiError('FORBIDDEN', 'Only your own skills can be deleted');
+      await enqueue(async () => (existsSync(skill.folder) ? shelf.remove(skill.folder) : undefined));
+    },
+
+    /** For a fork or a clone. */
+    inheritCopies(originalId: string, conversationId: string): void {
+      if (existsSync(copiesOf(originalId))) cpSync(copiesOf(originalId), copiesOf(conversationId), COPYING);
+    },
+    dropCopies: (conversationId: string) => removeFolder(copiesOf(conversationId)),
   };
 }
 
-async function readSkills(parent: string, source: Skill['source']): Promise<Skill[]> {
-  const names = await readdir(parent).catch((error: unknown) => {
-    if (hasErrorCode(error, 'ENOENT')) return [];
-    throw error;
-  });
-  const skills = await Promise.all(names.map((name) => readSkill(join(parent, name), source)));
-  return skills.filter((skill) => skill !== undefined);
-}
-
-async function readSkill(folder: string, source: Skill['source']): Promise<Skill | undefined> {
-  const location = join(folder, 'SKILL.md');
-  try {
-    const { name = basename(folder), auto_inject, ...rest } = await parseSkillFile(await readFile(location, 'utf8'));
-    return { name, ...rest, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
-  } catch (error) {
-    // One broken skill must not take the others with it.
-    const isSkill = !hasErrorCode(error, 'ENOENT', 'ENOTDIR');
-    if (isSkill) console.warn(`[skills] ${location} is passed over: ${errorMessage(error)}`);
-    return undefined;
-  }
+export function describeSkill({ folder: _folder, text: _text, ...info }: Skill): SkillInfo {
+  return info;
 }

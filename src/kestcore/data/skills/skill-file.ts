@@ -1,4 +1,7 @@
 import { z } from 'zod';
+import { SkillFault } from './fault.ts';
+
+export const SKILL_FILE = 'SKILL.md';
 
 const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n(.*?)^---[ \t]*\r?$/ms;
 
@@ -12,9 +15,17 @@ const frontMatterSchema = z.object({
 /** Splits a SKILL.md into its front matter and its instructions. Throws when the front matter is missing or broken. */
 export async function parseSkillFile(content: string) {
   const match = FRONT_MATTER.exec(content);
-  if (match?.index !== 0) throw new Error('It does not begin with front matter');
-  const { parse } = await import('yaml');
-  const fields = frontMatterSchema.safeParse(parse(match[1] ?? '') ?? {});
-  if (!fields.success) throw new Error(z.prettifyError(fields.error));
+  if (match?.index !== 0) throw frontMatterFault('It does not begin with front matter');
+  const { parseDocument } = await import('yaml');
+  const document = parseDocument(match[1] ?? '');
+  const [error] = document.errors;
+  // The opening dashes are the file's first line.
+  if (error) throw frontMatterFault(error.message, (error.linePos?.[0].line ?? 0) + 1, error.linePos?.[0].col);
+  const fields = frontMatterSchema.safeParse(document.toJS() ?? {});
+  if (!fields.success) throw frontMatterFault(z.prettifyError(fields.error));
   return { ...fields.data, text: content.slice(match[0].length).trim() };
+}
+
+export function frontMatterFault(message: string, line = 1, column = 1): SkillFault {
+  return new SkillFault('SKILL_INVALID_FRONTMATTER', message, { error_path: SKILL_FILE, line, column });
 }

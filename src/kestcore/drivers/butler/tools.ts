@@ -77,9 +77,9 @@ async function describeSetup({ agents, assistants, mcp, providers, skills, folde
       has_key: api_key !== '',
       models,
     })),
-    assistants: pickFrom(assistants.list(), 'id', 'name', 'source', 'enabled', 'agent_id'),
+    assistants: pickFrom(assistants.list(), 'id', 'name', 'source', 'enabled', 'agent_id', 'enabled_skills'),
     skills: pickFrom(await skills.list(), 'name', 'description', 'location'),
-    mcp_servers: pickFrom(mcp.list(), 'name', 'enabled'),
+    mcp_servers: pickFrom(mcp.list(), 'name', 'enabled', 'last_test_status'),
     log_folder: folders.log,
   };
 }

@@ -161,9 +161,11 @@ test('a refusal of the provider, and a missing model, become error cards that po
 
 test("a skill of the conversation is read unasked, but neither changed nor left by '..'", async () => {
   using stub = await startProviderStub();
-  const overrides = { permission: 'default', skill_ids: ['create-skill'] };
+  const overrides = { permission: 'default', skill_ids: ['skill-creator'] };
   const chat = await backend.openChat({ assistantId, model: await addModel(stub), overrides });
-  const path = (await backend.call<SkillInfo[]>('GET', '/api/skills'))[0]?.location;
+  const path = (await backend.call<SkillInfo[]>('GET', '/api/skills')).find(
+    ({ name }) => name === 'skill-creator',
+  )?.location;
   stub.reply({
     toolCalls: [
       { name: 'ReadFile', input: { path } },

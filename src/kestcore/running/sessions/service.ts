@@ -55,6 +55,10 @@ export function startSessionService(parts: SessionParts) {
   const cleanUps = new Set<Promise<void>>();
   let isStopping = false;
   markInterruptedTurns(context);
+  // A conversation that is at work keeps the server until its next turn.
+  parts.mcp.onRemoved(() =>
+    Promise.all([...lives.values()].map((live) => live.runtime.stopIfOutdated(() => !live.getTurn()))),
+  );
 
   /** For looking at what runs; starts nothing. */
   function peek(id: string): LiveConversation | undefined {

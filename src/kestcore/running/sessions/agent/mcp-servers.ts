@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
@@ -7,19 +8,20 @@ import type { SessionContext } from '../context.ts';
 import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
-export function chooseMcpServers(
+export async function chooseMcpServers(
   { doors, mcp }: Pick<SessionContext, 'doors' | 'mcp'>,
   { conversation, launch }: LaunchableConversation,
   connection: AgentConnection,
 ) {
   const { servers, ownTools } = doors.gather(conversation);
   const own = ownTools.map(({ server }) => (capabilitiesOf(connection).mcp.http ? server : throughRelay(server)));
-  const offers = mcp
-    .forSession({
-      ids: launch.mcpServerIds,
-      refs: [...launch.sessionMcpServers, ...servers, ...own],
-    })
-    .map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
+  const refs = [...launch.sessionMcpServers, ...servers, ...own];
+  const lookUp = () => Promise.all(mcp.forSession({ ids: launch.mcpServerIds, refs }).map(mcp.authorize));
+  const chosen = await lookUp();
+  const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
+
+  /** One was edited or deleted since, or has a new token. An agent takes its servers only when a session opens. */
+  const haveChanged = async () => chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen);
 
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
@@ -32,7 +34,7 @@ export function chooseMcpServers(
     }));
   }
 
-  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom };
+  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom, haveChanged };
 }
 
 function toProtocolServer(

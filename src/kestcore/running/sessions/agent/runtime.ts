@@ -76,6 +76,12 @@ export function createRuntime(
     return stopped;
   }
 
+  /** Ends a session whose MCP servers have changed, so that the next turn resumes it with the present ones. */
+  async function stopIfOutdated(mayStop = () => true): Promise<void> {
+    const session = run?.session;
+    if ((await session?.hasOutdatedServers()) && run?.session === session && mayStop()) await stop();
+  }
+
   function keepAlive(): void {
     clearTimeout(idleTimer);
     if (!run) return;
@@ -88,5 +94,5 @@ export function createRuntime(
   /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */
   const awaitSession = async () => run?.starting.catch(() => undefined);
 
-  return { ensure, stop, keepAlive, awaitSession, getSession: () => run?.session };
+  return { ensure, stop, stopIfOutdated, keepAlive, awaitSession, getSession: () => run?.session };
 }

@@ -47,7 +47,7 @@ export async function startAgentSession(
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
-  const mcp = chooseMcpServers(context, launchable, connection);
+  const mcp = await chooseMcpServers(context, launchable, connection);
   const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const { sessionId, answer } = await duringStart(resumeOrCreate(connection, request, earlierId), signal);
@@ -118,6 +118,7 @@ export async function startAgentSession(
     terminals,
     reports,
     mcpServers: mcp.servers,
+    hasOutdatedServers: mcp.haveChanged,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,

@@ -1,20 +1,14 @@
 import { isRecord } from '../../../../common/values.ts';
 import type { Launch } from '../../../data/conversations/service.ts';
 import { type MessageRow, type MessageService, textOf } from '../../../data/messages/service.ts';
-import type { SkillService } from '../../../data/skills/service.ts';
+import type { Skill } from '../../../data/skills/service.ts';
 
 const RETOLD_ROWS = 100;
 const RETOLD_LENGTH = 40_000;
 
 /** What an agent should know throughout the conversation; empty when there is nothing. */
-export async function describeAssistant(
-  skills: SkillService,
-  launch: Launch,
-  instructions: readonly string[],
-): Promise<string> {
-  const skillLines = (await skills.findAll(launch.skills)).map(
-    ({ name, description, location }) => `- ${name} (${location}): ${description}`,
-  );
+export function describeAssistant(skills: readonly Skill[], launch: Launch, instructions: readonly string[]): string {
+  const skillLines = skills.map(({ name, description, location }) => `- ${name} (${location}): ${description}`);
   return [
     tagged('assistant_rules', launch.rules),
     ...instructions,
@@ -25,20 +19,8 @@ export async function describeAssistant(
     .join('\n\n');
 }
 
-/** Where the description of the assistant, and the skills of one message, send an agent. */
-export async function listNamedPaths(
-  skills: SkillService,
-  launch: Launch,
-  moreSkills: readonly string[],
-): Promise<string[]> {
-  const found = await skills.findAll([...launch.skills, ...moreSkills]);
-  return [...found.map(({ folder }) => folder), ...launch.defaultFiles];
-}
-
-export async function quoteSkills(skills: SkillService, names: readonly string[]): Promise<string[]> {
-  return (await skills.findAll(names)).map(({ name, folder, text }) =>
-    tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`),
-  );
+export function quoteSkill({ name, folder, text }: Skill): string {
+  return tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`);
 }
 
 /** The end of what was said in a conversation, but for one turn. */

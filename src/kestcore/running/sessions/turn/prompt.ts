@@ -9,7 +9,7 @@ import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentSession } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import type { Binding } from '../store.ts';
-import { describeAssistant, listNamedPaths, quoteSkills, retell, tagged } from './briefing.ts';
+import { describeAssistant, quoteSkill, retell, tagged } from './briefing.ts';
 import type { UserMessage } from './user-message.ts';
 
 const MAX_INLINE_BYTES = 10 * 1024 * 1024;
@@ -31,7 +31,9 @@ export async function buildPrompt(
   const briefsNow = !wasBriefed && !isCommand;
 
   const { instructions } = context.doors.gather(launchable.conversation);
-  const rules = isKestrix || briefsNow ? await describeAssistant(context.skills, launchable.launch, instructions) : '';
+  const { launch } = launchable;
+  const findSkills = (names: readonly string[]) => context.skills.findAll(conversationId, names);
+  const rules = isKestrix || briefsNow ? describeAssistant(await findSkills(launch.skills), launch, instructions) : '';
   // A new session in a conversation with a past: the agent could not resume, or the rows were copied here.
   const past = briefsNow
     ? retell(context.messages, conversationId, turnId, launchable.conversation.extra.context_reset_at)
@@ -39,13 +41,16 @@ export async function buildPrompt(
   const briefing = [isKestrix ? '' : rules, tagged('conversation_so_far', past)];
   const request = {
     sessionId: session.id,
-    prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, message))],
+    prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, conversationId, message))],
     _meta: isKestrix
       ? promptMeta({
           model: requireModelAccess(context.providers, launchable),
           turnId,
           rules,
-          readablePaths: await listNamedPaths(context.skills, launchable.launch, message.skillNames),
+          readablePaths: [
+            ...(await findSkills([...launch.skills, ...message.skillNames])).map(({ folder }) => folder),
+            ...launch.defaultFiles,
+          ],
         })
       : undefined,
   };
@@ -55,6 +60,7 @@ export async function buildPrompt(
 export async function toBlocks(
   context: Pick<SessionContext, 'messages' | 'skills'>,
   session: AgentSession,
+  conversationId: string,
   message: UserMessage,
 ) {
   const mentions = message.mentions.map(({ id, name, extra }) =>
@@ -64,7 +70,7 @@ export async function toBlocks(
       `The user mentions the conversation "${name}", whose workspace is ${extra.workspace}. This is how it ends:`,
     ),
   );
-  const skills = await quoteSkills(context.skills, message.skillNames);
+  const skills = (await context.skills.findAll(conversationId, message.skillNames)).map(quoteSkill);
   const takes = capabilitiesOf(session.connection).prompt;
   const files = await Promise.all(message.paths.map((path) => toFileBlock(path, takes)));
   return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files];

@@ -19,7 +19,7 @@ export function createSteering(
   async function deliver(session: AgentSession, message: UserMessage): Promise<void> {
     const answer = await session.connection.agent.request('_session/steering', {
       sessionId: session.id,
-      prompt: await toBlocks(context, session, message),
+      prompt: await toBlocks(context, session, conversationId, message),
       // Else an agent whose turn has just ended would begin one that we know nothing of.
       _meta: { steering: { idleBehavior: 'promptRequired' } },
     });

@@ -71,6 +71,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     // The sender must have its answer before anything else of this turn.
     await afterPendingWork();
     stopping.signal.throwIfAborted();
+    await untilAborted(runtime.stopIfOutdated(), stopping.signal);
     const session = await untilAborted(runtime.ensure(), stopping.signal);
     await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
     const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });

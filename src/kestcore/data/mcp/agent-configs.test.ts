@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+
+test("the servers of Claude and Codex are read from their files, and one's broken file spares the other", async () => {
+  using home = createTemporaryFolder();
+  const mcpServers = { files: { command: 'npx', env: { KEY: `\${TOKEN}` } }, odd: { type: 'ws', url: 'ws://a' } };
+  writeFiles(home.path, {
+    '.claude.json': JSON.stringify({ mcpServers }),
+    'plugins/installed_plugins.json': JSON.stringify({ plugins: { p: [{ installPath: join(home.path, 'p') }] } }),
+    'p/.mcp.json': '{ "plugged": { "command": "x" } }',
+    'config.toml': `[mcp_servers]
+      docs = { url = "https://docs.test/mcp", bearer_token_env_var = "TOKEN" }
+      off = { command = "x", enabled = false }
+      locked = { url = "https://locked.test", bearer_token_env_var = "NOT_SET_ANYWHERE" }`,
+  });
+  const env = { CLAUDE_CONFIG_DIR: home.path, CODEX_HOME: home.path, TOKEN: 'abc' };
+  await using backend = await startTestBackend({ env });
+  const claude = [
+    { name: 'files', importable: true, transport: { type: 'stdio', command: 'npx', env: { KEY: 'abc' } } },
+    { name: 'odd', importable: false },
+    { name: 'plugged', import_skip_reason: 'Plugin-managed MCP' },
+  ];
+  const codex = [
+    { name: 'docs', importable: true, transport: { type: 'http', headers: { Authorization: 'Bearer abc' } } },
+    { name: 'off', importable: false, import_skip_reason: 'Disabled' },
+    { name: 'locked', import_skip_reason: 'Needs authentication' },
+  ];
+  const read = () => backend.call('GET', '/api/mcp/agent-configs');
+  assert.partialDeepStrictEqual(await read(), [{ servers: claude }, { servers: codex }]);
+  writeFiles(home.path, { '.claude.json': '{' });
+  assert.partialDeepStrictEqual(await read(), [{ source: 'claude' }, { servers: codex }]);
+});

@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parse as parseToml } from 'smol-toml';
+import type { AgentMcpConfig, AgentMcpServerEntry } from '../../../common/records/mcp.ts';
+import { hasErrorCode, isRecord } from '../../../common/values.ts';
+import { transportSchema } from './schemas.ts';
+
+type Fields = Record<string, unknown>;
+
+/** The MCP servers that the user has set up in the command-line tools of agents, read from those tools' files. */
+export async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
+  return [
+    { source: 'claude', servers: await readClaudeServers() },
+    { source: 'codex', servers: await readCodexServers() },
+  ];
+}
+
+async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
+  const folder = process.env.CLAUDE_CONFIG_DIR;
+  const settings = await readFields(join(folder || homedir(), '.claude.json'), parseWithVariables);
+  const own = entriesOf(settings.mcpServers).map(([name, fields]) => toEntry(name, fields));
+
+  const registry = await readFields(join(folder || join(homedir(), '.claude'), 'plugins', 'installed_plugins.json'));
+  const ofPlugins = Object.values(fieldsOf(registry.plugins)).map(async (installs) => {
+    const { installPath } = fieldsOf([installs].flat()[0]);
+    const file = typeof installPath === 'string' ? await readFields(join(installPath, '.mcp.json')) : {};
+    return entriesOf(file.mcpServers ?? file).map(([name, fields]) => toEntry(name, fields, 'Plugin-managed MCP'));
+  });
+  return [...own, ...(await Promise.all(ofPlugins)).flat()];
+}
+
+async function readCodexServers(): Promise<AgentMcpServerEntry[]> {
+  const folder = process.env.CODEX_HOME || join(homedir(), '.codex');
+  const settings = await readFields(join(folder, 'config.toml'), parseToml);
+  return entriesOf(settings.mcp_servers).map(([name, fields]) => {
+    const headers = { ...fieldsOf(fields.http_headers) };
+    for (const [header, variable] of Object.entries(fieldsOf(fields.env_http_headers))) {
+      if (process.env[String(variable)]) headers[header] = process.env[String(variable)];
+    }
+    const { bearer_token_env_var: variable } = fields;
+    const token = typeof variable === 'string' ? process.env[variable] : undefined;
+    if (token) headers.Authorization = `Bearer ${token}`;
+    return toEntry(name, { ...fields, headers }, variable && !token ? 'Needs authentication' : undefined);
+  });
+}
+
+function toEntry(name: string, fields: Fields, obstacle?: string): AgentMcpServerEntry {
+  const parsed = transportSchema.safeParse({ type: 'command' in fields ? 'stdio' : 'http', ...fields });
+  const enabled = fields.enabled !== false && fields.disabled !== true;
+  const reason = enabled ? (obstacle ?? (parsed.success ? undefined : 'Unsupported configuration')) : 'Disabled';
+  return {
+    name,
+    description: typeof fields.description === 'string' ? fields.description : undefined,
+    enabled,
+    // What will not be imported need not show its secrets.
+    transport: parsed.success && !reason ? parsed.data : { type: 'http', url: '' },
+    importable: reason === undefined,
+    import_skip_reason: reason,
+  };
+}
+
+/** Claude fills in variables of its environment, with a default after ":-". */
+function parseWithVariables(text: string): unknown {
+  const fill = (whole: string, name: string, fallback?: string) => process.env[name] ?? fallback ?? whole;
+  return JSON.parse(text, (_key, value: unknown) =>
+    typeof value === 'string' ? value.replace(/\$\{(\w+)(?::-([^}]*))?\}/g, fill) : value,
+  );
+}
+
+/** Empty for a tool that is not installed, and for a broken file, which must not hide the other tool's servers. */
+async function readFields(path: string, parse: (text: string) => unknown = JSON.parse): Promise<Fields> {
+  try {
+    return fieldsOf(parse(await readFile(path, 'utf8')));
+  } catch (error) {
+    // The parsers quote the text around a fault, which may be a key.
+    if (!hasErrorCode(error, 'ENOENT')) console.warn(`[mcp] ${path} cannot be read`);
+    return {};
+  }
+}
+
+function entriesOf(servers: unknown): [string, Fields][] {
+  return Object.entries(fieldsOf(servers)).map(([name, fields]) => [name, fieldsOf(fields)]);
+}
+
+function fieldsOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}

@@ -1,0 +1,115 @@
+import {
+  auth,
+  extractWWWAuthenticateParams,
+  type OAuthClientProvider,
+  refreshAuthorization,
+  selectClientAuthMethod,
+} from '@modelcontextprotocol/sdk/client/auth.js';
+import {
+  InvalidClientError,
+  InvalidGrantError,
+  UnauthorizedClientError,
+} from '@modelcontextprotocol/sdk/server/auth/errors.js';
+import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { APP_DISPLAY_NAME } from '../../../../common/backend-client/brand.ts';
+import { untilAborted } from '../../../base/waiting.ts';
+import { startCallback } from './callback.ts';
+import type { Grant } from './store.ts';
+
+const REQUEST_TIMEOUT_MS = 15_000;
+const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
+
+/** The whole sign-in. Each registers a client anew, since a registration is bound to the port of its callback. */
+export async function signIn(serverUrl: string, openBrowser: (url: string) => Promise<void>, signal: AbortSignal) {
+  using callback = await startCallback();
+  const fetchFn = createFetch(signal);
+  const found: Partial<Grant> = {};
+  let verifier = '';
+  const provider: OAuthClientProvider = {
+    redirectUrl: callback.url,
+    clientMetadata: {
+      client_name: APP_DISPLAY_NAME,
+      redirect_uris: [callback.url],
+      grant_types: ['authorization_code', 'refresh_token'],
+      response_types: ['code'],
+      token_endpoint_auth_method: 'none',
+    },
+    state: () => callback.state,
+    discoveryState: () => found.discovery,
+    saveDiscoveryState: (discovery) => void Object.assign(found, { discovery }),
+    clientInformation: () => found.client,
+    saveClientInformation: (client) => void Object.assign(found, { client }),
+    tokens: () => undefined,
+    saveTokens: (tokens) => void Object.assign(found, { tokens }),
+    codeVerifier: () => verifier,
+    saveCodeVerifier(value) {
+      verifier = value;
+    },
+    redirectToAuthorization: (url) => openBrowser(requireSecure(url).href),
+  };
+
+  const options = { serverUrl, fetchFn, ...(await readChallenge(serverUrl, fetchFn)) };
+  await auth(provider, options);
+  await auth(provider, { ...options, authorizationCode: await untilAborted(callback.waitForCode(), signal) });
+  const { discovery, client, tokens } = found;
+  if (!discovery || !client || !tokens) throw new Error('The server gave no token');
+  return { discovery, client, tokens, issuedAt: Date.now() } satisfies Grant;
+}
+
+/** Nothing when the server has withdrawn the grant. Throws when it could not be asked. */
+export async function renew(grant: Grant, refreshToken: string): Promise<Grant | undefined> {
+  const { authorizationServerUrl, authorizationServerMetadata: metadata, resourceMetadata } = grant.discovery;
+  try {
+    const tokens = await refreshAuthorization(authorizationServerUrl, {
+      metadata,
+      clientInformation: grant.client,
+      refreshToken,
+      resource: resourceMetadata?.resource,
+      fetchFn: createFetch(),
+    });
+    return { ...grant, tokens, issuedAt: Date.now() };
+  } catch (error) {
+    if ([InvalidGrantError, InvalidClientError, UnauthorizedClientError].some((kind) => error instanceof kind)) return;
+    throw error;
+  }
+}
+
+/** Does nothing where the server offers no revocation. */
+export async function revoke({ discovery, client, tokens }: Grant): Promise<void> {
+  const metadata = discovery.authorizationServerMetadata;
+  const endpoint = metadata && 'revocation_endpoint' in metadata ? metadata.revocation_endpoint : undefined;
+  if (typeof endpoint !== 'string') return;
+  const { client_id, client_secret = '' } = client;
+  const method = selectClientAuthMethod(client, metadata?.token_endpoint_auth_methods_supported ?? []);
+  const body = new URLSearchParams({ token: tokens.refresh_token ?? tokens.access_token, client_id });
+  const headers = new Headers();
+  if (method === 'client_secret_post') body.set('client_secret', client_secret);
+  if (method === 'client_secret_basic') headers.set('authorization', `Basic ${btoa(`${client_id}:${client_secret}`)}`);
+  const response = await createFetch()(endpoint, { method: 'POST', headers, body, redirect: 'error' });
+  await response.body?.cancel();
+  if (!response.ok) throw new Error(`The server answered ${response.status}`);
+}
+
+/** A server's refusal may say where its sign-in is described, and which scope it wants. */
+async function readChallenge(serverUrl: string, fetchFn: FetchLike) {
+  for (const method of ['POST', 'GET']) {
+    const response = await fetchFn(serverUrl, { method, headers: { accept: 'application/json, text/event-stream' } });
+    await response.body?.cancel();
+    if (response.status === 401) return extractWWWAuthenticateParams(response);
+  }
+  return {};
+}
+
+function createFetch(signal?: AbortSignal): FetchLike {
+  return async (url, init) =>
+    fetch(requireSecure(new URL(url)), {
+      ...init,
+      signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
+    });
+}
+
+/** The server names these addresses. Tokens must not travel in the clear, and the opener would also start programs. */
+function requireSecure(url: URL): URL {
+  if (url.protocol === 'https:' || (url.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname))) return url;
+  throw new Error(`A sign-in needs HTTPS, which ${url.protocol}//${url.host} does not use`);
+}

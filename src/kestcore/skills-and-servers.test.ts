@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startOAuthMcpServer } from '../../test/support/oauth-mcp-server.ts';
+import { STUB_MODEL, startProviderStub } from '../../test/support/provider-stub.ts';
+import { startScriptedBackend } from '../../test/support/scripted-backend.ts';
+import { skillFile } from '../../test/support/skills.ts';
+import { createTemporaryFolder, writeFiles } from '../../test/support/temporary-folder.ts';
+import type { ApiConversation, ConversationOverrides } from '../common/records/conversation.ts';
+import type { McpConnectionTest, McpServer } from '../common/records/mcp.ts';
+import type { ModelProvider } from '../common/records/provider.ts';
+
+type Backend = Awaited<ReturnType<typeof startScriptedBackend>>;
+
+async function openEngineChat(backend: Backend, provider: object, overrides: ConversationOverrides) {
+  const { id: provider_id } = await backend.call<ModelProvider>('POST', '/api/providers', provider);
+  const model = { provider_id, model: STUB_MODEL };
+  return backend.openChat({ assistantId: 'generated-kestrix', model, overrides });
+}
+
+const addServer = (backend: Backend, url: string) =>
+  backend.call<McpServer>('POST', '/api/mcp/servers', { name: 'private', transport: { type: 'http', url } });
+const check = (backend: Backend, server: McpServer) =>
+  backend.call<McpConnectionTest>('POST', '/api/mcp/test-connection', server);
+const oauth = (backend: Backend, call: string, server_url: string) =>
+  backend.call('POST', `/api/mcp/oauth/${call}`, { server_url });
+
+test('a deleted skill goes on working in the conversations that had it, for every kind of agent', async () => {
+  await using backend = await startScriptedBackend();
+  using stub = await startProviderStub();
+  writeFiles(backend.dataDir, { 'skills/words/SKILL.md': skillFile('words', 'The word is QUINCE.') });
+  const overrides = { skill_ids: ['words'] };
+  const engine = await openEngineChat(backend, stub.provider, overrides);
+  const agent = await backend.openChat({ overrides });
+  await backend.call('DELETE', '/api/skills/words');
+
+  const locationIn = (text: string) => /- words \((.*?)\)/.exec(text)?.[1] ?? '';
+  await engine.talk('Hello');
+  const path = locationIn(JSON.stringify(stub.requests.at(-1)?.body));
+  stub.reply({ toolCalls: [{ name: 'ReadFile', input: { path } }] });
+  await engine.talk('Which word?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /QUINCE/);
+
+  const clone = backend.join(
+    await backend.call<ApiConversation>('POST', '/api/conversations/clone', { conversation: await agent.read() }),
+  );
+  await agent.call('DELETE', '');
+  assert.match(readFileSync(locationIn((await clone.talk('Hello')).text), 'utf8'), /QUINCE/);
+  assert.ok(!(await (await backend.openChat({ overrides })).read()).extra.skills?.includes('words'));
+
+  for (const chat of [engine, clone]) await chat.call('DELETE', '');
+  assert.deepEqual(readdirSync(join(backend.dataDir, 'conversation-skills')), []);
+});
+
+test('a sign-in outlives a restart, reaches agents, is unreadable on disk, and ends with its server', async () => {
+  using remote = await startOAuthMcpServer();
+  using data = createTemporaryFolder();
+  using stub = await startProviderStub();
+  await using first = await startScriptedBackend({ dataDir: data.path, env: remote.env });
+  const server = await addServer(first, remote.url);
+  assert.equal((await check(first, server)).needs_auth, true);
+  assert.deepEqual(await oauth(first, 'login', remote.url), { success: true });
+  await first.stop();
+
+  await using second = await startScriptedBackend({ dataDir: data.path });
+  assert.deepEqual(await oauth(second, 'check-status', remote.url), { authenticated: true });
+  assert.deepEqual(await oauth(second, 'check-status', `${remote.url}/other`), { authenticated: false });
+  await check(second, server);
+  const listed = await second.call('GET', '/api/mcp/servers');
+  assert.partialDeepStrictEqual(listed, [{ last_test_status: 'connected', tools: [{ name: 'whoami' }] }]);
+  const chat = await openEngineChat(second, stub.provider, { permission: 'yolo', mcp_ids: [server.id] });
+  stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
+  await chat.talk('Who am I?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /The signed-in user/);
+
+  const [token = ''] = remote.accessTokens;
+  const files = readdirSync(data.path, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'));
+  assert.ok(![...texts, first.getOutput(), second.getOutput(), JSON.stringify(listed)].join().includes(token));
+
+  await second.call('DELETE', `/api/mcp/servers/${server.id}`);
+  assert.deepEqual(remote.revoked, [token]);
+  await chat.talk('And now?');
+  assert.doesNotMatch(JSON.stringify(stub.requests.at(-1)?.body.tools), /whoami/);
+});
+
+test('a running conversation gets a renewed token, and a withdrawn grant asks for a new sign-in', async () => {
+  using remote = await startOAuthMcpServer({ lifetimeSeconds: 0 });
+  using stub = await startProviderStub();
+  await using backend = await startScriptedBackend({ env: remote.env });
+  const server = await addServer(backend, remote.url);
+  await oauth(backend, 'login', remote.url);
+  const results = await Promise.all([1, 2, 3, 4].map(() => check(backend, server)));
+  assert.ok(results.every(({ success }) => success));
+
+  const chat = await openEngineChat(backend, stub.provider, { permission: 'yolo', mcp_ids: [server.id] });
+  await chat.talk('Hello');
+  remote.accessTokens.clear();
+  stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
+  await chat.talk('Who am I?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /The signed-in user/);
+
+  remote.refreshTokens.clear();
+  assert.equal((await check(backend, server)).needs_auth, true);
+  assert.deepEqual(await oauth(backend, 'check-status', remote.url), { authenticated: false });
+  assert.partialDeepStrictEqual(await oauth(backend, 'login', 'http://remote.test/mcp'), {
+    error: 'A sign-in needs HTTPS, which http://remote.test does not use',
+  });
+});

@@ -1,0 +1,79 @@
+import { once } from 'node:events';
+import { chmodSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { delimiter, join } from 'node:path';
+import { DemoInMemoryAuthProvider } from '@modelcontextprotocol/sdk/examples/server/demoInMemoryOAuthProvider.js';
+import { InvalidGrantError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
+import type { OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js';
+import { mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js';
+import { createMcpExpressApp } from '@modelcontextprotocol/sdk/server/express.js';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { createTemporaryFolder, writeFiles } from './temporary-folder.ts';
+
+/**
+ * An MCP server behind the protocol library's own example of a sign-in, with the tool "whoami". In `env` the system's
+ * browser is a user who agrees at once. `refreshable` adds refresh tokens, each good for one use, which the example lacks.
+ */
+export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: number }) {
+  const demo = new DemoInMemoryAuthProvider();
+  const accessTokens = new Set<string>();
+  const refreshTokens = new Set<string>();
+  const revoked: string[] = [];
+
+  function issue(access_token: string) {
+    accessTokens.add(access_token);
+    const refresh_token = refreshable && `refresh-${access_token}`;
+    if (refresh_token) refreshTokens.add(refresh_token);
+    return { access_token, refresh_token, token_type: 'bearer', expires_in: refreshable?.lifetimeSeconds ?? 3600 };
+  }
+
+  const provider: OAuthServerProvider = {
+    clientsStore: demo.clientsStore,
+    authorize: demo.authorize.bind(demo),
+    challengeForAuthorizationCode: demo.challengeForAuthorizationCode.bind(demo),
+    verifyAccessToken: demo.verifyAccessToken.bind(demo),
+    exchangeAuthorizationCode: async (client, code) =>
+      issue((await demo.exchangeAuthorizationCode(client, code)).access_token),
+    async exchangeRefreshToken(_client, token) {
+      if (!refreshTokens.delete(token)) throw new InvalidGrantError('Unknown refresh token');
+      return issue(crypto.randomUUID());
+    },
+    revokeToken: async (_client, { token }) => void revoked.push(token),
+  };
+
+  const app = createMcpExpressApp();
+  const listener = createServer(async (request, response) => {
+    if (request.url !== '/mcp') return app(request, response);
+    const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
+    if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer' }).end();
+    if (request.method !== 'POST') return response.writeHead(405).end();
+    const server = new McpServer({ name: 'private', version: '1' });
+    server.registerTool('whoami', {}, () => ({ content: [{ type: 'text', text: 'The signed-in user' }] }));
+    const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
+    await server.connect(transport);
+    await transport.handleRequest(request, response);
+  });
+  await once(listener.listen(0, '127.0.0.1'), 'listening');
+  const address = listener.address();
+  const url = `http://127.0.0.1:${typeof address === 'object' && address?.port}/mcp`;
+  app.use(mcpAuthRouter({ provider, issuerUrl: new URL('/', url), resourceServerUrl: new URL(url) }));
+
+  const programs = createTemporaryFolder();
+  for (const name of ['xdg-open', 'open']) {
+    writeFiles(programs.path, { [name]: `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n` });
+    chmodSync(join(programs.path, name), 0o755);
+  }
+
+  return {
+    url,
+    env: { PATH: programs.path + delimiter + process.env.PATH },
+    accessTokens,
+    refreshTokens,
+    revoked,
+    [Symbol.dispose]() {
+      listener.close().closeAllConnections();
+      programs.remove();
+    },
+  };
+}
