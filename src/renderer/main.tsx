@@ -1,25 +1,34 @@
 import './base/theme/base.css';
 import { createRoot } from 'react-dom/client';
+import { settleBrowserAddress } from './app/boot/browser-address.ts';
 import { initializeConfig } from './app/boot/client-settings.ts';
 import { installNoiseGuards } from './app/boot/noise.ts';
 import { Root } from './app/boot/Root.tsx';
+import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { initLanguage } from './base/language/language.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
+import { isDesktopApp } from './base/platform/platform.ts';
 import { initThemeAtBoot } from './base/theme/active-theme.ts';
 import { initFontsAtBoot } from './base/theme/fonts.ts';
 import { installBridgeTransport } from './base/transport/install.ts';
 
-installNoiseGuards();
-installBridgeTransport();
-holdEarlyTrayEvents();
-listenToHostCommands();
-initThemeAtBoot();
-initFontsAtBoot();
-const startupLanguage = initLanguage();
-void initializeConfig();
-// Waiting for the table of the start-up language spares everyone else a flash of English.
-void startupLanguage.then(renderRoot);
+// Before anything calls the backend, since the address may sign this browser in.
+if (isDesktopApp()) boot();
+else void settleBrowserAddress().then(boot).then(registerServiceWorker);
+
+function boot(): void {
+  installNoiseGuards();
+  installBridgeTransport();
+  holdEarlyTrayEvents();
+  listenToHostCommands();
+  initThemeAtBoot();
+  initFontsAtBoot();
+  const startupLanguage = initLanguage();
+  void initializeConfig();
+  // Waiting for the table of the start-up language spares everyone else a flash of English.
+  void startupLanguage.then(renderRoot);
+}
 
 function renderRoot(): void {
   const element = document.getElementById('root');

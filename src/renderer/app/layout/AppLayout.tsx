@@ -5,6 +5,7 @@ import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
+import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
@@ -34,7 +35,8 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
         <TitleBar {...layout} />
         <div className={styles.row}>
           <SiderFrame {...layout}>{sider}</SiderFrame>
-          <main className={styles.content} inert={layout.isMobile && !layout.siderCollapsed}>
+          <main className={`layout-content ${styles.content}`} inert={layout.isMobile && !layout.siderCollapsed}>
+            <PullToRefresh />
             <PageAndPreview>
               <Outlet />
             </PageAndPreview>

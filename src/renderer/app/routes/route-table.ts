@@ -4,7 +4,7 @@ import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
 // Every page is a lazy view, so that its code is fetched only when its route is first shown.
 const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'UnavailablePage');
 
-export const LoginPage = UnavailablePage;
+export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'), 'LoginPage');
 
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
 export const PAGES: Record<string, LazyView> = {
@@ -27,7 +27,7 @@ export const PAGES: Record<string, LazyView> = {
   '/settings/skills/detail/:skillName': UnavailablePage,
   '/settings/tools': UnavailablePage,
   '/settings/appearance': lazyView(() => import('../../pages/settings/AppearanceSettings.tsx'), 'AppearanceSettings'),
-  '/settings/webui': UnavailablePage,
+  '/settings/webui': lazyView(() => import('../../pages/webui/WebuiSettings.tsx'), 'WebuiSettings'),
   '/settings/pet': UnavailablePage,
   '/settings/archived': lazyView(() => import('../../pages/archive/ArchivedItemsPage.tsx'), 'ArchivedItemsPage'),
   '/settings/system': lazyView(() => import('../../pages/settings/SystemSettings.tsx'), 'SystemSettings'),

@@ -8,12 +8,12 @@ import { isDesktopApp, isFrameless, isMacPlatform } from '../../base/platform/pl
 import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
 import type { Layout } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { WindowControls } from '../../base/widgets/WindowControls.tsx';
 import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
 import { HistoryButtons } from './parts/HistoryButtons.tsx';
 import { MobileTitle } from './parts/MobileTitle.tsx';
 import { UpdateBadge } from './parts/UpdateBadge.tsx';
 import styles from './TitleBar.module.css';
-import { WindowControls } from './WindowControls.tsx';
 
 /** Its row runs left to right in every language, as a window's own buttons have fixed places. */
 export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout) {

@@ -9,8 +9,9 @@ interface FormDialogProps {
   title: string;
   subtitle?: string;
   saveText?: string;
-  /** Stands above the reason when saving fails. */
-  failureTitle: string;
+  size?: 'small' | 'medium';
+  /** Stands above the reason when `onSave` rejects. */
+  failureTitle?: string;
   canSave?: boolean;
   /** Resolves to false when the form is not complete. The dialog then stays open, as it does after a failure. */
   onSave(): Promise<boolean>;
@@ -21,7 +22,7 @@ interface FormDialogProps {
 
 /** Open for as long as it is mounted, so that each opening starts with a fresh form. */
 export function FormDialog(props: FormDialogProps) {
-  const { title, subtitle, saveText, failureTitle, canSave = true, onSave, onClosed, children } = props;
+  const { title, subtitle, saveText, size, failureTitle, canSave = true, onSave, onClosed, children } = props;
   const { t } = useTranslation();
   const formId = useId();
   const [phase, setPhase] = useState<'open' | 'saving' | 'closing'>('open');
@@ -44,7 +45,7 @@ export function FormDialog(props: FormDialogProps) {
     <KestModal
       visible={phase !== 'closing'}
       variant="standard"
-      style={{ width: 540 }}
+      style={{ width: size === 'small' ? 400 : 540 }}
       header={{ title, subtitle, showClose: true }}
       mask={{ closable: false }}
       okText={saveText ?? t('common.save')}

@@ -30,3 +30,4 @@ export {
   Tooltip,
 } from 'antd';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';
+export { QRCode } from './QRCode.tsx';

@@ -2,6 +2,8 @@ import type { NavigateFunction, NavigateOptions, To } from 'react-router';
 
 export const HOME_PATH = '/guid';
 export const LOGIN_PATH = '/login';
+/** In the query of the sign-in page, when the link of a QR code did not let the browser in. */
+export const REFUSED_LINK_PARAMETER = 'link-refused';
 export const MODEL_SETTINGS_PATH = '/settings/model';
 export const AGENT_SETTINGS_PATH = '/settings/agent';
 

@@ -24,3 +24,11 @@ export function writeStored(key: string, value: string): void {
     // The value only isn't remembered at the next start.
   }
 }
+
+export function removeStored(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // Refused storage holds nothing.
+  }
+}

@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import { Archive, Bot, Brain, Cpu, type LucideIcon, Palette, Puzzle, SlidersHorizontal } from 'lucide-react';
+import { Archive, Bot, Brain, Cpu, Globe, type LucideIcon, Palette, Puzzle, SlidersHorizontal } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ExtensionSettingsTab } from '../../../common/api/extensions.ts';
 import { useExtensionSettingsTabs } from './extension-tabs.ts';
@@ -17,6 +17,7 @@ const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/account', label: 'settings.agents', icon: Bot },
   { path: '/settings/commerce', label: 'settings.model', icon: Cpu },
   { path: '/settings/appearance', label: 'settings.appearancePanel', icon: Palette, group: 'settings.groupApp' },
+  { path: '/settings/webui', label: 'settings.webui', icon: Globe },
   { path: '/settings/system', label: 'settings.system', icon: SlidersHorizontal },
   { path: '/settings/memory', label: 'settings.memory.title', icon: Brain, group: 'settings.groupAbout' },
   { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive },

@@ -10,6 +10,7 @@ import { applyRouteState, changeDraft, draftStore } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
 import styles from './GuidPage.module.css';
 import { getExamplePrompts } from './page/example-prompts.ts';
+import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
 import { startConversation } from './send/start-conversation.ts';
@@ -69,6 +70,7 @@ export function GuidPage() {
             ))}
           </section>
         )}
+        <GuidQuickActions />
       </div>
     </div>
   );

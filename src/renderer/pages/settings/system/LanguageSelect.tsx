@@ -1,26 +1,10 @@
 import { useTranslation } from 'react-i18next';
-import type { SupportedLanguage } from '../../../../common/language.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { blurActiveElement } from '../../../base/keyboard/focus.ts';
 import { Select } from '../../../base/kit/index.ts';
 import { switchLanguage } from '../../../base/language/language.ts';
+import { LANGUAGE_NAMES } from '../../../base/language/names.ts';
 import styles from './system.module.css';
-
-const LANGUAGE_NAMES: Record<SupportedLanguage, string> = {
-  'zh-CN': '简体中文',
-  'zh-TW': '繁體中文',
-  'ja-JP': '日本語',
-  'ko-KR': '한국어',
-  'tr-TR': 'Türkçe',
-  'ru-RU': 'Русский',
-  'uk-UA': 'Українська',
-  'pt-BR': 'Português (BR)',
-  'de-DE': 'Deutsch',
-  'es-ES': 'Español',
-  'fr-FR': 'Français',
-  'fa-IR': 'فارسی',
-  'en-US': 'English',
-};
 
 const OPTIONS = Object.entries(LANGUAGE_NAMES).map(([value, label]) => ({ value, label }));
 

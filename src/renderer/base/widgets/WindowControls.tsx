@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { BridgeProvider } from '../../../common/bridge/endpoints.ts';
-import { isFrameless, isMacPlatform } from '../../base/platform/platform.ts';
+import { isFrameless, isMacPlatform } from '../platform/platform.ts';
 import styles from './WindowControls.module.css';
 
 const { minimize, maximize, unmaximize, close, isMaximized, maximizedChanged } = ipcBridge.windowControls;

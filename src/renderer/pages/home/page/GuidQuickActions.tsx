@@ -1,0 +1,32 @@
+import { Globe } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
+import styles from './GuidQuickActions.module.css';
+import { useWebuiState, type WebuiState } from './webui-state.ts';
+
+const STATE_TEXTS: Record<WebuiState, string> = {
+  checking: 'settings.webui.starting',
+  running: 'settings.webui.running',
+  stopped: 'settings.webui.enable',
+  error: 'settings.webui.operationFailed',
+};
+
+/** Round buttons that widen to their words under the pointer. */
+export function GuidQuickActions() {
+  return <div className={styles.actions}>{isDesktopApp() && <WebuiAction />}</div>;
+}
+
+function WebuiAction() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const state = useWebuiState();
+  return (
+    <button type="button" className={styles.action} data-state={state} onClick={() => navigate('/settings/webui')}>
+      <Globe aria-hidden />
+      <span>
+        {t('settings.webui')} · {t(STATE_TEXTS[state])}
+      </span>
+    </button>
+  );
+}
