@@ -25,6 +25,8 @@ import { memoryRoutes } from './memory/routes.ts';
 import { createMemoryService } from './memory/service.ts';
 import { messageRoutes } from './messages/routes.ts';
 import { createMessageService } from './messages/service.ts';
+import { officeRoutes } from './office/routes.ts';
+import { createOfficeService } from './office/service.ts';
 import { projectRoutes } from './projects/routes.ts';
 import { createProjectService } from './projects/service.ts';
 import { providerRoutes } from './providers/routes.ts';
@@ -108,6 +110,7 @@ export function startData(base: BaseServices, engine: Engine) {
   base.addTopic('fs', async (peer) => (await import('./explorer/topic.ts')).openFsTopic(files, peer));
 
   routes.push(...shellRoutes(shell, files));
+  routes.push(...officeRoutes(createOfficeService(files, base)));
 
   routes.push(...extensionRoutes());
 

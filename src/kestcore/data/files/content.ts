@@ -65,7 +65,7 @@ export async function statRegularFile(path: string): Promise<Stats> {
   return status;
 }
 
-async function readWhole(path: string): Promise<Buffer> {
+export async function readWhole(path: string): Promise<Buffer> {
   const { size } = await statRegularFile(path);
   if (size > MAX_READ_BYTES) throw new ApiError('PAYLOAD_TOO_LARGE', `${basename(path)} is too large to open`);
   return readFile(path);

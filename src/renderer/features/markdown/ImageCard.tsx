@@ -8,7 +8,7 @@ import { copyImageToClipboard, saveImage } from '../../base/platform/image-expor
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { tellCopyFailed } from './export-text.ts';
-import { ActionButton } from './view/ActionButton.tsx';
+import { ActionButton, consumeClick } from './view/ActionButton.tsx';
 
 const ImageViewer = lazyView(() => import('./view/ImageViewer.tsx'), 'ImageViewer');
 
@@ -23,7 +23,7 @@ interface ImageCardProps {
   onError?(): void;
 }
 
-/** A picture that can be looked at closely, copied and saved. It may stand in a paragraph, and in a shadow root. */
+/** A picture that can be looked at closely, copied and saved. In a link, a click on it follows the link. */
 export function ImageCard({ src, source, alt = '', className, actions, onError }: ImageCardProps) {
   const { t } = useTranslation();
   const [isViewed, setViewed] = useState(false);
@@ -43,7 +43,11 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
 
   return (
     <span className="markdown-image-card">
-      <button type="button" aria-label={alt || t('preview.preview')} onClick={() => setViewed(true)}>
+      <button
+        type="button"
+        aria-label={alt || t('preview.preview')}
+        onClick={({ currentTarget }) => setViewed(!currentTarget.closest('a'))}
+      >
         <img
           src={src}
           alt={alt}
@@ -58,9 +62,9 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
           icon={isCopying ? LoaderCircle : Copy}
           label={t('messages.copyImage')}
           aria-busy={isCopying}
-          onClick={copy}
+          onClick={consumeClick(copy)}
         />
-        <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={save} />
+        <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={consumeClick(save)} />
       </span>
       <Suspense>
         {isViewed && <ImageViewer src={src} alt={alt} onCopy={copy} onSave={save} onClose={() => setViewed(false)} />}

@@ -17,8 +17,9 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
   }, [isWorkspaceRoute]);
 
   const [projectId, isMobile, isOpen] = [useCurrentProjectId(), useIsMobile(), useIsPreviewOpen()];
+  const isWanted = projectId !== null && !isMobile && isOpen;
   // Deferred, the page stays as it is until the panel's code has come.
-  const isShown = useDeferredValue(projectId !== null && !isMobile && isOpen);
+  const isShown = useDeferredValue(isWanted) && isWanted;
   const isPageHidden = useIsPreviewMaximized() && isShown;
   return (
     <>

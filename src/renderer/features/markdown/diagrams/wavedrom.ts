@@ -19,19 +19,20 @@ export function renderWaveDromSvg(source: string): string | null {
   }
 }
 
-/**
- * A label may hold any markup. And the skin's rules are for every `text` of the page, so they are confined to their
- * drawing, as the source's own styles must be.
- */
+/** A label may hold any markup. And a drawing's rules would hold for the whole page, so they move into its elements. */
 function clean(svg: string): string {
   const options = { USE_PROFILES: { svg: true }, ADD_TAGS: ['use'], FORBID_TAGS: ['a', 'image'] };
   const root = DOMPurify.sanitize(svg, { ...options, RETURN_DOM_FRAGMENT: true })?.querySelector('svg');
   if (!root) throw new Error('Nothing is left of the drawing');
-  for (const style of root.querySelectorAll('style')) {
-    const sheet = new CSSStyleSheet();
-    sheet.replaceSync(style.textContent);
-    const rules = [...sheet.cssRules].filter((rule) => rule instanceof CSSStyleRule).map((rule) => rule.cssText);
-    style.textContent = `@scope { ${rules.join(' ').replaceAll('<', '\\3c ')} }`;
+  const styles = [...root.querySelectorAll('style')];
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(styles.map((style) => style.textContent).join('\n'));
+  for (const style of styles) style.remove();
+  // Each goes in front of what the element has, so the last rule goes first.
+  for (const rule of [...sheet.cssRules].filter((each) => each instanceof CSSStyleRule).reverse()) {
+    for (const element of root.querySelectorAll(rule.selectorText)) {
+      element.setAttribute('style', `${rule.style.cssText} ${element.getAttribute('style') ?? ''}`);
+    }
   }
   return root.outerHTML;
 }

@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, MouseEvent } from 'react';
 
 interface ActionButtonProps extends ComponentProps<'button'> {
   label: string;
@@ -13,4 +13,13 @@ export function ActionButton({ label, icon: Icon, children, ...buttonProps }: Ac
       {Icon ? <Icon size={16} strokeWidth={1.75} aria-hidden /> : children}
     </button>
   );
+}
+
+/** For a button that may stand inside a link. */
+export function consumeClick(act: () => void) {
+  return (event: MouseEvent): void => {
+    event.preventDefault();
+    event.stopPropagation();
+    act();
+  };
 }

@@ -1,11 +1,11 @@
 import { Copy } from 'lucide-react';
-import { Children, type MouseEvent, type ReactNode } from 'react';
+import { Children, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { copyText } from '../../../base/platform/clipboard.ts';
 import { getLastSegment } from '../../../state/files/file-names.ts';
 import { tellCopyFailed } from '../export-text.ts';
 import { formatLocationBadge, type LocalFileReference, type OpenLocalFile } from '../file-links.ts';
-import { ActionButton } from './ActionButton.tsx';
+import { ActionButton, consumeClick } from './ActionButton.tsx';
 
 interface LocalFileLinkProps {
   reference: LocalFileReference;
@@ -55,12 +55,4 @@ export function LocalFileLink({ reference, children, onOpen }: LocalFileLinkProp
       />
     </span>
   );
-}
-
-function consumeClick(act: () => void) {
-  return (event: MouseEvent): void => {
-    event.preventDefault();
-    event.stopPropagation();
-    act();
-  };
 }

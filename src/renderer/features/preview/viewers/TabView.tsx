@@ -8,6 +8,7 @@ import { MissingFileView, TooLargeView, UnsupportedView } from './notices.tsx';
 
 const CodeTab = lazyView(() => import('./CodeTab.tsx'), 'CodeTab');
 const DiffViewer = lazyView(() => import('../../diff/DiffViewer.tsx'), 'DiffViewer');
+const OfficeDocumentPreview = lazyView(() => import('./OfficeDocumentPreview.tsx'), 'OfficeDocumentPreview');
 
 const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> = {
   code: CodeTab,
@@ -17,6 +18,9 @@ const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> =
   markdown: lazyView(() => import('./MarkdownPreview.tsx'), 'MarkdownPreview'),
   image: lazyView(() => import('./ImagePreview.tsx'), 'ImagePreview'),
   pdf: lazyView(() => import('./PdfPreview.tsx'), 'PdfPreview'),
+  word: ({ tab }) => <OfficeDocumentPreview docType="word" tab={tab} />,
+  ppt: ({ tab }) => <OfficeDocumentPreview docType="ppt" tab={tab} />,
+  excel: ({ tab }) => <OfficeDocumentPreview docType="excel" tab={tab} />,
   unsupported: UnsupportedView,
 };
 

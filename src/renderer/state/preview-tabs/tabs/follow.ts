@@ -11,6 +11,7 @@ import {
 import { getLastSegment } from '../../files/file-names.ts';
 import { getFileRefPath } from '../../files/file-ref.ts';
 import { markIfChanged } from '../disk.ts';
+import { holdsText } from '../file-types.ts';
 import { openPreview } from '../operations.ts';
 import { persistCurrentScope } from '../scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
@@ -27,6 +28,7 @@ export function followTabs(): () => void {
   const disposers = [
     keepStored(),
     keepWatched(),
+    checkRestoredTabs(),
     liveContent.stop,
     ipcBridge.fileStream.contentUpdate.on(liveContent.receive),
     ipcBridge.conversation.responseStream.on(noteBrowserActivity),
@@ -95,4 +97,19 @@ function keepWatched(): () => void {
     stopListening();
     watchPreviewDirectories([]);
   };
+}
+
+/** Nobody watched their files while the scope was away. */
+function checkRestoredTabs(): () => void {
+  let checkedScope: string | null = null;
+  function check(): void {
+    const { scopeKey, tabs } = previewStore.get();
+    if (scopeKey === checkedScope) return;
+    checkedScope = scopeKey;
+    for (const { id, content_type, metadata } of tabs) {
+      if (holdsText(content_type) && metadata?.lastModified !== undefined) void markIfChanged(id);
+    }
+  }
+  check();
+  return previewStore.subscribe(check);
 }

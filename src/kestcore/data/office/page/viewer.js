@@ -1,0 +1,102 @@
+// Runs in the preview's page, as it is. It draws the document, and again whenever the file changes.
+
+const RETRY_MS = 2_000;
+const MARGIN_PX = 16;
+
+const main = document.querySelector('main');
+const libraries = [];
+for (const source of JSON.parse(document.getElementById('libraries').textContent)) {
+  libraries.push(await import(URL.createObjectURL(new Blob([source], { type: 'text/javascript' }))));
+}
+
+let presentation;
+let sheetName;
+
+const DRAW = {
+  async word(bytes) {
+    const next = document.createElement('div');
+    const options = { useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false };
+    await window.docx.renderAsync(bytes, next, undefined, options);
+    main.replaceChildren(next);
+    fitPages();
+  },
+
+  async ppt(bytes) {
+    const [{ PptxViewer, RECOMMENDED_ZIP_LIMITS }] = libraries;
+    const next = main.appendChild(document.createElement('div'));
+    const opened = await PptxViewer.open(bytes, next, { zipLimits: RECOMMENDED_ZIP_LIMITS, pdfjs: false });
+    presentation?.destroy();
+    presentation = opened;
+    main.replaceChildren(next);
+  },
+
+  excel(bytes) {
+    const sheets = JSON.parse(new TextDecoder().decode(bytes));
+    const tabs = document.querySelector('nav') ?? document.body.appendChild(document.createElement('nav'));
+    function show(sheet) {
+      sheetName = sheet.name;
+      main.innerHTML = sheet.html;
+      for (const tab of tabs.children) tab.ariaPressed = tab.textContent === sheetName;
+    }
+    const createTab = (sheet) =>
+      Object.assign(document.createElement('button'), { textContent: sheet.name, onclick: () => show(sheet) });
+    tabs.replaceChildren(...sheets.map(createTab));
+    show(sheets.find(({ name }) => name === sheetName) ?? sheets[0]);
+  },
+};
+
+/** A page of paper is wider than the panel. */
+function fitPages() {
+  for (const page of main.querySelectorAll('section.docx')) {
+    page.style.zoom = Math.min(1, (main.clientWidth - 2 * MARGIN_PX) / page.offsetWidth);
+  }
+}
+
+function tell(message, ...ports) {
+  parent.postMessage(message, '*', ports);
+}
+
+/** Resolves when there is a version other than `after`, or with status 204 after a while. */
+async function askForDocument(after) {
+  if (location.pathname === '/') {
+    const response = await fetch(`${location.search}&after=${after}`);
+    return { status: response.status, version: response.headers.get('etag'), bytes: await response.arrayBuffer() };
+  }
+  // Behind the proxy only the window around this page is let in.
+  const { port1, port2 } = new MessageChannel();
+  tell({ kind: 'fetch', after }, port2);
+  return new Promise((resolve) => {
+    port1.onmessage = ({ data }) => resolve(data);
+  });
+}
+
+async function draw({ status, bytes }) {
+  const { scrollLeft, scrollTop } = main;
+  try {
+    if (status !== 200) throw new Error(new TextDecoder().decode(bytes));
+    await DRAW[document.body.dataset.type](bytes);
+    main.scrollTo(scrollLeft, scrollTop);
+    tell({ kind: 'drawn' });
+  } catch (error) {
+    main.textContent = error.message;
+    tell({ kind: 'failed', message: error.message });
+  }
+}
+
+addEventListener('resize', fitPages);
+addEventListener('click', (event) => {
+  const link = event.target.closest('a[href]');
+  if (!link || link.getAttribute('href').startsWith('#')) return;
+  event.preventDefault();
+  tell({ kind: 'link', url: link.href });
+});
+
+for (let version = '0'; ; ) {
+  const answer = await askForDocument(version).catch(() => undefined);
+  if (answer?.version) {
+    version = answer.version;
+    await draw(answer);
+  } else if (answer?.status !== 204) {
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  }
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { readSampleDocument } from '../../../../test/support/preview-page.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+
+const backend = await startTestBackend();
+const folder = createTemporaryFolder();
+after(() => backend.stop().finally(folder.remove));
+
+const act = (action: 'start' | 'stop', body: object) =>
+  backend.call<{ url: string }>('POST', `/api/excel-preview/${action}`, body);
+
+async function show(name: string) {
+  writeFiles(folder.path, { [name]: readSampleDocument('sales.xlsx') });
+  const request = { file: { kind: 'local', path: join(folder.path, name) } };
+  const [, proxied = '', port, query] =
+    /^(\/api\/office-watch-proxy\/(\d+))\/(.*)$/.exec((await act('start', request)).url) ?? [];
+  return { request, proxied, origin: `http://127.0.0.1:${port}`, query };
+}
+
+test('a preview is served until its last view has gone, and only to those who know its address', async () => {
+  const { request, proxied, origin, query } = await show('shared.xlsx');
+  await act('start', request);
+  await act('stop', request);
+  assert.equal((await fetch(`${origin}/${query}`)).status, 200);
+  assert.equal((await fetch(`${origin}/?after=0`)).status, 403);
+  assert.equal((await backend.request(proxied)).status, 200);
+  assert.equal((await backend.request(`/api/ppt-proxy/${new URL(backend.url).port}/`)).status, 403);
+
+  await act('stop', request);
+  await assert.rejects(fetch(`${origin}/${query}`));
+  assert.equal((await backend.request(proxied)).status, 403);
+});
+
+test('the page’s wait ends with the next version, and a broken one is told without harm', async () => {
+  const { proxied } = await show('live.xlsx');
+  let version = '0';
+  for (const [bytes, status, expected] of [
+    [undefined, 200, /background:#DDE8F8.*季度报告.*1,234\.50/],
+    [Buffer.from('rubbish'), 422, /./],
+    [readSampleDocument('sales-changed.xlsx'), 200, /9,876\.00/],
+  ] as const) {
+    const asking = backend.request(`${proxied}/?after=${version}`);
+    if (bytes) writeFiles(folder.path, { 'live.xlsx': bytes });
+    const answer = await asking;
+    assert.equal(answer.status, status);
+    assert.match(await answer.text(), expected);
+    version = answer.headers.get('etag') ?? '';
+  }
+});
+
+test('a file beyond the workspace, or none, is refused with its code', async () => {
+  writeFiles(folder.path, { 'outside.xlsx': '', 'inner/a.txt': '' });
+  const workspace = join(folder.path, 'inner');
+  symlinkSync(join(folder.path, 'outside.xlsx'), join(workspace, 'link.xlsx'));
+  for (const [file_path, code] of [
+    ['../outside.xlsx', 'PATH_OUTSIDE_SANDBOX'],
+    ['link.xlsx', 'PATH_OUTSIDE_SANDBOX'],
+    ['none.xlsx', 'FILE_NOT_FOUND'],
+  ]) {
+    await assert.rejects(act('start', { file_path, workspace }), { code });
+  }
+});

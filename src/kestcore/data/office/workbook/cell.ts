@@ -1,0 +1,47 @@
+import type { BorderStyle, Cell, Color, Style, Workbook } from '@jsfkit/types';
+import { rgbToString, toRGBA } from '@jsfkit/utils';
+import { format, formatColor } from 'numfmt';
+
+const SIDES = ['Top', 'Right', 'Bottom', 'Left'] as const;
+const FORMAT_OPTIONS = { throws: false, indexColors: true };
+
+/** The attributes and text of a cell's element. */
+export function drawCell({ v: value, s: styleIndex = 0, t: type }: Cell, { styles, theme }: Workbook) {
+  const style: Style = styles?.[styleIndex] ?? {};
+  const paint = (color: Color | undefined) => color && `#${rgbToString(toRGBA(color, theme?.colorScheme))}`;
+  const pattern = style.numberFormat ?? 'General';
+  const isNumber = typeof value === 'number';
+  const usualAlignment = isNumber ? 'end' : typeof value === 'boolean' || type === 'e' ? 'center' : undefined;
+
+  const declarations = {
+    'font-family': style.fontFamily && `${JSON.stringify(style.fontFamily)}, sans-serif`,
+    'font-size': style.fontSize && `${style.fontSize}pt`,
+    'font-weight': style.bold && 'bold',
+    'font-style': style.italic && 'italic',
+    'text-decoration': style.underline && style.underline !== 'none' && 'underline',
+    color: (isNumber && formatColor(pattern, value, FORMAT_OPTIONS)) || paint(style.color),
+    background: paint(style.fillColor),
+    'text-align': /^(left|center|right|justify)/.exec(style.horizontalAlignment ?? '')?.[0] ?? usualAlignment,
+    'vertical-align': style.verticalAlignment === 'center' ? 'middle' : style.verticalAlignment === 'top' && 'top',
+    'white-space': style.wrapText && 'pre-wrap',
+    ...Object.fromEntries(
+      SIDES.map((side) => [
+        `border-${side.toLowerCase()}`,
+        toBorder(style[`border${side}Style`], paint(style[`border${side}Color`])),
+      ]),
+    ),
+  };
+  const css = Object.entries(declarations).flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []));
+  return {
+    css: css.join(';'),
+    text: value === undefined || value === null ? '' : format(pattern, value, FORMAT_OPTIONS),
+  };
+}
+
+function toBorder(style: BorderStyle | undefined, color = '#000'): string | undefined {
+  if (!style || style === 'none') return undefined;
+  if (style === 'double') return `3px double ${color}`;
+  const width = style === 'thick' ? 3 : style.startsWith('medium') ? 2 : 1;
+  // Between two cells a double line wins over the grid's solid one, and at this width it looks the same.
+  return `${width}px ${width > 1 && /dash/i.test(style) ? 'dashed' : 'double'} ${color}`;
+}

@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { answerRequests, pretendPage } from '../../../../test/support/page-globals.ts';
+import { makeLocalFileRef } from '../files/file-ref.ts';
+import { saveContent } from './disk.ts';
+import { getFileTypeInfo, getPreviewContentType } from './file-types.ts';
+import { closeTab, openBrowserTab, openPreview, switchTab, updateContent } from './operations.ts';
+import { closePreviewIfScopeChanged, persistCurrentScope } from './scope.ts';
+import { changePreview, clearPreviewForScope, previewStore } from './store.ts';
+import { unsavedSets } from './tabs/unsaved.ts';
+
+const tabs = () => previewStore.get().tabs;
+const contents = () => tabs().map(({ content }) => content);
+const file = (name: string, lastModified = 1) => ({ fileRef: makeLocalFileRef(`/${name}`), lastModified });
+
+function begin(context: TestContext) {
+  const items = new Map<string, string>();
+  const localStorage = {
+    get length() {
+      return items.size;
+    },
+    key: (index: number) => [...items.keys()][index],
+    getItem: (key: string) => items.get(key),
+    setItem: (key: string, value: string) => void items.set(key, value),
+    removeItem: (key: string) => items.delete(key),
+  };
+  pretendPage(context, { localStorage });
+  unsavedSets.clear();
+  changePreview({ scopeKey: null });
+  clearPreviewForScope();
+  return localStorage;
+}
+
+test('a name gives its type, and only the cards take a bare name for an extension', () => {
+  assert.deepEqual(
+    ['Report.PDF', 'old.ppt', 'Makefile', 'a.', 'pdf'].map((name) => Object.values(getFileTypeInfo(name)).join()),
+    ['pdf,false,pdf', 'unsupported,false,ppt', 'code,true,makefile', 'code,true,text', 'pdf,false,pdf'],
+  );
+  assert.equal(getPreviewContentType('pdf'), 'code');
+});
+
+test('the same file or diff shares a tab, and unsaved text is never replaced', (context) => {
+  begin(context);
+  for (const file_name of ['a', 'a', 'b']) openPreview('+x', 'diff', { file_name });
+  openPreview('one', 'code', file('f'), { replace: true });
+  updateContent('mine');
+  openPreview('two', 'code', { ...file('f', 2), editable: false });
+  openPreview('other', 'code', file('g'), { replace: true });
+  assert.deepEqual(contents(), ['+x', 'mine', 'other']);
+  assert.deepEqual([tabs()[1]?.metadata?.lastModified, tabs()[1]?.metadata?.editable], [1, undefined]);
+
+  const [first = '', , last] = tabs().map(({ id }) => id);
+  switchTab(first);
+  closeTab(first);
+  assert.equal(previewStore.get().activeTabId, last);
+});
+
+test('the eleventh page takes the place of the first', (context) => {
+  begin(context);
+  for (let page = 0; page <= 10; page++) openBrowserTab(`page${page}`);
+  assert.deepEqual([contents().length, contents()[0]], [10, 'page10']);
+  assert.ok(previewStore.get().browserTabLimitHitAt);
+});
+
+test('the thirteenth scope pushes out the one whose tabs changed longest ago', (context) => {
+  begin(context);
+  context.mock.timers.enable({ apis: ['Date'] });
+  for (const scope of [...'abcdefghijkl', 'a', 'm']) {
+    context.mock.timers.tick(1);
+    closePreviewIfScopeChanged(scope);
+    if (tabs().length === 0) openPreview(scope, 'code', { ...file(scope), title: scope });
+    persistCurrentScope();
+  }
+  closePreviewIfScopeChanged('b');
+  assert.deepEqual(contents(), ['b']);
+  closePreviewIfScopeChanged('a');
+  assert.deepEqual(contents(), []);
+});
+
+test('pictures are restored by reference, and fragments and long texts not at all', (context) => {
+  begin(context);
+  closePreviewIfScopeChanged('a');
+  openPreview('data:image/png;base64,', 'image', file('picture'));
+  openPreview('data:image/png;base64,', 'image');
+  openPreview('fragment', 'code', { ...file('part'), truncated: true });
+  openPreview('x'.repeat(80_001), 'code', file('long'));
+  closePreviewIfScopeChanged(null);
+  closePreviewIfScopeChanged('a');
+  assert.deepEqual(contents(), ['']);
+  assert.equal(previewStore.get().activeTabId, tabs()[0]?.id);
+});
+
+test('a full storage is told, and loses no unsaved text', (context) => {
+  context.mock.method(begin(context), 'setItem', () => assert.fail('Quota exceeded'));
+  closePreviewIfScopeChanged('a');
+  openPreview('one', 'code', file('f'));
+  updateContent('mine');
+  closePreviewIfScopeChanged('b');
+  closePreviewIfScopeChanged('a');
+  assert.deepEqual(contents(), ['mine']);
+  assert.ok(previewStore.get().persistQuotaExceededAt);
+});
+
+for (const { name, onDisk, stamp } of [
+  { name: 'what is typed during a save stays unsaved', onDisk: 'saved', stamp: 2 },
+  { name: 'a write that follows ours at once does not lend the tab its stamp', onDisk: 'theirs', stamp: 1 },
+]) {
+  test(name, async (context) => {
+    begin(context);
+    const requests = answerRequests(context, ({ method, path }) =>
+      Response.json({ data: method === 'PUT' || (path.endsWith('metadata') ? { last_modified: 2 } : onDisk) }),
+    );
+    openPreview('one', 'code', file('f'));
+    updateContent('saved');
+    const saving = saveContent();
+    updateContent('saved, and more');
+    assert.equal(await saving, true);
+    assert.equal(requests[0]?.headers['if-match'], '1');
+    const [tab] = tabs();
+    assert.deepEqual([tab?.isDirty, tab?.originalContent, tab?.metadata?.lastModified], [true, 'saved', stamp]);
+  });
+}
+
+test('a fragment is never written over its file', async (context) => {
+  begin(context);
+  openPreview('fragment', 'code', { ...file('f'), truncated: true });
+  assert.equal(await saveContent(), false);
+});

@@ -1,0 +1,289 @@
+import assert from 'node:assert/strict';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Artifact } from '../../src/common/records/artifact.ts';
+import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
+import { textRow } from '../support/seed.ts';
+import { startSeededApplication } from '../support/seeded-application.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const REPORT = `# Report
+
+| Region | Sales |
+|---|---|
+| North | 12 |
+
+\`\`\`mermaid
+graph LR
+  Draft --> Review --> Done
+\`\`\`
+
+![chart](img/chart.png)
+
+Some \\(a+b\\) and a note[^1]. <img src="x" onerror="document.title = 'ran'">
+
+[^1]: The note.
+`;
+
+const delivered = createTemporaryFolder();
+const file_path = join(delivered.path, 'sales.tsv');
+writeFileSync(file_path, 'Region\tSales\nNorth\t12\n');
+const SALES: Artifact<'deliverable'> = {
+  id: 'sales',
+  conversation_id: 'delivered',
+  kind: 'deliverable',
+  status: 'active',
+  created_at: Date.now(),
+  updated_at: Date.now(),
+  payload: {
+    title: 'Sales',
+    kind: 'file',
+    state: 'ready',
+    slot_id: 'slot',
+    position: 0,
+    revision: 1,
+    versions: [
+      {
+        version_id: 'first',
+        created_at: Date.now(),
+        state: 'ready',
+        mime_type: 'text/plain',
+        file_name: 'sales.tsv',
+        file_path,
+      },
+    ],
+  },
+};
+
+const app = await startSeededApplication([
+  { id: 'delivered', rows: [textRow('Count the sales', { position: 'right' })], artifacts: [SALES] },
+]);
+after(() => app.stop().finally(delivered.remove));
+const { page } = app;
+await page.setViewportSize({ width: 1400, height: 850 });
+const { view, panel, editor, button, changedMark, link, tab, openChat, openLink } = await drivePreview(app);
+const { messages } = view;
+
+const unsavedMark = panel.getByTitle('Unsaved Changes', { exact: true });
+const waitForEditor = (text: string) => editor.getByText(text).first().waitFor();
+
+async function typeAtEnd(text: string): Promise<void> {
+  await editor.click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.insertText(text);
+}
+
+async function letAgentWrite(name: string, text: string): Promise<void> {
+  await view.send(`write ${name} ${text}`);
+  await messages.getByRole('button', { name: 'Allow once', exact: true }).click();
+  await view.waitUntilIdle();
+}
+
+test('a report is drawn, follows the agent, and neither its text nor the user’s is lost in a conflict', async () => {
+  using folder = createTemporaryFolder();
+  const chat = await openChat({ 'report.md': REPORT, 'img/chart.png': readSampleDocument('chart.png') }, folder.path);
+  await chat.talk('diff report.md');
+  await messages.getByRole('button', { name: 'Preview', exact: true }).click();
+  await panel.getByRole('cell', { name: 'North' }).waitFor();
+  await panel.locator('[data-diagram] svg').getByText('Review').waitFor();
+  await panel.locator('img[alt="chart"][src^="data:image/png"]').waitFor();
+  await panel.locator('.katex').waitFor();
+  assert.notEqual(await page.title(), 'ran');
+
+  await button('Source').first().click();
+  await letAgentWrite('report.md', 'The second version');
+  await waitForEditor('The second version');
+  await typeAtEnd(', with mine');
+  await page.keyboard.press('Control+s');
+  await unsavedMark.waitFor({ state: 'detached' });
+  assert.equal(chat.readFile('report.md'), 'The second version, with mine');
+
+  await typeAtEnd(' and more');
+  assert.equal(await changedMark.count(), 0);
+  await letAgentWrite('report.md', 'The third version');
+  await changedMark.waitFor();
+  // Opening it again must not pass for having seen the new version.
+  await messages.getByRole('button', { name: 'Preview', exact: true }).first().click();
+  await button('Save').click();
+  await page.getByText('Could not save: this file changed on disk').waitFor();
+  assert.equal(chat.readFile('report.md'), 'The third version');
+  await waitForEditor('with mine and more');
+
+  await changedMark.click();
+  await page.getByRole('button', { name: 'Discard changes and reload' }).click();
+  await waitForEditor('The third version');
+  assert.equal(await changedMark.count(), 0);
+});
+
+test('unsaved text outlives another conversation and a reload, also when storage does not take it', async () => {
+  const chat = await openChat({ 'long.txt': 'line\r\n'.repeat(20_000) });
+  await openLink('long.txt');
+  await typeAtEnd('mine');
+  await openChat({});
+  await panel.waitFor({ state: 'detached' });
+  await page.reload();
+  await view.visit(chat.id);
+  await unsavedMark.waitFor();
+  await button('Save').click();
+  await unsavedMark.waitFor({ state: 'detached' });
+  assert.equal(chat.readFile('long.txt'), `${'line\r\n'.repeat(20_000)}mine`);
+});
+
+test('a deleted file closes its tab, but unsaved text stays and can be saved again', async () => {
+  const chat = await openChat({ 'kept.txt': 'one', 'gone.txt': 'two' });
+  await openLink('kept.txt');
+  await typeAtEnd(' mine');
+  await openLink('gone.txt');
+  for (const name of ['kept.txt', 'gone.txt']) rmSync(chat.path(name));
+  await chat.talk('diff kept.txt ; diff gone.txt');
+  await tab('gone.txt').waitFor({ state: 'detached' });
+  await changedMark.waitFor();
+  await button('Close kept.txt').click();
+  await page.getByRole('button', { name: 'Save and Close' }).click();
+  await panel.waitFor({ state: 'detached' });
+  assert.equal(chat.readFile('kept.txt'), 'one mine');
+});
+
+test('editor and document scroll together, and a link goes to its line', async () => {
+  const lines = Array.from({ length: 300 }, (_, index) => `Line ${index + 1}.`);
+  const chat = await openChat({ 'long.md': lines.join('\n\n'), 'long.txt': lines.join('\n') });
+  await chat.talk(`say [there](${chat.path('long.txt')}:200:3)`);
+  await link('there L200:3').click();
+  await panel.locator('.cm-activeLine').getByText('Line 200.').waitFor();
+
+  await openLink('long.md');
+  await button('Open split screen').click();
+  await waitForEditor('Line 1.');
+  await panel.locator('.kestui-markdown').getByText('Line 300.').scrollIntoViewIfNeeded();
+  await waitForEditor('Line 295.');
+});
+
+test('each kind of file gets its view, and what can’t be shown says so', async () => {
+  const chat = await openChat({
+    'a.py': 'def greet(name):\n    return f"Hi {name}"  # kind\n',
+    'chart.png': readSampleDocument('chart.png'),
+    'short.pdf': readSampleDocument('short.pdf'),
+    'large.txt': 'x'.repeat(1024 * 1024 + 1),
+    'latin.txt': Uint8Array.of(0x63, 0xe9),
+    'missing.txt': '',
+  });
+  rmSync(chat.path('missing.txt'));
+  for (const [name, shown] of [
+    ['a.py', editor.locator('span', { hasText: 'return' })],
+    ['chart.png', panel.getByRole('img', { name: 'chart.png' })],
+    ['short.pdf', panel.getByText('Read-only preview')],
+    ['large.txt', panel.getByText('File size > 1 MB exceeds the 1 MB limit')],
+    ['latin.txt', panel.getByText('Preview not supported for this format')],
+    ['missing.txt', panel.getByText('File not found')],
+  ] as const) {
+    await openLink(name);
+    await shown.waitFor();
+  }
+  writeFileSync(chat.path('missing.txt'), 'Here now');
+  await link('missing.txt').click();
+  await waitForEditor('Here now');
+});
+
+test('a change and a table of a reply open in tabs, whose menu closes them', async () => {
+  const chat = await openChat({});
+  await chat.talk('markdown ; diff notes.txt');
+  await messages.getByTestId('diff-counts').click();
+  await panel.locator('[data-kind="added"] mark').first().waitFor();
+  await button('side-by-side').click();
+  await panel.getByText('three').dblclick();
+  await page.getByRole('menuitem', { name: 'Add to chat' }).click();
+  assert.equal(await view.input.inputValue(), 'three');
+
+  await messages.locator('.markdown-table').getByRole('button', { name: 'View in preview panel' }).click();
+  await panel.getByRole('region', { name: 'table.csv' }).getByRole('columnheader').first().waitFor();
+  await tab('table.csv').click({ button: 'right' });
+  assert.equal(await page.getByRole('menuitem', { name: 'Close Right' }).isDisabled(), true);
+  await page.getByRole('menuitem', { name: 'Close Others' }).click();
+  await tab('notes.txt').waitFor({ state: 'detached' });
+  await tab('table.csv').press('Control+w');
+  await panel.waitFor({ state: 'detached' });
+});
+
+test('diagrams in a reply are drawn and run nothing, and a broken one stays code', async () => {
+  const chat = await openChat({});
+  const hostile = `['tspan', { onclick: 'alert(1)' }, ['script', 'alert(1)'], 'Title']`;
+  const sources = {
+    mermaid: 'graph TD\nStart-->End',
+    wavedrom: `{ signal: [{ name: 'clk', wave: 'p....' }, { name: 'bus', wave: 'x3.4x', data: 'a b' }], head: { text: ${hostile} } }`,
+    wavejson: '[1]',
+  };
+  writeFileSync(
+    chat.path('reply.md'),
+    Object.entries(sources)
+      .map(([kind, code]) => `\`\`\`${kind}\n${code}\n\`\`\`\n`)
+      .join('\n'),
+  );
+  await chat.talk('read reply.md');
+  const diagrams = messages.locator('[data-diagram]');
+  await diagrams.nth(1).locator('svg text').getByText('clk').waitFor();
+  assert.equal(await diagrams.locator('script, [onclick]').count(), 0);
+  await diagrams.nth(2).locator('pre').getByText('1').waitFor();
+
+  await messages.getByRole('button', { name: 'Mermaid Diagram' }).click();
+  const viewer = page.getByRole('dialog', { name: 'Mermaid Diagram' });
+  await viewer.getByText('Start').click();
+  await page.keyboard.press('Escape');
+  await viewer.waitFor({ state: 'detached' });
+  await diagrams.nth(1).getByRole('button', { name: 'View in preview panel' }).click();
+  await panel.locator('svg text').getByText('clk').waitFor();
+});
+
+test('office documents are drawn apart from the window, follow their file, and their port goes with the tab', async () => {
+  const names = ['report.docx', 'deck.pptx', 'sales.xlsx'];
+  const chat = await openChat({
+    ...Object.fromEntries(names.map((name) => [name, readSampleDocument(name)])),
+    'broken.docx': 'no',
+  });
+  const frame = panel.frameLocator('iframe');
+  await openLink('broken.docx');
+  await panel.getByText('Failed to preview').waitFor();
+  for (const name of names) {
+    await openLink(name);
+    await frame.locator('td[colspan="2"]').getByText('季度报告').waitFor();
+    await frame.locator('img, image').first().waitFor();
+  }
+  await frame.getByText('1,234.50').waitFor();
+  await frame.getByText('<img src=x').waitFor();
+  writeFileSync(chat.path('sales.xlsx'), readSampleDocument('sales-changed.xlsx'));
+  await frame.getByText('9,876.00').waitFor();
+  await frame.getByRole('button', { name: '备注' }).click();
+  await frame.getByText('Second sheet').waitFor();
+
+  const address = (await panel.locator('iframe').getAttribute('src')) ?? '';
+  assert.equal((await fetch(address)).status, 200);
+  await button('Close sales.xlsx').click();
+  await waitFor('the port to close', () =>
+    fetch(address).then(
+      () => false,
+      () => true,
+    ),
+  );
+});
+
+test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {
+  await view.visit('delivered');
+  await messages.getByRole('button', { name: 'Open Sales' }).click();
+  await panel.getByRole('cell', { name: 'North' }).waitFor();
+  await button('Maximize').click();
+  await view.composer.waitFor({ state: 'hidden' });
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await view.visit('delivered');
+  await messages.getByRole('button', { name: 'View details' }).click();
+  await view.composer.waitFor();
+  await tab('sales.tsv').waitFor();
+  assert.equal(await panel.getByRole('tab').count(), 1);
+
+  await page.setViewportSize({ width: 380, height: 750 });
+  await page.getByTestId('preview-column').getByRole('cell', { name: 'North' }).waitFor();
+  await view.composer.waitFor({ state: 'hidden' });
+  await button('Collapse panel').click();
+  await view.composer.waitFor();
+});
