@@ -1,3 +1,5 @@
+import type { FileChange } from './tool-call.ts';
+
 export interface PermissionOption {
   /** A text, or a locale key that takes `params`. */
   label: string;
@@ -16,6 +18,8 @@ export interface PermissionContent {
   options: PermissionOption[];
   /** The tool's input; also carries a form or a media quote. */
   raw_input?: Record<string, unknown>;
+  /** What the call would do to files. */
+  file_changes?: FileChange[];
 }
 
 export interface AcpPermissionOption {
@@ -28,6 +32,7 @@ export interface AcpPermissionContent {
   session_id?: string;
   tool_call: { tool_call_id: string; title?: string; kind?: string; raw_input?: Record<string, unknown> };
   options: AcpPermissionOption[];
+  file_changes?: FileChange[];
 }
 
 export interface AskQuestion {

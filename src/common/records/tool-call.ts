@@ -15,14 +15,18 @@ export type ToolConfirmationDetails = { title?: string } & (
   | { type: 'mcp'; server_name: string; tool_name: string; tool_display_name?: string }
 );
 
-export type ToolResultDisplay =
-  string | { file_diff: string; file_name: string } | { img_url: string; relative_path?: string };
+/** `file_diff` is a unified diff. */
+export type FileChange = { file_name: string; file_diff: string };
+
+export type ToolResultDisplay = string | FileChange | { img_url: string; relative_path?: string; text?: string };
 
 export interface ToolGroupItem {
   call_id: string;
   name: string;
   status: 'Executing' | 'Confirming' | 'Pending' | 'Success' | 'Error' | 'Canceled';
   description?: string;
+  /** The arguments of the call. */
+  input?: unknown;
   confirmationDetails?: ToolConfirmationDetails;
   result_display?: ToolResultDisplay;
 }

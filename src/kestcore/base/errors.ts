@@ -1,3 +1,5 @@
+import { errorMessage } from '../../common/values.ts';
+
 /** Every failure that a caller can handle, with its HTTP status. */
 const STATUS_BY_CODE = {
   BAD_REQUEST: 400,
@@ -42,6 +44,7 @@ const STATUS_BY_CODE = {
   QUIREVO_START_FAILED: 500,
   BAD_GATEWAY: 502,
   confirmation_timeout: 504,
+  DISK_FULL: 507,
 } as const;
 
 export type ErrorCode = keyof typeof STATUS_BY_CODE;
@@ -58,4 +61,11 @@ export class ApiError extends Error {
     this.status = STATUS_BY_CODE[code];
     this.details = options.details;
   }
+}
+
+export const DISK_FULL_MESSAGE = 'The disk is full. Make room on it, then try again.';
+
+/** By the words of the system and of SQLite, which are all that is left of an error that came from another process. */
+export function isDiskFull(error: unknown): boolean {
+  return /\b(ENOSPC|EDQUOT): |database or disk is full/.test(errorMessage(error));
 }

@@ -4,6 +4,7 @@ import { startButler } from './butler/service.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
 import { startTeams } from './teams/start.ts';
+import { startConversationTools } from './conversation-tools/service.ts';
 
 interface Driver {
   routes?: readonly Route[];
@@ -23,6 +24,7 @@ export function startDrivers(services: RunningServices) {
   add(startButler(services));
   add(startTeams(services));
   add(startRecall(services));
+  add(startConversationTools(services));
   add(startSchedules(services));
 
   return { routes };

@@ -2,12 +2,17 @@ import { openProcessRegistry } from '../base/acp/service.ts';
 import type { DataServices } from '../data/start.ts';
 import { sessionRoutes } from './sessions/routes.ts';
 import { startSessionService } from './sessions/service.ts';
+import { createPictures } from './sessions/transcript/pictures.ts';
 
 export type RunningServices = Awaited<ReturnType<typeof startRunning>>['services'];
 
 export async function startRunning(data: DataServices) {
   const registry = await openProcessRegistry(data.folders.data);
-  const sessions = startSessionService({ ...data, registry });
+  const pictures = createPictures(data.folders.data);
+  data.conversations.onWillRemove(
+    ({ id, project_id }) => data.conversations.listAssociated(id).length === 0 && pictures.forget(project_id),
+  );
+  const sessions = startSessionService({ ...data, pictures, registry });
   data.onStop(sessions.stop);
   data.conversations.attachSessions(sessions);
 

@@ -7,6 +7,18 @@ export interface AgentLaunch {
   args: string[];
   /** To lay over the backend's own environment. The values are secrets. */
   env: Record<string, string>;
+  traits?: AgentTraits;
+}
+
+/** What we know of an agent's program that the protocol does not tell. */
+export interface AgentTraits {
+  signInHint?: string;
+  /** It does not understand our answer that a file is missing, and so could create none through us. */
+  needsOwnFileAccess?: boolean;
+  /** It drops MCP servers on standard input and output without a word, though the protocol demands them. */
+  refusesStdioServers?: boolean;
+  /** The variable that makes it trust its folder; in any other it refuses MCP servers and the freer modes. */
+  trustVariable?: string;
 }
 
 /** What a live session told about its agent, in the form the windows read. A field left out keeps its old value. */

@@ -1,4 +1,5 @@
 import type * as acp from '@agentclientprotocol/sdk/unstable';
+import type { AgentTraits } from './agent.ts';
 import type { SessionFiles } from './files.ts';
 import type { Terminals } from './terminals.ts';
 
@@ -12,12 +13,14 @@ export interface SessionClient {
   tools?: { files: SessionFiles; terminals: Terminals };
 }
 
-export const CLIENT_CAPABILITIES: acp.ClientCapabilities = {
-  fs: { readTextFile: true, writeTextFile: true },
-  terminal: true,
-  elicitation: { form: {} },
-  session: { cursors: {}, notices: {} },
-};
+export function clientCapabilitiesFor({ needsOwnFileAccess = false }: AgentTraits = {}): acp.ClientCapabilities {
+  return {
+    fs: { readTextFile: !needsOwnFileAccess, writeTextFile: !needsOwnFileAccess },
+    terminal: true,
+    elicitation: { form: {} },
+    session: { cursors: {}, notices: {} },
+  };
+}
 
 /** Answers the calls of one agent process, each by the client of the session that it names. */
 export function createClientSide(library: typeof acp) {

@@ -3,7 +3,7 @@ import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { withoutSecrets } from '../secrets/service.ts';
 import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import type { AgentLaunch } from './agent.ts';
-import { CLIENT_CAPABILITIES, createClientSide, type SessionClient } from './client.ts';
+import { clientCapabilitiesFor, createClientSide, type SessionClient } from './client.ts';
 import { type AgentFailure, agentFailure } from './failure.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 import { readMessages } from './read-messages.ts';
@@ -89,7 +89,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   try {
     const answer = connection.agent.request('initialize', {
       protocolVersion: library.PROTOCOL_VERSION,
-      clientCapabilities: CLIENT_CAPABILITIES,
+      clientCapabilities: clientCapabilitiesFor(launch.traits),
     });
     const handshake = await duringStart(answer, options.signal);
     if (handshake.protocolVersion !== library.PROTOCOL_VERSION) {

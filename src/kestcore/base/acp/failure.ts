@@ -1,5 +1,6 @@
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { errorMessage, isRecord } from '../../../common/values.ts';
+import { DISK_FULL_MESSAGE, isDiskFull } from '../errors.ts';
 
 type Advice = Pick<TipErrorInfo, 'ownership' | 'retryable' | 'resolution'>;
 
@@ -36,6 +37,7 @@ const ADVICE_BY_CODE = {
   USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
+  KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_INTERNAL_ERROR: {
     ownership: 'kestui',
@@ -53,7 +55,11 @@ const CODE_BY_RPC_CODE: Record<number, FailureCode> = {
   [-32602]: 'USER_AGENT_INVALID_PARAMS',
   [-32000]: 'USER_AGENT_AUTH_REQUIRED',
   [-32002]: 'USER_AGENT_RESOURCE_NOT_FOUND',
+  // Some agents pass on the HTTP status of their provider.
+  401: 'USER_AGENT_AUTH_REQUIRED',
 };
+
+const REFUSED_KEY = /(^|[\s:("])401\b(?![.:/-]\d)|unauthori[sz]ed|(invalid|incorrect).{0,3}api.key|api.key.not.valid/i;
 
 /** Why an agent could not start or go on, in the form that windows draw as an error card. */
 export class AgentFailure extends Error {
@@ -82,10 +88,8 @@ export function isAgentRefusal(error: unknown): error is Error & { code: number;
 
 export function describeFailure(error: unknown): TipErrorInfo {
   if (error instanceof AgentFailure) return error.info;
-  if (isAgentRefusal(error)) {
-    const code = CODE_BY_RPC_CODE[error.code] ?? 'UNKNOWN_UPSTREAM_ERROR';
-    return agentFailure(code, error.message, { detail: detailOf(error.data) }).info;
-  }
+  if (isAgentRefusal(error)) return describeRefusal(error);
+  if (isDiskFull(error)) return agentFailure('KESTUI_DISK_FULL', DISK_FULL_MESSAGE).info;
   console.error('[acp] Unexpected failure:', error);
   return agentFailure('KESTUI_INTERNAL_ERROR', errorMessage(error)).info;
 }
@@ -94,8 +98,22 @@ export function needsSignIn({ code }: TipErrorInfo): boolean {
   return code === 'USER_AGENT_AUTH_REQUIRED';
 }
 
-/** Many agents answer "Internal error" and put the real reason here. */
-function detailOf(data: unknown): string | undefined {
+export function withSignInHint(failure: TipErrorInfo, hint: string | undefined): TipErrorInfo {
+  if (!hint || !needsSignIn(failure)) return failure;
+  return { ...failure, detail: `${failure.detail ?? failure.message}\n${hint}` };
+}
+
+/** Many agents answer "Internal error" and put the real reason into the data. */
+function describeRefusal({ code: rpcCode, message: title, data }: Error & { code: number; data?: unknown }) {
   const reason = isRecord(data) ? (data.message ?? data.details ?? data) : data;
-  return typeof reason === 'string' ? reason : JSON.stringify(reason ?? undefined);
+  const isSaid = typeof reason === 'string' && reason !== '';
+  const message = isSaid && /^internal error$/i.test(title) ? reason : title;
+  const detail = isSaid ? reason : JSON.stringify(reason ?? undefined);
+  const words = `${title}\n${detail}`;
+  if (isDiskFull(words)) return agentFailure('KESTUI_DISK_FULL', DISK_FULL_MESSAGE, { detail }).info;
+  const code =
+    CODE_BY_RPC_CODE[rpcCode] ?? (REFUSED_KEY.test(words) ? 'USER_AGENT_AUTH_REQUIRED' : 'UNKNOWN_UPSTREAM_ERROR');
+  // The data of a request to sign in lists the ways to do it, in a form that is not for people.
+  return agentFailure(code, message, { detail: isSaid || code !== 'USER_AGENT_AUTH_REQUIRED' ? detail : undefined })
+    .info;
 }

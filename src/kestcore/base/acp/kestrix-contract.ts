@@ -17,7 +17,7 @@ export type KestrixMode = (typeof KESTRIX_MODES)[number];
 
 export const KESTRIX_MODE_CHOICES: { value: KestrixMode; name: string; description: string }[] = [
   { value: 'default', name: 'Default', description: 'You approve tool operations that require permission.' },
-  { value: 'auto_edit', name: 'Auto Edit', description: 'Reads and file edits run; commands and other tools ask.' },
+  { value: 'auto_edit', name: 'Auto Edit', description: 'Edits in the workspace run; commands and other tools ask.' },
   { value: 'yolo', name: 'YOLO', description: 'Every tool operation runs without asking.' },
 ];
 
@@ -119,9 +119,23 @@ const mcpStatusesSchema = z.object({
 
 export type McpStatus = z.infer<typeof mcpStatusesSchema>['mcpStatuses'][number];
 
-/** From the `_meta` of the answer to session/new or session/resume: how each MCP server started. */
+/** From the `_meta` of the answer that opens a session, or of a later "session_info_update": how its servers are. */
 export function readMcpStatuses(meta: unknown): McpStatus[] | undefined {
   return mcpStatusesSchema.safeParse(ownPart(meta)).data?.mcpStatuses;
+}
+
+const retrySchema = z.object({
+  /** The same for all attempts at one request. */
+  episodeId: z.string(),
+  attempts: z.number(),
+  elapsedMs: z.number(),
+});
+
+export type Retry = z.infer<typeof retrySchema>;
+
+/** From the `_meta` of a "notice" whose title tells why the engine is about to ask its provider again. */
+export function readRetry(meta: unknown): Retry | undefined {
+  return retrySchema.safeParse(ownPart(meta)).data;
 }
 
 const providerFailureSchema = z.object({
@@ -141,6 +155,7 @@ const providerFailureSchema = z.object({
     'USER_LLM_PROVIDER_INVALID_TOOL_SCHEMA',
     'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE',
     'USER_LLM_PROVIDER_EMPTY_RESPONSE',
+    'KESTUI_STREAM_BROKEN',
   ]),
   /** The provider's own words, with every key taken out. */
   message: z.string(),

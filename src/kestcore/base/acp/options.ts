@@ -44,6 +44,7 @@ export type SessionOptions = ReturnType<typeof createSessionOptions>;
 /** A session's options as its agent last told them. `opened` is the answer that opened the session. */
 export function createSessionOptions(agent: ClientContext, sessionId: string, opened: unknown, onChange = () => {}) {
   let own = readOwnOptions(opened);
+  let changeCount = 0;
   const standIns = readStandIns(opened).filter(({ category }) => !own.some((option) => option.category === category));
   const list = () => [...own, ...standIns];
   const ofCategory = (category: OptionCategory) => list().find((option) => option.category === category);
@@ -67,6 +68,16 @@ export function createSessionOptions(agent: ClientContext, sessionId: string, op
 
   /** Resolves to whether the agent's state now shows the value. */
   async function set(id: string, value: string): Promise<boolean> {
+    changeCount += 1;
+    try {
+      await request(id, value);
+    } finally {
+      changeCount -= 1;
+    }
+    return list().some((option) => option.id === id && option.current_value === value);
+  }
+
+  async function request(id: string, value: string): Promise<void> {
     const standIn = standIns.find((option) => option.id === id);
     if (standIn) {
       // These older calls answer no state; that they succeed is all the confirmation there is.
@@ -76,10 +87,9 @@ export function createSessionOptions(agent: ClientContext, sessionId: string, op
     } else {
       replace(await agent.request('session/set_config_option', { sessionId, configId: id, value }));
     }
-    return list().some((option) => option.id === id && option.current_value === value);
   }
 
-  return { list, ofCategory, replace, observe, set };
+  return { list, ofCategory, replace, observe, set, isChanging: () => changeCount > 0 };
 }
 
 function readOwnOptions(state: unknown): ConfigOption[] {

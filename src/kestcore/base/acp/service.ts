@@ -1,9 +1,9 @@
 /** Agents as child processes, spoken to with the Agent Client Protocol. Knows nothing of conversations. */
-export type { AgentLaunch, AgentReport } from './agent.ts';
+export type { AgentLaunch, AgentReport, AgentTraits } from './agent.ts';
 export { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 export type { SessionClient } from './client.ts';
 export { type AgentConnection, connectAgent, duringStart } from './connection.ts';
-export { AgentFailure, agentFailure, describeFailure, isAgentRefusal, needsSignIn } from './failure.ts';
+export { AgentFailure, agentFailure, describeFailure, isAgentRefusal, needsSignIn, withSignInHint } from './failure.ts';
 export { createSessionFiles } from './files.ts';
 export { createSessionOptions, type OptionCategory, type SessionOptions } from './options.ts';
 export { type ProbeResult, probeAgent } from './probe.ts';

@@ -6,6 +6,8 @@ import { ApiError } from '../errors.ts';
 const MAX_JSON_BODY_BYTES = 128 * 1024 * 1024;
 // Anyone may reach the public routes, so they must not be able to fill our memory.
 const MAX_PUBLIC_BODY_BYTES = 16 * 1024;
+// Whatever walks a value runs out of stack at some thousand levels.
+const MAX_JSON_DEPTH = 200;
 
 export function readQuery(url: URL): Record<string, string | string[]> {
   return Object.fromEntries(
@@ -28,5 +30,12 @@ export async function readJsonBody(request: IncomingMessage, isPublic: boolean):
   if (sizeBytes === 0) return {};
   const body = parseJson(Buffer.concat(chunks).toString('utf8'));
   if (body === undefined) throw new ApiError('BAD_REQUEST', 'The request body is not JSON');
+  if (isNestedDeeperThan(MAX_JSON_DEPTH, body))
+    throw new ApiError('BAD_REQUEST', 'The request body is nested too deeply');
   return body;
+}
+
+function isNestedDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levels === 0 || Object.values(value).some((inner) => isNestedDeeperThan(levels - 1, inner));
 }

@@ -3,7 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../../../common/values.ts';
-import { ApiError } from '../errors.ts';
+import { ApiError, DISK_FULL_MESSAGE, isDiskFull } from '../errors.ts';
 import { StartupError } from '../process/startup-error.ts';
 import { admit, type Credentials, identifyVisitor, type Visitor } from './caller.ts';
 import { RawAnswer, type Route, sendJson } from './route.ts';
@@ -65,7 +65,7 @@ export async function startServer(options: ServerOptions) {
       response.destroy();
       return;
     }
-    const failure = error instanceof ApiError ? error : new ApiError('INTERNAL_ERROR', 'The backend met an error');
+    const failure = error instanceof ApiError ? error : explainUnexpected(error);
     request.resume();
     sendJson(response, failure.status, { code: failure.code, error: failure.message, details: failure.details });
   }
@@ -115,4 +115,10 @@ async function listen(server: Server, port: number): Promise<number> {
       await delay(BIND_PAUSE_MS);
     }
   }
+}
+
+function explainUnexpected(error: unknown): ApiError {
+  return isDiskFull(error)
+    ? new ApiError('DISK_FULL', DISK_FULL_MESSAGE)
+    : new ApiError('INTERNAL_ERROR', 'The backend met an error');
 }

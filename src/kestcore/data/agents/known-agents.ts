@@ -1,4 +1,6 @@
-export interface KnownAgent {
+import type { AgentTraits } from '../../base/acp/service.ts';
+
+export interface KnownAgent extends AgentTraits {
   /** Also its backend name. */
   id: string;
   name: string;
@@ -42,6 +44,8 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['--acp'],
     logo: 'gemini-color.svg',
     signInHint: 'Run "gemini" in a terminal and sign in, or set GEMINI_API_KEY.',
+    needsOwnFileAccess: true,
+    trustVariable: 'GEMINI_CLI_TRUST_WORKSPACE',
   },
   {
     id: 'qwen',
@@ -87,5 +91,6 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['--acp'],
     logo: 'githubcopilot.svg',
     signInHint: 'Run "copilot" in a terminal and enter /login.',
+    refusesStdioServers: true,
   },
 ];

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { parse } from 'node:path';
 import type { AgentOverrides, CustomAgentDraft, ManagedAgent } from '../../../common/records/agent.ts';
-import type { AgentLaunch, AgentReport } from '../../base/acp/service.ts';
+import type { AgentLaunch, AgentReport, AgentTraits } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { maskVariables, openVariables, type Secrets, sealVariables } from '../../base/secrets/service.ts';
@@ -24,6 +25,8 @@ export interface AgentService {
   find(id: string): ManagedAgent | undefined;
   /** Looks for the command anew, so ask at every start. */
   launchOf(id: string): LaunchResult;
+  /** Also for an own agent that starts the program of a known one. */
+  traitsOf(id: string): AgentTraits;
   /** Call when a session has started and when its options or commands change. Marks the agent "online". */
   remember(id: string, report: AgentReport): void;
   lastReportOf(id: string): AgentReport;
@@ -129,7 +132,16 @@ export function createAgentService(database: Database, secrets: Secrets, kestrix
       const known = knownAgentOf(state);
       const { args = [] } = state.custom ?? known ?? kestrix;
       const env = openVariables(secrets, { ...state.custom?.env, ...state.envOverride });
-      return { kind: 'ready', launch: { command, args, env }, signInHint: known?.signInHint };
+      return {
+        kind: 'ready',
+        launch: { command, args, env, traits: service.traitsOf(id) },
+        signInHint: known?.signInHint,
+      };
+    },
+
+    traitsOf(id) {
+      const program = parse(states.get(id)?.custom?.command ?? '').name;
+      return KNOWN_AGENTS.find((known) => known.id === id || known.commands.includes(program)) ?? {};
     },
 
     remember(id, report) {

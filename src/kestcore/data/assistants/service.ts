@@ -133,7 +133,10 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
         } catch (error) {
           if (!(error instanceof ApiError)) throw error;
           result.failed += 1;
-          result.errors.push({ id: isRecord(candidate) ? String(candidate.id ?? '') : '', error: error.message });
+          result.errors.push({
+            id: isRecord(candidate) && typeof candidate.id === 'string' ? candidate.id : '',
+            error: error.message,
+          });
         }
       }
       return result;

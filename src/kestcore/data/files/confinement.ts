@@ -1,6 +1,6 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { hasErrorCode } from '../../../common/values.ts';
+import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 
 const MAX_LINK_HOPS = 40;
@@ -25,6 +25,9 @@ export async function followLinks(path: string, hops = 0): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
+    if (hasErrorCode(error, 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE')) {
+      throw new ApiError('BAD_REQUEST', `The path cannot be used: ${errorMessage(error)}`, { cause: error });
+    }
     if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR') || dirname(path) === path) throw error;
   }
   const parent = await followLinks(dirname(path), hops);

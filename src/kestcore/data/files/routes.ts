@@ -1,12 +1,13 @@
-import { resolve } from 'node:path';
+import { isAbsolute, resolve } from 'node:path';
 import { z } from 'zod';
 import { RawAnswer, type Route, route, sendJson } from '../../base/http/route.ts';
-import { resolveInside } from './confinement.ts';
+import { followLinks, resolveInside } from './confinement.ts';
 import { readDataUrl, readMetadata, readText, writeText } from './content.ts';
 import { copyInto } from './copy.ts';
 import { explainFileFailure, unlessUnreadable } from './failures.ts';
 import { absolutePathSchema, fileRefSchema, pathSchema, projectEntrySchema } from './file-ref.ts';
 import { listTree, listWorkspaceFiles } from './listing.ts';
+import { mediaTypeOf } from './media-types.ts';
 import { fetchRemoteImage } from './remote-image.ts';
 import type { FileService } from './service.ts';
 import { streamFile } from './stream.ts';
@@ -31,6 +32,12 @@ export function fileRoutes(
     return workspace ? resolveInside(workspace, path) : files.resolve(path);
   }
 
+  /** A reply may show a picture from anywhere, but no other file, also not through a link named like one. */
+  async function locatePicture(body: z.infer<typeof pathBody>): Promise<string> {
+    const real = body.workspace && isAbsolute(body.path) ? await followLinks(body.path) : undefined;
+    return real && mediaTypeOf(real).startsWith('image/') ? real : locate(body);
+  }
+
   return [
     route('POST', '/api/fs/dir', { body: treeBody }, async ({ body: { root, dir } }) => {
       await resolveInside(root, dir);
@@ -44,7 +51,7 @@ export function fileRoutes(
       unlessUnreadable(readText(await locate(body))),
     ),
     route('POST', '/api/fs/image-base64', { body: pathBody }, async ({ body }) =>
-      unlessUnreadable(readDataUrl(await locate(body))),
+      unlessUnreadable(readDataUrl(await locatePicture(body))),
     ),
     route('POST', '/api/fs/metadata', { body: pathBody }, async ({ body }) => readMetadata(await locate(body))),
     route('POST', '/api/fs/write', { body: pathBody.extend(text) }, async ({ body }) =>

@@ -2,27 +2,43 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../common/records/mcp.ts';
+import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted } from '../../base/waiting.ts';
+import { secretsOf } from './secret-fields.ts';
+
+const ERROR_TAIL_LENGTH = 2_000;
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
 export async function connectMcpServer(address: McpTransport, signal: AbortSignal, cwd?: string) {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
   const client = new Client({ name: 'kestrix', version: '1' });
-  const transport = await createTransport(address, cwd);
+  let errorTail = '';
+  const transport = await createTransport(address, cwd, (text) => {
+    // Before the cut, which could leave half of a secret.
+    errorTail = withoutSecrets(errorTail + text, Object.values(secretsOf(address))).slice(-ERROR_TAIL_LENGTH);
+  });
   try {
     return { client, tools: await untilAborted(listTools(client, transport), signal) };
   } catch (error) {
     await transport.close();
+    // "Connection closed" is all that the library knows of a server that gave up.
+    if (error instanceof Error && !signal.aborted && errorTail.trim()) error.message += `\n${errorTail.trim()}`;
     throw error;
   }
 }
 
-async function createTransport(address: McpTransport, cwd: string | undefined): Promise<Transport> {
+async function createTransport(
+  address: McpTransport,
+  cwd: string | undefined,
+  onErrorOutput: (text: string) => void,
+): Promise<Transport> {
   if (address.type === 'stdio') {
     const { StdioTreeTransport } = await import('./stdio-transport.ts');
     const inherited = Object.entries(process.env).map(([name, value = '']) => [name, value]);
     const env = { ...Object.fromEntries(inherited), ...address.env };
-    return new StdioTreeTransport({ command: address.command, args: address.args, env, cwd, stderr: 'ignore' });
+    const transport = new StdioTreeTransport({ command: address.command, args: address.args, env, cwd, stderr: 'pipe' });
+    transport.stderr?.on('data', (bytes: Buffer) => onErrorOutput(String(bytes)));
+    return transport;
   }
   const options = { requestInit: { headers: address.headers } };
   if (address.type === 'sse') {

@@ -94,7 +94,6 @@ for (const { cause, reply } of [
   { cause: 'CONTEXT_TOO_LARGE', reply: { error: { status: 400, message: 'The maximum context length is 8192' } } },
   { cause: 'MODEL_NOT_FOUND', reply: { error: { status: 404, message: 'The model x does not exist' } } },
   { cause: 'GATEWAY_ERROR', reply: { error: { status: 502, message: 'Bad gateway' } } },
-  { cause: 'NETWORK_ERROR', reply: { text: 'Half a sen', breaksOff: true } },
   { cause: 'EMPTY_RESPONSE', reply: {} },
 ]) {
   test(`the provider's failure is told as ${cause}`, async () => {
@@ -107,9 +106,17 @@ for (const { cause, reply } of [
 test('an answer that is cut short is not passed off as complete', async () => {
   const session = await engine.open();
   session.model.protocol = 'openai-chat';
-  session.stub.reply({ text: 'Half', finishReason: 'length' }, { text: 'Half', finishReason: null });
+  session.stub.reply(
+    { text: 'Half', finishReason: 'length' },
+    { text: 'Half', finishReason: null },
+    { text: 'Half', breaksOff: true },
+  );
   assert.equal((await session.prompt('Hi')).stopReason, 'max_tokens');
-  assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_GATEWAY_ERROR');
+  const broken = { code: 'KESTUI_STREAM_BROKEN', resolution: { kind: 'retry' } };
+  assert.partialDeepStrictEqual(
+    [await failureOf(session.prompt('Hi')), await failureOf(session.prompt('Hi'))],
+    [broken, broken],
+  );
 });
 
 test('each protocol is spoken at its own path, and a full address is used as it is', async () => {

@@ -12,11 +12,13 @@ import type { SettingsService } from '../../data/settings/service.ts';
 import type { SkillService } from '../../data/skills/service.ts';
 import type { Doors } from './doors.ts';
 import type { SessionStore } from './store.ts';
+import type { Pictures } from './transcript/pictures.ts';
 
 /** The parts of the backend that sessions work with. Only those who join others take it whole. */
 export interface SessionContext {
   store: SessionStore;
   doors: Doors;
+  pictures: Pictures;
   /** To the windows, and to the drivers that listen. */
   sendFrame(frame: ResponseStreamEvent): void;
   registry: ProcessRegistry;

@@ -5,8 +5,8 @@ import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import { createListeners } from '../../base/listeners.ts';
 import type { Outcome } from './turn/outcome.ts';
 
-/** On whose behalf a message is sent. */
-export type Origin = 'user' | 'schedule' | 'teammate' | 'channel';
+/** On whose behalf a message is sent. "agent" is a turn without one, in which the agent went on by itself. */
+export type Origin = 'user' | 'agent' | 'conversation' | 'schedule' | 'teammate' | 'channel';
 
 export interface TurnEnd {
   conversationId: string;

@@ -25,13 +25,16 @@ export async function forkConversation(
   id: string,
   messageId: string,
 ): Promise<ApiConversation> {
-  const turnId = messages.get(id, messageId).backend_turn_id;
+  const { backend_turn_id: turnId, position } = messages.get(id, messageId);
   if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
   const binding = store.findBinding(id) ?? refuse('FORK_PARENT_UNBOUND');
   const session = await live.runtime.ensure();
   if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
   if (!capabilitiesOf(session.connection).canFork) refuse('FORK_UNSUPPORTED');
   if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');
+
+  // A session is copied by whole turns, and would hold the reply that the fork does not show. So it is told the rows.
+  if (position === 'right') return conversations.fork(id, messageId);
 
   const launchable = conversations.getLaunchable(id);
   const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;

@@ -3,12 +3,14 @@ import type { ConversationRuntimeState, SendMessageResult } from '../../../commo
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { capabilitiesOf, describeFailure } from '../../base/acp/service.ts';
-import { ApiError } from '../../base/errors.ts';
+import { ApiError, isDiskFull } from '../../base/errors.ts';
 import { allowTime } from '../../base/waiting.ts';
 import type { Connections } from './agent/connections.ts';
 import { createOptionChanges } from './agent/option-changes.ts';
-import { createRuntime } from './agent/runtime.ts';
+import { createRuntime, type Runtime } from './agent/runtime.ts';
+import type { TurnListener } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
+import type { Origin } from './doors.ts';
 import type { Outcome } from './turn/outcome.ts';
 import { createTurn, type Turn } from './turn/turn.ts';
 import { setUserMessageStatus, storeUserMessage, type UserMessage } from './turn/user-message.ts';
@@ -33,8 +35,9 @@ export function createLiveConversation(context: SessionContext, connections: Con
   const { conversations, doors, messages, store } = context;
   let turn: Turn | undefined;
   let turnsEnded: Promise<void> = Promise.resolve();
+  let userSpokeAtMs = 0;
   let halting: Promise<void> | undefined;
-  const runtime = createRuntime(context, connections, id, () => turn !== undefined);
+  const runtime: Runtime = createRuntime(context, connections, id, { isBusy: () => turn !== undefined, findListener });
   const optionChanges = createOptionChanges(context, id);
 
   function describe(): ConversationRuntimeState {
@@ -63,6 +66,11 @@ export function createLiveConversation(context: SessionContext, connections: Con
     if (turn && !(message.origin === 'user' && supports_midturn_delivery && state === 'running')) {
       throw new ApiError('CONFLICT', BUSY_REFUSALS.turnRunning);
     }
+    if (message.origin === 'user') userSpokeAtMs = Date.now();
+    store.addPeers(
+      id,
+      [...message.mentions, ...(message.sender ? [message.sender] : [])].map((peer) => peer.id),
+    );
     const receiver = turn ?? openTurn();
     if (receiver === turn) {
       receiver.steer(message);
@@ -73,16 +81,29 @@ export function createLiveConversation(context: SessionContext, connections: Con
     return { turn_id: receiver.id, runtime: describe(), msg_id: message.id };
   }
 
+  /** What an agent does by itself is a turn like any other: stored, shown, and ended by Stop. */
+  function findListener(): TurnListener | undefined {
+    const session = runtime.getSession();
+    if (!turn && session && !halting) {
+      const next = openTurn();
+      track(next, 'agent', [], () => next.follow(session));
+    }
+    return turn?.hear();
+  }
+
   function openTurn(): Turn {
     return createTurn(context, { launchable: conversations.getLaunchable(id), runtime, optionChanges });
   }
 
   function begin(next: Turn, message: UserMessage, following: UserMessage[]): void {
+    track(next, message.origin, following, () => next.run(message));
+  }
+
+  function track(next: Turn, origin: Origin, following: UserMessage[], run: () => ReturnType<Turn['run']>): void {
     store.openTurn(id, next.id);
     conversations.touch(id);
     turn = next;
-    turnsEnded = next
-      .run(message)
+    turnsEnded = run()
       .catch((error: unknown) => {
         console.error('[sessions] A turn could not be written down:', error);
         return { outcome: { state: 'error', error: describeFailure(error) } satisfies Outcome, unread: [] };
@@ -94,7 +115,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
           void doors.turnEnds.tell({
             conversationId: id,
             turnId: next.id,
-            origin: message.origin,
+            origin,
             outcome,
             nextTurnId: turn?.id,
           });
@@ -123,7 +144,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   function describeEnd(ended: Turn, state: Outcome['state']): TurnCompletedEvent {
     const { conversation, workspace } = conversations.getLaunchable(id);
     const { model, extra } = conversation;
-    const last = messages.latest(id, 'text');
+    const last = findLastText();
     return {
       session_id: id,
       turn_id: ended.id,
@@ -142,6 +163,16 @@ export function createLiveConversation(context: SessionContext, connections: Con
     };
   }
 
+  function findLastText() {
+    try {
+      return messages.latest(id, 'text');
+    } catch (error) {
+      // Reading joins the pieces of a row, which takes room; the windows must hear of the end all the same.
+      if (!isDiskFull(error)) throw error;
+      return undefined;
+    }
+  }
+
   /** Ends the turn and the agent. A message sent meanwhile starts them anew. */
   function halt(cause?: TipErrorInfo): Promise<void> {
     halting ??= windDown(cause).finally(() => {
@@ -157,5 +188,14 @@ export function createLiveConversation(context: SessionContext, connections: Con
     await Promise.all([runtime.stop(), ended]);
   }
 
-  return { runtime, optionChanges, describe, send, halt, getTurn: () => turn, getHalting: () => halting };
+  return {
+    runtime,
+    optionChanges,
+    describe,
+    send,
+    halt,
+    getTurn: () => turn,
+    getHalting: () => halting,
+    getUserSpokeAtMs: () => userSpokeAtMs,
+  };
 }

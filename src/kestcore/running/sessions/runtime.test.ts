@@ -52,7 +52,7 @@ test('three starts at once make one process; after a kill or a restart the sessi
   assert.equal((await chat.talk('recall')).text, 'I remember: fig');
 });
 
-test('an option counts as changed only when the agent shows it, and waits for the end of a turn', async () => {
+test('an option counts as changed only when the agent shows it, and all but the mode wait for the end of a turn', async () => {
   const chat = await backend.openChat({ overrides: { model: 'large', permission: 'plan' } });
   const ignored = await setOption(chat, 'flavour', 'ignored');
   assert.deepEqual([ignored.confirmation, shownIn(ignored, 'flavour')], ['command_ack', 'plain']);
@@ -62,12 +62,13 @@ test('an option counts as changed only when the agent shows it, and waits for th
 
   const sent = await chat.send('say busy ; wait');
   await chat.waitForText(sent, 'busy');
-  const waiting = await setOption(chat, 'mode', 'yolo');
-  assert.deepEqual([waiting.confirmation, shownIn(waiting, 'mode')], ['pending_next_turn', 'plan']);
+  const waiting = await setOption(chat, 'model', 'small');
+  assert.deepEqual([waiting.confirmation, shownIn(waiting, 'model')], ['pending_next_turn', 'large']);
+  assert.equal((await setOption(chat, 'mode', 'yolo')).confirmation, 'observed');
   await chat.call('POST', '/cancel', sent);
   await chat.outcomeOf(sent);
 
-  const expected = 'mode=yolo model=large thought_level=high flavour=plain';
+  const expected = 'mode=yolo model=small thought_level=high flavour=plain';
   assert.equal((await chat.talk('options')).text, expected);
   const announced = chat.framesOf('acp_config_option').at(-1)?.data;
   assert.partialDeepStrictEqual(announced, { config_options: [{ current_value: 'yolo' }] });

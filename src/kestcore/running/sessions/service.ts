@@ -239,6 +239,9 @@ export function startSessionService(parts: SessionParts) {
       setUserMessageStatus(context, conversationId, messageId, 'finish');
     },
     renewLease: (id: string) => peek(id)?.runtime.keepAlive(),
+    /** Whether the user has mentioned the second conversation in the first, or it has written to the first. */
+    isPeer: store.isPeer,
+    userSpokeAtMs: (id: string) => lives.get(id)?.getUserSpokeAtMs() ?? 0,
     countActive: () => listTurns().length,
     listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],
     listCommands: (id: string) => peek(id)?.runtime.getSession()?.getCommands() ?? [],

@@ -50,6 +50,15 @@ export function createSessionStore({ sql }: Database) {
       sql('DELETE FROM fork_points WHERE conversation_id = ?').run(conversationId);
     },
 
+    addPeers(conversationId: string, peerIds: readonly string[]): void {
+      for (const peerId of peerIds)
+        sql('INSERT OR IGNORE INTO conversation_peers VALUES (?, ?)').run(conversationId, peerId);
+    },
+
+    isPeer: (conversationId: string, peerId: string) =>
+      sql('SELECT 1 FROM conversation_peers WHERE conversation_id = ? AND peer_id = ?').get(conversationId, peerId) !==
+      undefined,
+
     saveUsage(conversationId: string, usage: ContextUsage): void {
       sql('INSERT OR REPLACE INTO context_usage VALUES (?, ?)').run(conversationId, JSON.stringify(usage));
     },

@@ -226,7 +226,7 @@ test('the rules reach the agent once, and of the MCP servers those that it can u
   assert.match((await chat.talk('context')).text, /Always rhyme\..*"servers":\["near"\]/);
   assert.doesNotMatch((await chat.talk('context')).text, /Always rhyme/);
   const statuses = (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`);
-  assert.deepEqual(statuses?.toSorted(), ['far unsupported', 'near loaded', 'scheduled-tasks unsupported']);
+  assert.deepEqual(statuses?.toSorted(), ['far unsupported', 'near loaded']);
 });
 
 test('an archived conversation takes no message, and a deleted one leaves nothing running', async () => {

@@ -1,8 +1,20 @@
-import { type FinishReason, type LanguageModelUsage, type ModelMessage, streamText, type ToolSet } from 'ai';
-import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import {
+  APICallError,
+  type FinishReason,
+  type LanguageModelUsage,
+  type ModelMessage,
+  streamText,
+  type ToolSet,
+} from 'ai';
+import type { ModelAccess, Retry } from '../../../base/acp/kestrix-contract.ts';
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
 import { createLanguageModel, providerOptionsOf } from './language-model.ts';
+
+const FIRST_PAUSE_MS = 2_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 export interface Question {
   instructions?: string;
@@ -13,6 +25,7 @@ export interface Question {
   maxRetries: number;
   signal: AbortSignal;
   onPiece?(kind: 'text' | 'thought', text: string): Promise<void>;
+  onRetry?(reason: string, retry: Retry): Promise<void>;
 }
 
 export interface RequestedCall {
@@ -29,11 +42,16 @@ export interface Answer {
   finishReason: FinishReason;
 }
 
-/** Gives the function that asks this model. It goes on to the next key when one is refused, and stays with it. */
+/**
+ * Gives the function that asks this model. It tries again after a passing failure, which the library would do without
+ * telling anyone. It goes on to the next key when one is refused, and stays with it.
+ */
 export function connectModel(access: ModelAccess): (question: Question) => Promise<Answer> {
   let keyIndex = 0;
   return async (question) => {
-    for (;;) {
+    const [episodeId, startMs] = [randomUUID(), Date.now()];
+    let retriesOfKey = 0;
+    for (let attempts = 1; ; attempts += 1) {
       let hasSpoken = false;
       const onPiece: Question['onPiece'] = async (kind, text) => {
         hasSpoken = true;
@@ -44,15 +62,29 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
       } catch (thrown) {
         question.signal.throwIfAborted();
         const error = toModelError(thrown, access.apiKeys);
-        if (!error.isKeyRefused || hasSpoken || keyIndex + 1 >= access.apiKeys.length) throw error;
-        keyIndex += 1;
+        if (hasSpoken) throw error;
+        if (APICallError.isInstance(thrown) && thrown.isRetryable && retriesOfKey < question.maxRetries) {
+          await question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: Date.now() - startMs });
+          await delay(pauseMsAfter(thrown, retriesOfKey), undefined, { signal: question.signal });
+          retriesOfKey += 1;
+        } else if (error.isKeyRefused && keyIndex + 1 < access.apiKeys.length) {
+          keyIndex += 1;
+          retriesOfKey = 0;
+        } else {
+          throw error;
+        }
       }
     }
   };
 }
 
+function pauseMsAfter({ responseHeaders: headers = {} }: APICallError, retryCount: number): number {
+  const wishedMs = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1_000);
+  return wishedMs >= 0 && wishedMs <= LONGEST_PAUSE_MS ? wishedMs : FIRST_PAUSE_MS * 2 ** retryCount;
+}
+
 async function ask(access: ModelAccess, apiKey: string, question: Question): Promise<Answer> {
-  const { instructions, messages, tools, thoughtLevel = 'auto', maxRetries, signal } = question;
+  const { instructions, messages, tools, thoughtLevel = 'auto', signal } = question;
   const reasoning = thoughtLevel === 'auto' ? undefined : thoughtLevel;
   const result = streamText({
     model: await createLanguageModel(access, apiKey),
@@ -61,7 +93,7 @@ async function ask(access: ModelAccess, apiKey: string, question: Question): Pro
     messages,
     tools,
     reasoning,
-    maxRetries,
+    maxRetries: 0,
     abortSignal: signal,
     // The stream below brings the same error; the default would log it with the request.
     onError() {},
@@ -78,7 +110,7 @@ async function ask(access: ModelAccess, apiKey: string, question: Question): Pro
 
   const [said, usage, finishReason] = await Promise.all([result.responseMessages, result.usage, result.finishReason]);
   if (finishReason === 'error' || finishReason === 'interrupted') {
-    throw new ModelError('GATEWAY_ERROR', 'The provider broke off its answer');
+    throw new ModelError('BROKE_OFF', 'The provider broke off its answer');
   }
   // The library answers malformed calls by itself; the caller answers every call, so that none is answered twice.
   const spoken = said.filter((message) => message.role === 'assistant');

@@ -1,8 +1,9 @@
-import { APICallError, RetryError } from 'ai';
+import { APICallError } from 'ai';
 import { errorMessage, isRecord } from '../../../../common/values.ts';
 import { type ProviderFailure, withoutKeys } from '../../../base/acp/kestrix-contract.ts';
 
-type Cause = ProviderFailure['code'] extends `USER_LLM_PROVIDER_${infer Name}` ? Name : never;
+type CauseIn<Code> = Code extends `USER_LLM_PROVIDER_${infer Name}` ? Name : never;
+type Cause = CauseIn<ProviderFailure['code']> | 'BROKE_OFF';
 type Advice = Pick<ProviderFailure, 'retryable' | 'resolution'>;
 
 const MAX_MESSAGE_LENGTH = 1_000;
@@ -29,6 +30,7 @@ const ADVICE: Record<Cause, Advice> = {
   TIMEOUT: RETRY,
   GATEWAY_ERROR: RETRY,
   EMPTY_RESPONSE: RETRY,
+  BROKE_OFF: RETRY,
 };
 
 const CAUSES_OF_THE_KEY: Cause[] = ['AUTH_FAILED', 'PERMISSION_DENIED', 'BILLING_REQUIRED', 'RATE_LIMITED'];
@@ -67,15 +69,18 @@ export class ModelError extends Error {
 
   constructor(cause: Cause, message: string) {
     super(message);
-    this.failure = { code: `USER_LLM_PROVIDER_${cause}`, message, ...ADVICE[cause] };
+    const code = cause === 'BROKE_OFF' ? 'KESTUI_STREAM_BROKEN' : (`USER_LLM_PROVIDER_${cause}` as const);
+    this.failure = { code, message, ...ADVICE[cause] };
     this.isKeyRefused = CAUSES_OF_THE_KEY.includes(cause);
   }
 }
 
-export function toModelError(thrown: unknown, keys: readonly string[]): ModelError {
-  if (thrown instanceof ModelError) return thrown;
-  const error = RetryError.isInstance(thrown) ? thrown.lastError : thrown;
+export function toModelError(error: unknown, keys: readonly string[]): ModelError {
+  if (error instanceof ModelError) return error;
   const status = isRecord(error) && typeof error.statusCode === 'number' ? error.statusCode : undefined;
+  // The provider had accepted the request, so neither the address nor the network before it is at fault.
+  if (status === 200)
+    return new ModelError('BROKE_OFF', 'The connection to the provider broke before the reply was complete');
   const message = errorMessage(error) || `HTTP ${status}`;
   const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
   return new ModelError(cause, withoutKeys(message, keys).slice(0, MAX_MESSAGE_LENGTH));
@@ -85,6 +90,5 @@ function causeOf(error: unknown, status: number | undefined): Cause {
   if (status !== undefined && status >= 400) {
     return CAUSES_BY_STATUS[status] ?? (status < 500 ? 'INVALID_REQUEST' : 'GATEWAY_ERROR');
   }
-  // No answer at all, or one that broke off.
   return APICallError.isInstance(error) || error instanceof TypeError ? 'NETWORK_ERROR' : 'GATEWAY_ERROR';
 }

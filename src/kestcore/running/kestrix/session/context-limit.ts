@@ -1,48 +1,140 @@
-import type { ModelMessage } from 'ai';
+import type { ModelMessage, ToolResultPart } from 'ai';
+import { isRecord } from '../../../../common/values.ts';
 import { ModelError } from '../model/failure.ts';
 import type { Entry, Journal } from './journal.ts';
 
+const KEPT_LENGTH = 1_000;
+const SHORTENED_NOTE = '\n[The rest is left out, to fit the context. Ask for less at a time.]';
+const SKIPPED_NOTE = '[The work that followed this message is left out, to fit the context. Its changes still hold.]';
+
+/** How much of the history the model no longer gets; see the entries "cut" and "left-out" of the journal. */
+interface Cut {
+  shortened: number;
+  skipped: number;
+  leftOut: number[];
+}
+
+interface Placed {
+  message: ModelMessage;
+  index: number;
+  turn: number;
+}
+
 /**
- * Asks with the history, and with less and less of its beginning while the provider finds it too long. Providers do
- * not tell beforehand. A turn that is too long by itself fails and is left out, or every later one would fail too.
+ * Asks with the history, and with less and less of it while the provider finds it too long. Providers do not tell
+ * beforehand. A message that is too long by itself fails and is left out, or every later one would fail too.
  */
 export async function askWithinContext<Answer>(
   journal: Journal,
   ask: (messages: ModelMessage[]) => Promise<Answer>,
   onShortened: () => Promise<void>,
 ): Promise<Answer> {
-  const all = keptTurns(journal.entries);
-  const leaveOut = (turns: KeptTurn[]) => journal.append({ type: 'left-out', turns: turns.map(({ index }) => index) });
+  const { kept, cut: stored } = readHistory(journal.entries);
+  let refusal: unknown;
 
-  for (let count = all.length; ; count = Math.ceil(count / 2)) {
-    const turns = all.slice(-count);
+  for (const cut of deeperCuts(kept, stored)) {
     try {
-      const answer = await ask(turns.flatMap(({ messages }) => messages));
-      if (count < all.length) {
-        leaveOut(all.slice(0, -count));
+      const answer = await ask(applyCut(kept, cut));
+      if (cut !== stored) {
+        const { leftOut, ...counts } = cut;
+        journal.append({ type: 'cut', ...counts }, { type: 'left-out', turns: leftOut });
         await onShortened();
       }
       return answer;
     } catch (error) {
       if (!(error instanceof ModelError && error.failure.code === 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE')) throw error;
-      if (count > 1) continue;
-      leaveOut(turns);
-      throw error;
+      refusal = error;
     }
   }
+  journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
+  throw refusal;
 }
 
-interface KeptTurn {
-  index: number;
-  messages: ModelMessage[];
+/** What the user asked for goes last: first long results of tools, then the model's steps, then whole earlier turns. */
+function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
+  let cut = stored;
+  yield cut;
+
+  const long = kept.filter(({ index, message }) => index >= Math.max(cut.shortened, cut.skipped) && isLong(message));
+  for (const { index } of byHalves(long)) {
+    cut = { ...cut, shortened: index + 1 };
+    yield cut;
+  }
+
+  // A step ends after the results of its calls, which no provider takes without them.
+  const stepEnds = kept.filter(
+    ({ index, message }, place) =>
+      index >= cut.skipped && message.role !== 'user' && kept[place + 1]?.message.role !== 'tool',
+  );
+  for (const { index } of byHalves(stepEnds)) {
+    cut = { ...cut, skipped: index + 1 };
+    yield cut;
+  }
+
+  const earlierTurns = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
+  for (const last of byHalves(earlierTurns)) yield { ...cut, leftOut: earlierTurns.filter((turn) => turn <= last) };
 }
 
-function keptTurns(entries: readonly Entry[]): KeptTurn[] {
-  const turns: KeptTurn[] = [];
+/** The item that ends the first half, then the one that ends half of the rest, and so on to the last. */
+function* byHalves<Item>(items: readonly Item[]): Generator<Item> {
+  for (let rest = items.length; rest > 0; ) {
+    rest = Math.floor(rest / 2);
+    yield* items.slice(-rest - 1, items.length - rest);
+  }
+}
+
+function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
+  const all: Placed[] = [];
+  let turn = -1;
   for (const entry of entries) {
-    if (entry.type === 'turn') turns.push({ index: turns.length, messages: [] });
-    if (entry.type === 'message') turns.at(-1)?.messages.push(entry.message);
+    if (entry.type === 'turn') turn += 1;
+    if (entry.type === 'message') all.push({ message: entry.message, index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  return turns.filter(({ index }) => !leftOut.has(index));
+  const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, leftOut: [] } };
+}
+
+function applyCut(kept: readonly Placed[], { shortened, skipped, leftOut }: Cut): ModelMessage[] {
+  return kept.flatMap(({ message, index, turn }): ModelMessage | [] => {
+    if (leftOut.includes(turn)) return [];
+    if (message.role !== 'user') return index < skipped ? [] : index < shortened ? shorten(message) : message;
+    if (index + 1 >= skipped || typeof message.content === 'string') return message;
+    return { ...message, content: [...message.content, { type: 'text', text: SKIPPED_NOTE }] };
+  });
+}
+
+function isLong(message: ModelMessage): boolean {
+  return JSON.stringify(shorten(message)).length < JSON.stringify(message).length;
+}
+
+/** Results, and the inputs of calls, which hold whole files. */
+function shorten(message: ModelMessage): ModelMessage {
+  if (message.role === 'tool') {
+    const content = message.content.map((part) =>
+      part.type === 'tool-result' ? { ...part, output: shortenOutput(part.output) } : part,
+    );
+    return { ...message, content };
+  }
+  if (message.role !== 'assistant' || typeof message.content === 'string') return message;
+  const content = message.content.map((part) =>
+    part.type === 'tool-call' ? { ...part, input: shortenInput(part.input) } : part,
+  );
+  return { ...message, content };
+}
+
+function shortenOutput(output: ToolResultPart['output']): ToolResultPart['output'] {
+  return output.type === 'text' || output.type === 'error-text'
+    ? { ...output, value: shortenText(output.value) }
+    : output;
+}
+
+function shortenInput(input: unknown): unknown {
+  if (typeof input === 'string') return shortenText(input);
+  if (!isRecord(input)) return input;
+  return Object.fromEntries(Object.entries(input).map(([name, value]) => [name, shortenInput(value)]));
+}
+
+function shortenText(text: string): string {
+  return text.length > 2 * KEPT_LENGTH ? text.slice(0, KEPT_LENGTH).toWellFormed() + SHORTENED_NOTE : text;
 }

@@ -14,7 +14,9 @@ export type Entry =
   | { type: 'thought-level'; level: ThoughtLevel }
   | { type: 'grant'; grant: string }
   /** The model is no longer sent these turns, which are counted from 0. */
-  | { type: 'left-out'; turns: number[] };
+  | { type: 'left-out'; turns: number[] }
+  /** Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the user's. */
+  | { type: 'cut'; shortened: number; skipped: number };
 
 export interface Journal {
   sessionId: string;

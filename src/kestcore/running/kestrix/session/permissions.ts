@@ -12,10 +12,10 @@ export function needsPermission(reach: Reach, entries: readonly Entry[]): boolea
   const mode = modeOf(entries);
   const granted = new Set(entries.flatMap((entry) => (entry.type === 'grant' ? entry.grant : [])));
   if (mode === 'yolo') return false;
-  if (reach.type === 'read' && (reach.isInWorkspace || mode === 'auto_edit' || granted.has(grantToRead(reach.path)))) {
+  if (reach.type === 'read' && (reach.isInWorkspace || granted.has(grantToRead(reach.path)))) {
     return false;
   }
-  if (reach.type === 'edit' && reach.isInWorkspace && mode === 'auto_edit') return false;
+  if (reach.type === 'edit' && reach.isInWorkspace && mode === 'auto_edit' && !isBelowGit(reach.path)) return false;
   return !lastingChoices(reach).some(({ grants }) => grants.every((grant) => granted.has(grant)));
 }
 
@@ -40,7 +40,7 @@ function lastingChoices(reach: Reach): Choice[] {
     case 'read':
       return always('read');
     case 'edit':
-      return always(reach.isInWorkspace ? 'edit' : `edit:${reach.path}`);
+      return isBelowGit(reach.path) ? [] : always(reach.isInWorkspace ? 'edit' : `edit:${reach.path}`);
     case 'command':
       return always(...grantsToRun(reach.command));
     case 'mcp': {
@@ -53,4 +53,10 @@ function lastingChoices(reach: Reach): Choice[] {
       ];
     }
   }
+}
+
+/** Git runs what its configuration and hooks name, so an edit there is as good as a command. */
+function isBelowGit(path: string): boolean {
+  // Windows and macOS ignore case, and Windows also dots and blanks at the end of a name.
+  return /[\\/]\.git[. ]*([\\/]|$)/i.test(path);
 }

@@ -23,7 +23,8 @@ export async function startSession(
   firstModel: ModelChoice | undefined,
 ) {
   const { sessionId } = journal;
-  const mcp = await startMcpServers(servers, workspace);
+  let reportServers: (() => void) | undefined;
+  const mcp = await startMcpServers(servers, workspace, () => reportServers?.());
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 
@@ -36,6 +37,8 @@ export async function startSession(
 
   async function answer(prompt: ContentBlock[], meta: PromptMeta, client: AgentContext, signal: AbortSignal) {
     const tell = (update: SessionUpdate) => client.notify('session/update', { sessionId, update });
+    reportServers = () =>
+      void tell({ sessionUpdate: 'session_info_update', _meta: { kestrix: { mcpStatuses: mcp.listStatuses() } } });
     if (meta.model.name !== model?.name || meta.model.protocol !== model.protocol) {
       await tell({ sessionUpdate: 'config_option_update', configOptions: selectModel(meta.model) });
     }
@@ -52,7 +55,7 @@ export async function startSession(
   }
 
   return {
-    mcpStatuses: mcp.statuses,
+    mcpStatuses: mcp.listStatuses(),
     configOptions,
     selectModel,
 

@@ -32,8 +32,12 @@ export async function runToolCall(
   };
   const hasCard = tool === undefined || tool.kind !== undefined;
 
-  async function show(status: ToolCallUpdate['status'], content?: ToolCallContent, isCancelled?: true): Promise<void> {
-    const update = { toolCallId: card.toolCallId, status, content: content && [content] };
+  async function show(
+    status: ToolCallUpdate['status'],
+    content?: ToolCallContent[],
+    isCancelled?: true,
+  ): Promise<void> {
+    const update = { toolCallId: card.toolCallId, status, content };
     const _meta = { kestrix: { ...meta, isCancelled } };
     if (hasCard) await turn.tell({ sessionUpdate: 'tool_call_update', ...update, _meta });
   }
@@ -47,14 +51,18 @@ export async function runToolCall(
     await show('in_progress');
     turn.signal.throwIfAborted();
     const result = await operation.run();
-    await show('completed', operation.preview ?? textContent(result));
-    return { type: 'text', value: result };
+    const { text, pictures } = typeof result === 'string' ? { text: result, pictures: [] } : result;
+    const shown = pictures.map(
+      (picture): ToolCallContent => ({ type: 'content', content: { ...picture, type: 'image' } }),
+    );
+    await show('completed', [operation.preview ?? textContent(text), ...shown]);
+    return { type: 'text', value: text };
   } catch (error) {
     if (turn.signal.aborted) {
       await show('failed', undefined, true);
       throw error;
     }
-    await show('failed', textContent(errorMessage(error)));
+    await show('failed', [textContent(errorMessage(error))]);
     return { type: 'error-text', value: errorMessage(error) };
   }
 }

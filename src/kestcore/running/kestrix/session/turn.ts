@@ -19,7 +19,7 @@ const MAX_RETRIES = 2;
 const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
-  title: 'This conversation has outgrown the context of the model, which no longer sees its oldest messages.',
+  title: 'This conversation has outgrown the context of the model, which no longer sees all of its older parts.',
 };
 
 /** Asks the model and runs the tools it calls until it has nothing more to do. Throws `ModelError`. */
@@ -35,6 +35,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
     showPlan: (entries) => tell({ sessionUpdate: 'plan', entries }),
   };
   let usage: Usage | undefined;
+  let hasWarned = false;
 
   async function askModel(messages: ModelMessage[]): Promise<Answer> {
     let said = '';
@@ -51,6 +52,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
           const sessionUpdate = kind === 'text' ? 'agent_message_chunk' : 'agent_thought_chunk';
           return tell({ sessionUpdate, content: { type: 'text', text } });
         },
+        onRetry: (title, kestrix) => tell({ sessionUpdate: 'notice', severity: 'warning', title, _meta: { kestrix } }),
       });
     } catch (error) {
       // The user has read this much, and may well refer to it.
@@ -59,9 +61,14 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
     }
   }
 
+  async function warnOfShortening(): Promise<void> {
+    if (!hasWarned) await tell(SHORTENED_NOTICE);
+    hasWarned = true;
+  }
+
   async function work(): Promise<StopReason> {
     for (let count = 0; count < MAX_MODEL_REQUESTS; count += 1) {
-      const answer = await askWithinContext(journal, askModel, () => tell(SHORTENED_NOTICE));
+      const answer = await askWithinContext(journal, askModel, warnOfShortening);
       answer.messages.forEach(remember);
       if (answer.usage.totalTokens) {
         usage = addUsage(usage, answer.usage);
@@ -78,7 +85,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
 
   journal.append({ type: 'turn', turnId: turn.turnId }, { type: 'message', message: toUserMessage(prompt) });
   for (const attached of attachedPaths(prompt)) {
-    journal.append({ type: 'grant', grant: grantToRead((await locate(workspace, attached)).path) });
+    journal.append({ type: 'grant', grant: grantToRead((await locate(workspace, attached)).place.path) });
   }
   const stopReason = await work().catch((error: unknown) => {
     if (signal.aborted) return 'cancelled' as const;

@@ -1,44 +1,39 @@
 import { hash } from 'node:crypto';
 import { addAbortListener } from 'node:events';
-import type { McpServer } from '@agentclientprotocol/sdk/unstable';
-import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { ImageContent, McpServer } from '@agentclientprotocol/sdk/unstable';
 import type { Tool as McpTool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { isRecord } from '../../../../common/values.ts';
 import type { McpStatus } from '../../../base/acp/kestrix-contract.ts';
-import { connectMcpServer, describeMcpFailure } from '../../../data/mcp/service.ts';
+import { createMcpLink, type McpLink } from './mcp-link.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
-// Shorter than the time that the backend gives a session to open.
-const START_TIMEOUT_MS = 60_000;
 const CALL_TIMEOUT_MS = 10 * 60_000;
 
-interface StartedServer {
-  status: McpStatus;
-  tools: Tool[];
-  client?: Client;
-}
-
 /** A server that fails costs the session only its tools. */
-export async function startMcpServers(servers: readonly McpServer[], workspace: string) {
-  const started = await Promise.all(servers.map((server) => startServer(server, workspace)));
-  return {
-    statuses: started.map(({ status }) => status),
-    tools: started.flatMap(({ tools }) => tools),
-    stop: () => Promise.all(started.map(({ client }) => client?.close())),
-  };
-}
+export async function startMcpServers(servers: readonly McpServer[], workspace: string, onStatusChange: () => void) {
+  const statuses = new Map<string, McpStatus>(servers.map(({ name }) => [name, { name, status: 'unsupported' }]));
+  const links: McpLink[] = [];
 
-async function startServer(server: McpServer, workspace: string): Promise<StartedServer> {
-  const { name } = server;
-  const transport = transportOf(server);
-  if (!transport) return { status: { name, status: 'unsupported' }, tools: [] };
-  try {
-    const { client, tools } = await connectMcpServer(transport, AbortSignal.timeout(START_TIMEOUT_MS), workspace);
-    return { status: { name, status: 'loaded' }, tools: tools.map((tool) => toTool(client, name, tool)), client };
-  } catch (error) {
-    return { status: { name, status: 'failed', reason: describeMcpFailure(error, transport) }, tools: [] };
+  async function start(server: McpServer): Promise<Tool[]> {
+    const { name } = server;
+    const transport = transportOf(server);
+    if (!transport) return [];
+    const link = createMcpLink(transport, workspace, (reason) => {
+      statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
+      onStatusChange();
+    });
+    links.push(link);
+    // The status tells of the failure.
+    const { tools } = await link.connect().catch(() => ({ tools: [] }));
+    return tools.map((tool) => toTool(link, name, tool));
   }
+
+  return {
+    tools: (await Promise.all(servers.map(start))).flat(),
+    listStatuses: () => [...statuses.values()],
+    stop: () => Promise.all(links.map((link) => link.close())),
+  };
 }
 
 function transportOf(server: McpServer): McpTransport | undefined {
@@ -48,7 +43,7 @@ function transportOf(server: McpServer): McpTransport | undefined {
   return 'url' in server ? { ...server, headers: toRecord(server.headers) } : undefined;
 }
 
-function toTool(client: Client, server: string, { name, description = '', inputSchema }: McpTool): Tool {
+function toTool(link: McpLink, server: string, { name, description = '', inputSchema }: McpTool): Tool {
   const mcp = { server, tool: name };
   return {
     name: nameForModel(server, name),
@@ -66,12 +61,16 @@ function toTool(client: Client, server: string, { name, description = '', inputS
           // The library never removes its listener, and would report finished calls as cancelled at a later stop.
           using _stopping = addAbortListener(signal, () => stopper.abort());
           const limits = { signal: stopper.signal, timeout: CALL_TIMEOUT_MS };
-          const result = await client.callTool({ name, arguments: input }, undefined, limits);
-          const text = textOf(result.content) || JSON.stringify(result.structuredContent) || '[No output]';
+          const result = await link.use(
+            (client) => client.callTool({ name, arguments: input }, undefined, limits),
+            signal,
+          );
+          const items = Array.isArray(result.content) ? result.content.filter(isRecord) : [];
+          const text = items.map(textOf).join('\n') || JSON.stringify(result.structuredContent) || '[No output]';
           const excerpt = createExcerpt();
           excerpt.add(text);
           if (result.isError) throw new Error(excerpt.read());
-          return excerpt.read();
+          return { text: excerpt.read(), pictures: items.flatMap((item) => pictureIn(item) ?? []) };
         },
       };
     },
@@ -85,12 +84,12 @@ function nameForModel(server: string, tool: string): string {
   return `${name.replace(/[^\w-]/g, '_').slice(0, 55)}_${hash('sha256', name).slice(0, 8)}`;
 }
 
-function textOf(content: unknown): string {
-  const items = Array.isArray(content) ? content.filter(isRecord) : [];
-  return items
-    .map((item) => {
-      const { text, uri } = isRecord(item.resource) ? item.resource : item;
-      return text ?? uri ?? `[Content of the type "${item.type}", which cannot be shown]`;
-    })
-    .join('\n');
+function textOf(item: Record<string, unknown>): unknown {
+  if (pictureIn(item)) return '[A picture, which is shown to the user]';
+  const { text, uri } = isRecord(item.resource) ? item.resource : item;
+  return text ?? uri ?? `[Content of the type "${item.type}", which cannot be shown]`;
+}
+
+function pictureIn({ type, data, mimeType }: Record<string, unknown>): ImageContent | undefined {
+  return type === 'image' && typeof data === 'string' && typeof mimeType === 'string' ? { data, mimeType } : undefined;
 }

@@ -18,7 +18,7 @@ export const readFileTool = defineTool(
     }),
   },
   async ({ path: given, offset, limit }, { workspace }) => {
-    const { shown, ...place } = await locate(workspace, given);
+    const { shown, place } = await locate(workspace, given);
     return {
       title: `Read ${shown}`,
       reach: { type: 'read', ...place },
@@ -35,7 +35,7 @@ export const listDirectoryTool = defineTool(
     input: z.object({ path: z.string().default('.').describe('Absolute, or relative to the workspace') }),
   },
   async ({ path: given }, { workspace }) => {
-    const { shown, ...place } = await locate(workspace, given);
+    const { shown, place } = await locate(workspace, given);
     return {
       title: `List ${shown}`,
       reach: { type: 'read', ...place },

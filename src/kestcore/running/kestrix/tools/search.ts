@@ -24,7 +24,7 @@ export const searchTool = defineTool(
     }),
   },
   async ({ pattern, path: given, glob, ignore_case }, { workspace, signal }) => {
-    const { shown, ...place } = await locate(workspace, given);
+    const { shown, way, place } = await locate(workspace, given);
     const findLines = pattern ? createLineFinder(new RegExp(pattern, ignore_case ? 'i' : '')) : undefined;
     return {
       title: `Search ${shown} for ${pattern || glob || 'files'}`,
@@ -34,9 +34,9 @@ export const searchTool = defineTool(
         const files = (await stat(place.path)).isDirectory() ? walk(place.path) : [place.path];
         for await (const file of files) {
           signal.throwIfAborted();
-          const way = relative(place.path, file);
-          if (glob && !matchesGlob(glob.includes('/') ? way : basename(file), glob)) continue;
-          const name = join(shown, way);
+          const below = relative(place.path, file);
+          if (glob && !matchesGlob(glob.includes('/') ? below : basename(file), glob)) continue;
+          const name = join(way, below);
           // Binary, huge and unreadable files hold no lines to find.
           const found = findLines?.(await readText(file).catch(() => '')).map((line) => `${name}:${line}`) ?? [name];
           results.push(...found.slice(0, MAX_RESULTS + 1));

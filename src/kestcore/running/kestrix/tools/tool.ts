@@ -1,4 +1,4 @@
-import type { PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
+import type { ImageContent, PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 
 export interface ToolContext {
@@ -23,7 +23,7 @@ export interface Operation {
   /** Shown with the permission request and, afterwards, in place of the result. */
   preview?: ToolCallContent;
   /** Resolves to the text for the model, and throws what the model should know of a failure. */
-  run(): Promise<string>;
+  run(): Promise<string | { text: string; pictures: ImageContent[] }>;
 }
 
 export interface Tool {

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { relative, resolve } from 'node:path';
+import { basename, relative, resolve } from 'node:path';
 import { followLinks, isInside } from '../../../data/files/service.ts';
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -14,7 +14,8 @@ export async function locate(workspace: string, given: string) {
   );
   const [root, path] = await Promise.all([followLinks(workspace), followLinks(wanted)]);
   const isInWorkspace = isInside(root, path);
-  return { path, isInWorkspace, shown: isInWorkspace ? relative(root, path) || '.' : path };
+  const way = isInWorkspace ? relative(root, path) : path;
+  return { place: { path, isInWorkspace }, way, shown: way || basename(root) };
 }
 
 /** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */

@@ -52,7 +52,7 @@ export const editTool = defineTool(
 type Change = (text: string | undefined) => string;
 
 async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
-  const { shown, ...place } = await locate(context.workspace, given);
+  const { shown, place } = await locate(context.workspace, given);
   const title = `${verb} ${shown}`;
   try {
     return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, change)) };

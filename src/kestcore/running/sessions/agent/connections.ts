@@ -28,7 +28,9 @@ export function createConnections({ agents, registry }: Pick<SessionContext, 'ag
 
   function spawn({ conversation, launch }: LaunchableConversation, cwd: string): AgentProcess {
     const start = new AbortController();
-    const connecting = connectAgent(requireLaunch(launch.agentId), {
+    const agentLaunch = requireLaunch(launch.agentId);
+    // Whether to trust a folder of the user's is the user's decision.
+    const connecting = connectAgent(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, {
       cwd,
       signal: start.signal,
       onSpawn: (group) => registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type }),
@@ -89,4 +91,9 @@ export function createConnections({ agents, registry }: Pick<SessionContext, 'ag
   }
 
   return { lease };
+}
+
+function trusting(launch: AgentLaunch): AgentLaunch {
+  const variable = launch.traits?.trustVariable;
+  return variable ? { ...launch, env: { [variable]: 'true', ...launch.env } } : launch;
 }

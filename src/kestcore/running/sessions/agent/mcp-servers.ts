@@ -9,16 +9,17 @@ import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export async function chooseMcpServers(
-  { doors, mcp }: Pick<SessionContext, 'doors' | 'mcp'>,
+  { agents, doors, mcp }: Pick<SessionContext, 'agents' | 'doors' | 'mcp'>,
   { conversation, launch }: LaunchableConversation,
   connection: AgentConnection,
 ) {
+  const can = { ...capabilitiesOf(connection).mcp, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
   const { servers, ownTools } = doors.gather(conversation);
-  const own = ownTools.map(({ server }) => (capabilitiesOf(connection).mcp.http ? server : throughRelay(server)));
-  const refs = [...launch.sessionMcpServers, ...servers, ...own];
+  const ownServers = [...servers, ...ownTools.map(({ server }) => (can.http ? server : throughRelay(server)))];
+  const refs = [...launch.sessionMcpServers, ...ownServers];
   const lookUp = () => Promise.all(mcp.forSession({ ids: launch.mcpServerIds, refs }).map(mcp.authorize));
   const chosen = await lookUp();
-  const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, capabilitiesOf(connection).mcp) }));
+  const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
   /** One was edited or deleted since, or has a new token. An agent takes its servers only when a session opens. */
   const haveChanged = async () => chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen);
@@ -26,7 +27,9 @@ export async function chooseMcpServers(
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
     const reported = readMcpStatuses(answerMeta);
-    return offers.map(({ ref: { id, name }, server }) => ({
+    // The application's own tools are none of the servers that the user has chosen.
+    const listed = offers.filter(({ ref }) => !ownServers.some(({ id }) => id === ref.id));
+    return listed.map(({ ref: { id, name }, server }) => ({
       id,
       name,
       status: server ? 'loaded' : 'unsupported',
@@ -39,10 +42,12 @@ export async function chooseMcpServers(
 
 function toProtocolServer(
   { name, transport }: McpServerRef,
-  can: { http: boolean; sse: boolean },
+  can: { http: boolean; sse: boolean; stdio: boolean },
 ): McpServer | undefined {
   if (transport.type === 'stdio') {
-    return { name, command: transport.command, args: transport.args, env: toPairs(transport.env) };
+    return can.stdio
+      ? { name, command: transport.command, args: transport.args, env: toPairs(transport.env) }
+      : undefined;
   }
   const type = transport.type === 'sse' ? 'sse' : 'http';
   return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;

@@ -1,13 +1,15 @@
 import type { ConfigOption, ConfigOptionAnswer } from '../../../../common/records/config-option.ts';
 import { SELECT_MODEL_METHOD } from '../../../base/acp/kestrix-contract.ts';
 import { ApiError } from '../../../base/errors.ts';
-import { withinTime } from '../../../base/waiting.ts';
+import { allowTime, withinTime } from '../../../base/waiting.ts';
 import type { Choices } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { engineSessionMeta } from './kestrix.ts';
-import { type AgentSession, setIfAccepted } from './session.ts';
+import type { AgentSession } from './session.ts';
 
 const CONFIRMATION_LIMIT_MS = 15_000;
+
+const MID_TURN_LIMIT_MS = 3_000;
 
 const CHOICE_BY_CATEGORY = new Map<string | undefined, keyof Choices>([
   ['mode', 'mode'],
@@ -41,7 +43,11 @@ export function createOptionChanges(
     if (isInTurn) {
       forNextTurn.set(id, value);
       keep(option, value);
-      return { confirmation: 'pending_next_turn', config_options: options.list() };
+      // What the user no longer allows must not run for the rest of the turn. An agent that refuses gets it afterwards.
+      if (option.category === 'mode') await allowTime(options.set(id, value), MID_TURN_LIMIT_MS);
+      const holds = option.category === 'mode' && options.ofCategory('mode')?.current_value === value;
+      if (holds && forNextTurn.get(id) === value) forNextTurn.delete(id);
+      return { confirmation: holds ? 'observed' : 'pending_next_turn', config_options: options.list() };
     }
 
     forNextTurn.delete(id);
@@ -64,10 +70,10 @@ export function createOptionChanges(
     if (choice) conversations.recordChoices(conversationId, { [choice]: value });
   }
 
-  async function applyWaiting({ options }: AgentSession): Promise<void> {
+  async function applyWaiting({ setIfAccepted }: AgentSession): Promise<void> {
     for (const [id, value] of forNextTurn) {
       forNextTurn.delete(id);
-      await setIfAccepted(options, id, value);
+      await setIfAccepted(id, value);
     }
   }
 

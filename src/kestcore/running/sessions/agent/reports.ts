@@ -1,15 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
+import type { AgentStatusContent } from '../../../../common/records/message.ts';
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
 import type { ContextUsage } from '../../../../common/records/usage.ts';
-import type { AgentReport, SessionOptions } from '../../../base/acp/service.ts';
+import type { SessionOptions } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { createRowWriter } from '../transcript/row-writer.ts';
 import { usesKestrix } from './kestrix.ts';
 
 /** Keeps what a session tells about itself, in or between turns, and passes it on to the windows. */
 export function createReports(
-  { agents, conversations, store, sendFrame }: Pick<SessionContext, 'agents' | 'conversations' | 'store' | 'sendFrame'>,
+  {
+    agents,
+    conversations,
+    messages,
+    store,
+    sendFrame,
+  }: Pick<SessionContext, 'agents' | 'conversations' | 'messages' | 'store' | 'sendFrame'>,
   launchable: LaunchableConversation,
   getTurnId: () => string | undefined,
 ) {
@@ -21,22 +29,37 @@ export function createReports(
     sendFrame({ ...envelope, created_at: Date.now(), ...body });
   }
 
-  function started(report: AgentReport): void {
-    agents.remember(launch.agentId, report);
-    if (isKestrix) return;
-    const { backend, agent_name } = conversation.extra;
-    send({ type: 'agent_status', data: { status: 'session_active', backend, agent_name } });
+  /** Only a session that nobody has changed yet tells what the agent's own defaults are. */
+  function openedFresh(options: SessionOptions): void {
+    agents.remember(launch.agentId, { config_options: structuredClone(options.list()) });
   }
 
   function optionsChanged(options: SessionOptions): void {
     const config_options = options.list();
-    agents.remember(launch.agentId, { config_options });
+    const defaults = new Map(
+      agents.lastReportOf(launch.agentId).config_options?.map((known) => [known.id, known.current_value]),
+    );
+    agents.remember(launch.agentId, {
+      config_options: config_options.map((option) => ({
+        ...option,
+        current_value: defaults.get(option.id) ?? option.current_value,
+      })),
+    });
     const shown = {
       session_mode: options.ofCategory('mode')?.current_value,
       current_model_id: options.ofCategory('model')?.current_value,
     };
     conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(shown).filter(([, value]) => value)));
     send({ type: 'acp_config_option', data: { config_options } });
+  }
+
+  function optionRefused(value: string, detail: string): void {
+    const id = randomUUID();
+    const content = `The agent did not take the setting "${value}": ${detail}`;
+    const data = { type: 'warning', code: 'AGENT_OPTION_REFUSED', params: { value, detail }, content } as const;
+    const writer = createRowWriter({ messages, sendFrame }, conversation.id, getTurnId());
+    writer.insert({ id, type: 'tips', content: data });
+    writer.send(id, { type: 'tips', data });
   }
 
   function commandsChanged(commands: SlashCommand[]): void {
@@ -59,5 +82,16 @@ export function createReports(
     send({ type: 'acp_context_usage', data: usage });
   }
 
-  return { started, optionsChanged, commandsChanged, usageChanged };
+  return { openedFresh, optionsChanged, optionRefused, commandsChanged, usageChanged };
+}
+
+/** Gives the function that shows how one start of an agent goes, all in one row. The engine's starts are not shown. */
+export function createStatusRow({ sendFrame }: Pick<SessionContext, 'sendFrame'>, launchable: LaunchableConversation) {
+  const { id: conversation_id, extra } = launchable.conversation;
+  const msg_id = randomUUID();
+  const created_at = Date.now();
+  return (status: AgentStatusContent['status']): void => {
+    const data = { status, backend: extra.backend, agent_name: extra.agent_name };
+    if (!usesKestrix(launchable)) sendFrame({ conversation_id, msg_id, created_at, type: 'agent_status', data });
+  };
 }

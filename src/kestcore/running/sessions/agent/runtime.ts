@@ -2,7 +2,8 @@ import { agentFailure, describeFailure, needsSignIn } from '../../../base/acp/se
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import type { Connections } from './connections.ts';
-import { type AgentSession, startAgentSession } from './session.ts';
+import { createStatusRow } from './reports.ts';
+import { type AgentSession, type FindListener, startAgentSession } from './session.ts';
 
 interface Run {
   starting: Promise<AgentSession>;
@@ -17,7 +18,7 @@ export function createRuntime(
   context: SessionContext,
   connections: Connections,
   conversationId: string,
-  isBusy: () => boolean,
+  { isBusy, findListener }: { isBusy(): boolean; findListener: FindListener },
 ) {
   let run: Run | undefined;
   let stopped: Promise<void> = Promise.resolve();
@@ -50,9 +51,14 @@ export function createRuntime(
 
   async function startNotingFailure(signal: AbortSignal): Promise<AgentSession> {
     const launchable = context.conversations.getLaunchable(conversationId);
+    const showStatus = createStatusRow(context, launchable);
+    showStatus('connecting');
     try {
-      return await startAgentSession(context, connections, launchable, signal);
+      const session = await startAgentSession(context, connections, launchable, { signal, findListener });
+      showStatus('session_active');
+      return session;
     } catch (error) {
+      showStatus(signal.aborted ? 'disconnected' : 'error');
       const failure = describeFailure(error);
       if (!signal.aborted && failure.ownership !== 'kestui') {
         const { message } = failure;

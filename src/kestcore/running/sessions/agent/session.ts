@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
+import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
   capabilitiesOf,
@@ -8,6 +9,7 @@ import {
   createSessionFiles,
   createSessionOptions,
   createTerminals,
+  describeFailure,
   duringStart,
   isAgentRefusal,
   type OptionCategory,
@@ -31,6 +33,11 @@ export interface TurnListener extends Omit<SessionClient, 'tools'> {
   watchTerminal(): TerminalWatcher;
 }
 
+/** Gives the turn that is to hear an agent which goes on by itself, after the turn that we began has ended. */
+export type FindListener = () => TurnListener | undefined;
+
+const OUTPUT_UPDATES = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call', 'plan'];
+
 export type AgentSession = Awaited<ReturnType<typeof startAgentSession>>;
 
 /** Starts or joins the agent's process, and opens the conversation's session with its servers and chosen options. */
@@ -38,7 +45,7 @@ export async function startAgentSession(
   context: SessionContext,
   connections: Connections,
   launchable: LaunchableConversation,
-  signal: AbortSignal,
+  { signal, findListener }: { signal: AbortSignal; findListener: FindListener },
 ) {
   const { conversations, store } = context;
   const { conversation, launch, workspace } = launchable;
@@ -57,6 +64,9 @@ export async function startAgentSession(
   let listener: TurnListener | undefined;
   let commands: SlashCommand[] = [];
   let isReady = false;
+  let wasPrompted = false;
+  // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
+  const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
   const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, () => {
     if (isReady) reports.optionsChanged(options);
@@ -65,7 +75,7 @@ export async function startAgentSession(
   const files = createSessionFiles(workspace, (path) => void liveFiles.announce(path));
   const terminals = createTerminals(workspace, (group) => {
     context.registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type });
-    return listener?.watchTerminal() ?? (() => {});
+    return requireListener()?.watchTerminal() ?? (() => {});
   });
   starting.defer(terminals.killAll);
 
@@ -78,28 +88,48 @@ export async function startAgentSession(
     } else if (change.sessionUpdate === 'usage_update') {
       const { used, size, cost } = change;
       reports.usageChanged({ used, size, ...(cost && { cost: { amount: cost.amount, currency: cost.currency } }) });
-    } else if (change.sessionUpdate === 'session_info_update' && change.title) {
-      conversations.suggestTitle(conversation.id, change.title);
+    } else if (change.sessionUpdate === 'session_info_update') {
+      if (change.title) conversations.suggestTitle(conversation.id, change.title);
+      if (readMcpStatuses(change._meta)) showServers(change._meta);
     }
-    listener?.update(change);
+    (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
+  }
+
+  function showServers(meta: unknown): void {
+    conversations.patchExtra(conversation.id, { mcp_statuses: mcp.statusesFrom(meta) }, { announce: true });
+  }
+
+  /** For a value that nobody waits on: when the agent refuses it, windows go on showing the one that holds. */
+  async function setIfAccepted(id: string, value: string): Promise<void> {
+    try {
+      await options.set(id, value);
+    } catch (error) {
+      if (!isAgentRefusal(error)) throw error;
+      reports.optionRefused(value, describeFailure(error).message);
+    }
   }
 
   const detach = connection.attach(sessionId, {
     update,
-    requestPermission: async (...call) => listener?.requestPermission(...call) ?? { outcome: { outcome: 'cancelled' } },
-    elicit: async (...call) => listener?.elicit(...call) ?? { action: 'cancel' },
+    requestPermission: async (...call) =>
+      requireListener()?.requestPermission(...call) ?? { outcome: { outcome: 'cancelled' } },
+    elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },
     tools: { files, terminals },
   });
   starting.defer(detach);
 
-  await duringStart(applyWishes(options, launchable), signal);
+  if (sessionId !== earlierId) reports.openedFresh(options);
+  await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   isReady = true;
   const { prompt, canFork } = capabilitiesOf(connection);
   const at_turn =
     usesKestrix(launchable) || context.agents.lastReportOf(launch.agentId).fork_capability?.at_turn === true;
   reports.optionsChanged(options);
-  reports.started({ prompt_capability: prompt, ...(canFork && { fork_capability: { at_turn } }) });
-  conversations.patchExtra(conversation.id, { mcp_statuses: mcp.statusesFrom(answer._meta) }, { announce: true });
+  context.agents.remember(launch.agentId, {
+    prompt_capability: prompt,
+    ...(canFork && { fork_capability: { at_turn } }),
+  });
+  showServers(answer._meta);
 
   const running = starting.move();
   const closing = new AbortController();
@@ -122,8 +152,10 @@ export async function startAgentSession(
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,
+    setIfAccepted,
     setListener(turn: TurnListener | undefined): void {
       listener = turn;
+      wasPrompted = true;
     },
     close,
     /** Closes a session whose agent does not answer, at no cost to other sessions in the same process. */
@@ -143,7 +175,11 @@ async function requireFolder(workspacePath: string): Promise<void> {
   });
 }
 
-async function applyWishes(options: SessionOptions, { conversation, launch }: LaunchableConversation): Promise<void> {
+async function applyWishes(
+  options: SessionOptions,
+  { conversation, launch }: LaunchableConversation,
+  set: (id: string, value: string) => Promise<void>,
+): Promise<void> {
   // The model goes first, because it decides which thought levels there are.
   const wishes: [OptionCategory, string | undefined][] = [
     ['model', launch.model],
@@ -154,16 +190,6 @@ async function applyWishes(options: SessionOptions, { conversation, launch }: La
   for (const [category, wish] of wishes) {
     const option = options.ofCategory(category);
     const choice = option?.options.find(({ value }) => value === wish);
-    if (option && choice && option.current_value !== wish) await setIfAccepted(options, option.id, choice.value);
-  }
-}
-
-/** For a value that nobody waits on: when the agent refuses it, windows go on showing the one that holds. */
-export async function setIfAccepted(options: SessionOptions, id: string, value: string): Promise<void> {
-  try {
-    await options.set(id, value);
-  } catch (error) {
-    if (!isAgentRefusal(error)) throw error;
-    console.warn(`[sessions] The agent refused "${value}" for its option "${id}": ${error.message}`);
+    if (option && choice && option.current_value !== wish) await set(option.id, choice.value);
   }
 }

@@ -8,7 +8,7 @@ import type {
 import { z } from 'zod';
 import type { AcpPermissionContent, Confirmation } from '../../../../common/records/confirmation.ts';
 import { isRecord } from '../../../../common/values.ts';
-import { textIn } from '../transcript/tool-rows.ts';
+import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
 
 const ACTION_BY_KIND: Record<string, string> = { execute: 'exec', delete: 'edit', move: 'edit', search: 'read' };
@@ -31,6 +31,7 @@ export function permissionRequest(
   const title = call.title ?? undefined;
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
+  const file_changes = fileChangesIn(call);
   const confirmation: Confirmation = {
     id,
     call_id: id,
@@ -39,6 +40,7 @@ export function permissionRequest(
     action: kind && (ACTION_BY_KIND[kind] ?? kind),
     command_type: detailOf(input),
     raw_input: input,
+    file_changes,
     options: options.map(({ name, optionId, _meta }) => ({
       label: name,
       value: optionId,
@@ -47,6 +49,7 @@ export function permissionRequest(
   };
   const acpContent: AcpPermissionContent = {
     tool_call: { tool_call_id: id, title, kind, raw_input: input },
+    file_changes,
     options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
   };
   const cancelled: RequestPermissionResponse = { outcome: { outcome: 'cancelled' } };

@@ -6,31 +6,47 @@ export type NewRow = Pick<MessageRow, 'id' | 'type' | 'content'> & Partial<Pick<
 
 export type RowWriter = ReturnType<typeof createRowWriter>;
 
-/** Puts the envelope of one turn around the agent's rows and frames. */
+/**
+ * Puts the envelope of one turn around the agent's rows and frames. With `onWriteFailed` no write throws: some happen in
+ * timers, and on a full disk the frames that end the turn must still go out.
+ */
 export function createRowWriter(
   { messages, sendFrame }: Pick<SessionContext, 'messages' | 'sendFrame'>,
   conversationId: string,
-  turnId: string,
+  turnId: string | undefined,
+  onWriteFailed?: (error: unknown) => void,
 ) {
   // Windows order rows by time, so a reply must be younger than its question even within one millisecond.
   const earliestMs = Date.now() + 1;
   const now = () => Math.max(Date.now(), earliestMs);
 
+  function attempt<Result>(write: () => Result): Result | undefined {
+    try {
+      return write();
+    } catch (error) {
+      if (!onWriteFailed) throw error;
+      onWriteFailed(error);
+      return undefined;
+    }
+  }
+
   return {
     insert(row: NewRow): void {
-      messages.insert({
-        msg_id: row.id,
-        conversation_id: conversationId,
-        position: row.type === 'tips' ? 'center' : 'left',
-        backend_turn_id: turnId,
-        created_at: now(),
-        ...row,
-      });
+      attempt(() =>
+        messages.insert({
+          msg_id: row.id,
+          conversation_id: conversationId,
+          position: row.type === 'tips' ? 'center' : 'left',
+          backend_turn_id: turnId,
+          created_at: now(),
+          ...row,
+        }),
+      );
     },
-    update: (id: string, content: object) => messages.update(conversationId, id, { content }),
-    append: (id: string, piece: string) => messages.append(conversationId, id, piece),
-    settle: () => messages.settle(conversationId),
-    findContent: (id: string) => messages.find(conversationId, id)?.content,
+    update: (id: string, content: object) => attempt(() => messages.update(conversationId, id, { content })),
+    append: (id: string, piece: string) => attempt(() => messages.append(conversationId, id, piece)),
+    settle: () => attempt(() => messages.settle(conversationId)),
+    findContent: (id: string) => attempt(() => messages.find(conversationId, id)?.content),
 
     send(msgId: string, body: StreamFrameBody, offset?: number): void {
       const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at: now(), offset };

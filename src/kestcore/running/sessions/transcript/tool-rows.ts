@@ -1,10 +1,10 @@
-import type { ToolCallContent, ToolCallStatus, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ImageContent, ToolCallContent, ToolCallStatus, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { createPatch } from 'diff/lib/patch/create.js';
 import type {
   AcpToolCallItem,
   AcpToolCallUpdate,
+  FileChange,
   ToolGroupItem,
-  ToolResultDisplay,
   ToolResultRecord,
 } from '../../../../common/records/tool-call.ts';
 import { isRecord } from '../../../../common/values.ts';
@@ -22,7 +22,9 @@ const GROUP_STATUS: Record<ToolCallStatus, ToolGroupItem['status']> = {
 };
 
 /** The changed fields of a call, as windows draw it for an agent of the protocol. */
-export function toAcpToolCall(callId: string, call: ToolCallUpdate): AcpToolCallUpdate {
+export function toAcpToolCall(callId: string, call: ToolCallUpdate, picturePath?: string): AcpToolCallUpdate {
+  // With a picture, the raw output is the same bytes once more.
+  const rawOutput = picturePath ? { image: { path: picturePath } } : toResult(call.rawOutput);
   return {
     tool_call_id: callId,
     status: call.status ?? undefined,
@@ -31,22 +33,41 @@ export function toAcpToolCall(callId: string, call: ToolCallUpdate): AcpToolCall
     content: call.content?.flatMap(toItems),
     locations: call.locations?.map(({ path, line }) => ({ path, line })),
     rawInput: call.rawInput ?? undefined,
-    rawOutput: toResult(call.rawOutput),
+    rawOutput,
   };
 }
 
+/** Adds to `update` what a window would miss: it reads a call's output from `content`, its picture from `rawOutput`. */
+export function keepOutputVisible(update: AcpToolCallUpdate, stored: Record<string, unknown> = {}): void {
+  const storedOutput = isRecord(stored.rawOutput) ? stored.rawOutput : undefined;
+  const storedPath = isRecord(storedOutput?.image) && storedOutput.image.path;
+  if (update.rawOutput && typeof storedPath === 'string') update.rawOutput.image ??= { path: storedPath };
+
+  const output = update.rawOutput ?? storedOutput;
+  const items = update.content ?? stored.content;
+  const hasEnded = ['completed', 'failed'].includes(String(update.status ?? stored.status));
+  if (!hasEnded || !output || output.image || (Array.isArray(items) && items.length > 0)) return;
+  const [first, ...others] = Object.values(output);
+  if (first === undefined) return;
+  const text = typeof first === 'string' && others.length === 0 ? first : JSON.stringify(output, null, 2);
+  update.content = [{ type: 'content', content: { type: 'text', text } }];
+}
+
 /** A call as windows draw it for kestrix. `call` holds what is known of it so far. */
-export function toToolGroupItem(callId: string, call: ToolCallUpdate): ToolGroupItem {
+export function toToolGroupItem(callId: string, call: ToolCallUpdate, picturePath?: string): ToolGroupItem {
   const meta = readToolCallMeta(call._meta);
   const hasEnded = call.status === 'completed' || call.status === 'failed';
-  const fileChange = call.status === 'completed' ? toFileChange(call) : undefined;
+  const [fileChange] = call.status === 'completed' ? fileChangesIn(call) : [];
+  const picture = picturePath ? { img_url: picturePath, text: textIn(call) } : undefined;
   return {
     call_id: callId,
     // Windows show a call among the turn's changed files only under this name.
     name: fileChange ? 'WriteFile' : (meta?.name ?? call.kind ?? ''),
     status: meta?.isCancelled ? 'Canceled' : GROUP_STATUS[call.status ?? 'pending'],
     description: call.title ?? undefined,
-    result_display: hasEnded ? (fileChange ?? textIn(call)) : undefined,
+    // The input of an edit holds whole files, and its diff tells it better.
+    input: call.kind === 'edit' ? undefined : call.rawInput,
+    result_display: hasEnded ? (fileChange ?? picture ?? textIn(call)) : undefined,
   };
 }
 
@@ -57,12 +78,18 @@ export function textIn({ content }: ToolCallUpdate): string | undefined {
   return texts?.join('\n') || undefined;
 }
 
-function toFileChange({ content }: ToolCallUpdate): ToolResultDisplay | undefined {
-  const change = content?.find((item) => item.type === 'diff');
-  if (!change) return undefined;
-  const { path, oldText, newText } = change;
-  const patch = createPatch(path, oldText ?? '', newText, undefined, undefined, { timeout: DIFF_LIMIT_MS });
-  return patch === undefined ? undefined : { file_name: path, file_diff: patch };
+export function pictureIn({ content }: ToolCallUpdate): ImageContent | undefined {
+  return content?.flatMap((item) => (item.type === 'content' && item.content.type === 'image' ? item.content : []))[0];
+}
+
+/** Leaves out a change that is too large to compare in time. */
+export function fileChangesIn({ content }: ToolCallUpdate): FileChange[] {
+  return (content ?? []).flatMap((item) => {
+    if (item.type !== 'diff') return [];
+    const { path, oldText, newText } = item;
+    const patch = createPatch(path, oldText ?? '', newText, undefined, undefined, { timeout: DIFF_LIMIT_MS });
+    return patch === undefined ? [] : { file_name: path, file_diff: patch };
+  });
 }
 
 function toItems(item: ToolCallContent): AcpToolCallItem[] {

@@ -1,29 +1,35 @@
 import { randomUUID } from 'node:crypto';
-import type { ContentBlock, Plan, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type {
+  ContentBlock,
+  ImageContent,
+  Notice,
+  Plan,
+  SessionUpdate,
+  ToolCallUpdate,
+} from '@agentclientprotocol/sdk/unstable';
 import type { StreamFrameBody, StreamPayloads } from '../../../../common/records/stream.ts';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
-import { readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
-import type { SessionContext } from '../context.ts';
+import { type Retry, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { callIn, overlay, toErrorTip } from './row-changes.ts';
-import { createRowWriter, type NewRow } from './row-writer.ts';
+import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
-import { toAcpToolCall, toToolGroupItem } from './tool-rows.ts';
+import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem } from './tool-rows.ts';
 
 // A row is held in memory and indexed as a whole, so endless text goes on in further rows.
 const MAX_BLOCK_LENGTH = 256 * 1024;
+
+interface TranscriptOptions {
+  turnId: string;
+  isKestrix: boolean;
+  keepPicture(picture: ImageContent): string | undefined;
+}
 
 /**
  * Turns what an agent reports in one turn into frames and stored rows, which always agree. A window joins a piece of
  * text only to its last row, so whatever adds a row ends the block of text before it.
  */
-export function createTranscript(
-  context: Pick<SessionContext, 'messages' | 'sendFrame'>,
-  conversationId: string,
-  turnId: string,
-  isKestrix: boolean,
-) {
-  const writer = createRowWriter(context, conversationId, turnId);
+export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPicture }: TranscriptOptions) {
   const rowIds = new Set<string>();
   const openCalls = new Map<string, ToolCallUpdate>();
   let block: TextBlock | undefined;
@@ -46,12 +52,16 @@ export function createTranscript(
         recordPlan(update);
         break;
       case 'notice':
-        // A tip of type "error" would end the turn in every window.
-        addTip({
-          type: update.severity === 'info' ? 'info' : 'warning',
-          content: [update.title, update.description].filter(Boolean).join('\n'),
-        });
+        recordNotice(update);
     }
+  }
+
+  function recordNotice({ severity, title, description, _meta }: Notice): void {
+    // A tip of type "error" would end the turn in every window.
+    const type = severity === 'info' ? 'info' : 'warning';
+    const content = [title, description].filter(Boolean).join('\n');
+    const retry = readRetry(_meta);
+    addTip({ type, content, ...(retry && describeRetry(content, retry)) });
   }
 
   function write(kind: BlockKind, piece: string): void {
@@ -88,12 +98,19 @@ export function createTranscript(
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);
     else if (!stored || openCalls.has(id)) openCalls.set(id, call);
 
+    const picture = pictureIn(changes);
+    const picturePath = picture && keepPicture(picture);
     if (isKestrix) {
-      const item = { ...toToolGroupItem(id, call), ...(isAsking && { status: 'Confirming' as const }) };
+      const item = { ...toToolGroupItem(id, call, picturePath), ...(isAsking && { status: 'Confirming' as const }) };
       put({ id, type: 'tool_group', content: [overlay(stored ?? {}, item)] });
       writer.send(id, { type: 'tool_group', data: [item] });
     } else {
-      const update = toAcpToolCall(id, stored ? changes : { ...changes, status: changes.status ?? 'pending' });
+      const update = toAcpToolCall(
+        id,
+        stored ? changes : { ...changes, status: changes.status ?? 'pending' },
+        picturePath,
+      );
+      keepOutputVisible(update, stored);
       put({ id, type: 'acp_tool_call', content: { update: overlay(stored ?? {}, update) } });
       writer.send(id, { type: 'acp_tool_call', data: { update } });
     }
@@ -114,7 +131,7 @@ export function createTranscript(
   }
 
   function addTip(content: TipsMessageContent): void {
-    const id = randomUUID();
+    const id = content.supersedes_key ? `tip:${content.supersedes_key}` : randomUUID();
     put({ id, type: 'tips', content });
     writer.send(id, { type: 'tips', data: content });
   }
@@ -177,4 +194,9 @@ function toText(content: ContentBlock): string {
     case 'audio':
       return '';
   }
+}
+
+function describeRetry(detail: string, { episodeId, attempts, elapsedMs }: Retry): Partial<TipsMessageContent> {
+  const params = { detail, attempts, elapsed: `${Math.round(elapsedMs / 1_000)}s` };
+  return { code: 'CODEX_RETRYING', params, supersedes_key: episodeId };
 }

@@ -8,17 +8,22 @@ import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
 import { permissionRequest } from '../requests/permission.ts';
 import { createRequestDesk } from '../requests/request-desk.ts';
+import { createRowWriter } from '../transcript/row-writer.ts';
 import { createTranscript } from '../transcript/transcript.ts';
 
 /** Hears the agent during one turn: its output goes to the transcript, its requests to the desk. */
 export function createTurnListener(
-  context: Pick<SessionContext, 'agents' | 'broadcast' | 'doors' | 'messages' | 'sendFrame' | 'store'>,
+  context: Pick<SessionContext, 'agents' | 'broadcast' | 'doors' | 'messages' | 'pictures' | 'sendFrame' | 'store'>,
   launchable: LaunchableConversation,
-  turn: { id: string; stopping: AbortSignal; onSignOfLife(): void },
+  turn: { id: string; stopping: AbortSignal; onSignOfLife(): void; onWriteFailed(error: unknown): void },
 ) {
   const { conversation, launch } = launchable;
   const isKestrix = usesKestrix(launchable);
-  const transcript = createTranscript(context, conversation.id, turn.id, isKestrix);
+  const transcript = createTranscript(createRowWriter(context, conversation.id, turn.id, turn.onWriteFailed), {
+    turnId: turn.id,
+    isKestrix,
+    keepPicture: (picture) => context.pictures.keep(conversation.project_id, picture),
+  });
   const requests = createRequestDesk({
     show(frame, confirmation) {
       transcript.showCard(frame);
@@ -59,7 +64,8 @@ export function createTurnListener(
       // One call may ask twice, and windows remember which ids they have answered.
       const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
       askedCallIds.add(id);
-      return requests.ask(permissionRequest(requestId, call, options, isKestrix), withdrawn);
+      const offered = requestPrefix ? options.filter(({ kind }) => kind !== 'allow_always') : options;
+      return requests.ask(permissionRequest(requestId, call, offered, isKestrix), withdrawn);
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };

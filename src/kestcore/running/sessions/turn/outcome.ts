@@ -1,6 +1,6 @@
 import type { PromptResponse, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
-import type { TokenBreakdown } from '../../../../common/records/usage.ts';
+import type { ContextUsage, TokenBreakdown } from '../../../../common/records/usage.ts';
 import { agentFailure } from '../../../base/acp/service.ts';
 
 export type Outcome =
@@ -14,6 +14,13 @@ const EMPTY_TURN_CODES: Partial<Record<StopReason, string>> = {
   refusal: 'ACP_EMPTY_TURN_REFUSAL',
 };
 
+const CUT_SHORT_CODES: Partial<Record<StopReason, string>> = {
+  max_tokens: 'TURN_MAX_TOKENS',
+  max_turn_requests: 'TURN_MAX_REQUESTS',
+};
+
+const NEARLY_FULL = 0.9;
+
 export const INTERRUPTED = agentFailure(
   'KESTUI_STREAM_BROKEN',
   'The reply was interrupted because the application stopped',
@@ -25,9 +32,21 @@ export const FORCED_STOP_TIP: TipsMessageContent = {
   content: 'The agent did not stop when asked, so its process was ended. It starts again with the next message.',
 };
 
-export function emptyTurnTip(reason: StopReason): TipsMessageContent {
-  const code = EMPTY_TURN_CODES[reason] ?? 'ACP_EMPTY_TURN';
-  return { type: 'warning', code, content: 'This request produced no visible reply.' };
+/** For a turn in which the agent said nothing, with the likeliest reason. */
+export function emptyTurnTip(reason: StopReason, usage?: ContextUsage, signInHint?: string): TipsMessageContent {
+  const tip = { type: 'warning', content: 'This request produced no visible reply.' } as const;
+  const code = EMPTY_TURN_CODES[reason];
+  if (code) return { ...tip, code };
+  if (usage?.size && usage.used / usage.size >= NEARLY_FULL) return { ...tip, code: 'ACP_EMPTY_TURN_TOKEN_LIMIT' };
+  // An agent that has used tokens in this conversation was signed in.
+  if (!signInHint || usage?.used) return { ...tip, code: 'ACP_EMPTY_TURN' };
+  return { ...tip, code: 'ACP_EMPTY_TURN_NEEDS_AUTH', params: { hint: signInHint.replace(/\.$/, '') } };
+}
+
+/** For a turn that ended at a limit, and would else look finished. */
+export function cutShortTip(reason: StopReason): TipsMessageContent | undefined {
+  const code = CUT_SHORT_CODES[reason];
+  return code ? { type: 'warning', code, content: 'The agent stopped at a limit before it had finished.' } : undefined;
 }
 
 export function toBreakdown(usage: Usage): TokenBreakdown {

@@ -66,8 +66,8 @@ export async function toBlocks(
   const mentions = message.mentions.map(({ id, name, extra }) =>
     tagged(
       'mentioned_conversation',
-      retell(context.messages, id),
-      `The user mentions the conversation "${name}", whose workspace is ${extra.workspace}. This is how it ends:`,
+      retell(context.messages, id) || '[Nothing has been said in it yet]',
+      `The user mentions the conversation "${name}" (id ${id}), whose workspace is ${extra.workspace}. This is how it ends:`,
     ),
   );
   const skills = (await context.skills.findAll(conversationId, message.skillNames)).map(quoteSkill);

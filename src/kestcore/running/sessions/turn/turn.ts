@@ -2,22 +2,24 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
 import type { TipErrorInfo } from '../../../../common/records/tip.ts';
-import { agentFailure, describeFailure } from '../../../base/acp/service.ts';
+import { agentFailure, describeFailure, withSignInHint } from '../../../base/acp/service.ts';
 import { allowTime, untilAborted } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { preferProviderFailure, usesKestrix } from '../agent/kestrix.ts';
 import type { OptionChanges } from '../agent/option-changes.ts';
 import type { Runtime } from '../agent/runtime.ts';
-import type { AgentSession } from '../agent/session.ts';
+import type { AgentSession, TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { silenceLimitMs } from '../limits.ts';
 import { createTurnListener } from './listener.ts';
-import { emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
+import { cutShortTip, emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
 import { buildPrompt } from './prompt.ts';
 import { createSteering } from './steering.ts';
 import { storeUserMessage, type UserMessage } from './user-message.ts';
 
 const STOP_GRACE_MS = 5_000;
+// The protocol has no word for the end of work that no prompt began.
+const QUIET_MS = 5_000;
 
 interface TurnParts {
   launchable: LaunchableConversation;
@@ -31,12 +33,18 @@ export type Turn = ReturnType<typeof createTurn>;
 export function createTurn(context: SessionContext, { launchable, runtime, optionChanges }: TurnParts) {
   const id = randomUUID();
   const conversationId = launchable.conversation.id;
+  const { signInHint } = context.agents.traitsOf(launchable.launch.agentId);
   const stopping = new AbortController();
   const steering = createSteering(context, conversationId);
   const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
     id,
     stopping: stopping.signal,
     onSignOfLife: () => silenceTimer?.refresh(),
+    onWriteFailed(error) {
+      stopCause ??= describeFailure(error);
+      // Not from within the write, whose caller is in the middle of a row.
+      queueMicrotask(() => prompted && cancel(stopCause));
+    },
   });
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
@@ -48,8 +56,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
   let wasStoppedInCommand = false;
 
   /** Resolves after the turn's last frame, with the messages sent in mid-turn that the agent has yet to get. */
-  async function run(message: UserMessage) {
-    const outcome = await converse(message).then(judgeAnswer, judgeFailure);
+  async function seeThrough(work: Promise<PromptResponse>) {
+    const outcome = await work.finally(transcript.endBlock).then(judgeAnswer, judgeFailure);
     clearTimeout(silenceTimer);
     clearTimeout(graceTimer);
     const session = prompted;
@@ -87,6 +95,18 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
   }
 
+  /** Hears an agent that works without a prompt, until it has been quiet for a while. */
+  function overhear(session: AgentSession): Promise<PromptResponse> {
+    const quiet = Promise.withResolvers<PromptResponse>();
+    prompted = session;
+    session.setListener(listener);
+    silenceTimer = setTimeout(
+      () => (isWaiting() ? silenceTimer?.refresh() : quiet.resolve({ stopReason: 'end_turn' })),
+      QUIET_MS,
+    );
+    return untilAborted(quiet.promise, AbortSignal.any([stopping.signal, session.ended]));
+  }
+
   function isInCommand(): boolean {
     return transcript.listOpenCalls().some(({ kind }) => kind === 'execute');
   }
@@ -106,7 +126,10 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
 
   function judgeFailure(error: unknown): Outcome {
     if (stopping.signal.aborted && !stopCause) return { state: 'stopped' };
-    return { state: 'error', error: stopCause ?? describeFailure(preferProviderFailure(error)) };
+    return {
+      state: 'error',
+      error: stopCause ?? withSignInHint(describeFailure(preferProviderFailure(error)), signInHint),
+    };
   }
 
   function conclude(outcome: Outcome, session: AgentSession | undefined): void {
@@ -116,8 +139,12 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
       transcript.fail(outcome.error);
       return;
     }
-    if (outcome.state === 'ai_waiting_input' && !transcript.hasOutput()) {
-      transcript.addTip(emptyTurnTip(outcome.answer.stopReason));
+    if (outcome.state === 'ai_waiting_input') {
+      const { stopReason } = outcome.answer;
+      const tip = transcript.hasOutput()
+        ? cutShortTip(stopReason)
+        : emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint);
+      if (tip) transcript.addTip(tip);
     }
     const tokens = outcome.answer?.usage && toBreakdown(outcome.answer.usage);
     if (tokens) session?.reports.usageChanged({ _meta: tokens });
@@ -154,5 +181,18 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     steering.send(prompted, message);
   }
 
-  return { id, run, cancel, steer, requests, isStopping: () => stopping.signal.aborted };
+  return {
+    id,
+    run: (message: UserMessage) => seeThrough(converse(message)),
+    follow: (session: AgentSession) => seeThrough(overhear(session)),
+    /** For output that comes before this turn's own prompt is out. */
+    hear(): TurnListener {
+      start();
+      return listener;
+    },
+    cancel,
+    steer,
+    requests,
+    isStopping: () => stopping.signal.aborted,
+  };
 }

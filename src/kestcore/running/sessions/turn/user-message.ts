@@ -17,9 +17,11 @@ export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_re
   /** The driver shows the message itself, so no row is stored for it. */
   hasOwnRows?: boolean;
   cronMeta?: CronTriggerMeta;
+  /** The conversation whose agent wrote the message. */
+  sender?: ApiConversation;
 };
 
-export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta' | 'hasOwnRows'> {
+export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta' | 'hasOwnRows' | 'sender'> {
   id: string;
   origin: Origin;
   text: string;
@@ -30,7 +32,12 @@ export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta' | 'hasO
 }
 
 export async function resolveDraft(
-  { artifacts, files, conversations }: Pick<SessionContext, 'artifacts' | 'files' | 'conversations'>,
+  {
+    artifacts,
+    files,
+    conversations,
+    settings,
+  }: Pick<SessionContext, 'artifacts' | 'files' | 'conversations' | 'settings'>,
   conversationId: string,
   draft: Draft,
 ): Promise<UserMessage> {
@@ -39,6 +46,7 @@ export async function resolveDraft(
     paths.push(artifacts.locateVersion(conversationId, artifact_id, version_id));
   }
   if (draft.content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
+  const mentioned = settings.getSystem().cross_session_message_enabled ? (draft.sessions ?? []) : [];
   return {
     id: randomUUID(),
     origin: draft.origin ?? 'user',
@@ -46,8 +54,9 @@ export async function resolveDraft(
     guidance: draft.guidance,
     hasOwnRows: draft.hasOwnRows,
     cronMeta: draft.cronMeta,
+    sender: draft.sender,
     paths: [...new Set(paths)],
-    mentions: (draft.sessions ?? []).flatMap(({ id }) => conversations.find(id) ?? []),
+    mentions: mentioned.flatMap(({ id }) => conversations.find(id) ?? []),
     skillNames: draft.inject_skills ?? [],
   };
 }
@@ -87,15 +96,21 @@ export function setUserMessageStatus(
 }
 
 /** Windows read these blocks line by line and draw them as chips. */
-function withMarkerBlocks({ text, mentions, paths }: UserMessage): string {
+function withMarkerBlocks({ text, mentions, paths, sender }: UserMessage): string {
   const mentionLines = mentions.map(({ name, id, extra }) => [name, id, extra.workspace ?? ''].map(toField).join('\t'));
   return [
+    sender && toSenderBlock(sender),
     text.replace(SELECTED_SKILLS_BLOCK, ''),
     mentions.length > 0 && ['[[KEST_SESSIONS]]', ...mentionLines, '[[/KEST_SESSIONS]]'].join('\n'),
     paths.length > 0 && ['[[KEST_FILES]]', ...paths.map(toField)].join('\n'),
   ]
     .filter(Boolean)
     .join('\n\n');
+}
+
+function toSenderBlock({ id, name, extra }: ApiConversation): string {
+  const lines = [`from: ${toField(name)}\t${id}`, `workspace: ${toField(extra.workspace ?? '')}`, `reply_to: ${id}`];
+  return ['[[KEST_SESSION_MESSAGE]]', ...lines, '[[/KEST_SESSION_MESSAGE]]'].join('\n');
 }
 
 function toField(text: string): string {

@@ -1,0 +1,97 @@
+import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+import { errorMessage } from '../../../common/values.ts';
+import type { Broadcast } from '../../base/realtime/events.ts';
+import type { ConversationService } from '../../data/conversations/service.ts';
+import type { SettingsService } from '../../data/settings/service.ts';
+import type { SessionService, TurnEnd } from '../../running/sessions/service.ts';
+
+// A turn can take minutes, so a shorter period would never see a loop.
+const PERIOD_MS = 60 * 60_000;
+const MESSAGES_PER_PERIOD = 10;
+
+export interface PostParts {
+  auth: { getUser(): { id: string } };
+  broadcast: Broadcast;
+  conversations: Pick<ConversationService, 'find'>;
+  sessions: Pick<SessionService, 'send' | 'onTurnEnded' | 'isPeer' | 'userSpokeAtMs'>;
+  settings: Pick<SettingsService, 'getSystem'>;
+}
+
+interface Letter {
+  from: ApiConversation;
+  to: ApiConversation;
+  text: string;
+}
+
+export type Post = ReturnType<typeof createPost>;
+
+/** Carries messages between conversations. One to a busy conversation waits for the end of its turn. */
+export function createPost({ auth, broadcast, conversations, sessions, settings }: PostParts) {
+  const sentAtMsByPair = new Map<string, number[]>();
+  let waiting: Letter[] = [];
+  const isEnabled = () => settings.getSystem().cross_session_message_enabled;
+
+  /** Throws what the sending agent should be told. */
+  async function send(fromId: string, toId: string, text: string): Promise<'delivered' | 'queued'> {
+    if (!isEnabled()) throw new Error('The user has switched messages between conversations off');
+    const [from, to] = [conversations.find(fromId), conversations.find(toId)];
+    if (!from || !to || fromId === toId || !sessions.isPeer(fromId, toId)) {
+      throw new Error(
+        'You can write only to a conversation that the user has mentioned here, or that has written to you',
+      );
+    }
+    const letter = { from, to, text };
+    countOrRefuse(letter);
+    if (await deliver(letter)) return 'delivered';
+    waiting.push(letter);
+    return 'queued';
+  }
+
+  /** The count begins anew when the user speaks in either conversation, since then somebody is watching. */
+  function countOrRefuse({ from, to }: Letter): void {
+    const pair = `${from.id}->${to.id}`;
+    const sinceMs = Math.max(Date.now() - PERIOD_MS, sessions.userSpokeAtMs(from.id), sessions.userSpokeAtMs(to.id));
+    const sentAtMs = (sentAtMsByPair.get(pair) ?? []).filter((timeMs) => timeMs >= sinceMs);
+    if (sentAtMs.length < MESSAGES_PER_PERIOD) {
+      sentAtMsByPair.set(pair, [...sentAtMs, Date.now()]);
+      return;
+    }
+    broadcast('sessionMessage.rateLimited', {
+      user_id: auth.getUser().id,
+      from_conversation_id: from.id,
+      from_name: from.name,
+      to_conversation_id: to.id,
+      to_name: to.name,
+    });
+    throw new Error('Not sent: you have written to this conversation too often. Do not try again; tell the user.');
+  }
+
+  /** False when the conversation is busy. */
+  async function deliver({ from, to, text }: Letter): Promise<boolean> {
+    const guidance = `The next message is not from the user, but from the agent of their conversation "${from.name}". If it needs an answer, send that with orvel_send_message to the conversation ${from.id}.`;
+    // Windows would draw the blocks of an attachment or a mention that the sender made up.
+    const content = text.replace(/\[\[(?=\/?KEST_)/g, '[ [');
+    try {
+      await sessions.send(to.id, { content, guidance, sender: from, origin: 'conversation' });
+      return true;
+    } catch (error) {
+      if (errorMessage(error) === BUSY_REFUSALS.turnRunning) return false;
+      throw error;
+    }
+  }
+
+  async function goOnAfter({ conversationId, outcome }: TurnEnd): Promise<void> {
+    if (!isEnabled()) waiting = [];
+    // A letter that was still under way would start again what the user has just stopped.
+    if (outcome.state === 'stopped') {
+      waiting = waiting.filter(({ from, to }) => from.id !== conversationId && to.id !== conversationId);
+    }
+    const next = waiting.find(({ to }) => to.id === conversationId);
+    if (!next) return;
+    waiting = waiting.filter((letter) => letter !== next);
+    if (!(await deliver(next))) waiting.unshift(next);
+  }
+
+  return { send, stop: sessions.onTurnEnded(goOnAfter) };
+}
