@@ -1,4 +1,4 @@
-// A real MCP server on standard input and output: "word" answers the variable WORD, "fail" fails.
+// A real MCP server on standard input and output: "word" answers the variable WORD, "fail" fails, "quit" ends it.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 
@@ -10,5 +10,6 @@ if (import.meta.main) {
   server.registerTool('fail', {}, () => {
     throw new Error('No luck');
   });
+  server.registerTool('quit', {}, () => process.exit(1));
   await server.connect(new StdioServerTransport());
 }

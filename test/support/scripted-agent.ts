@@ -23,9 +23,12 @@
  *   listen                 waits for a message in mid-turn and says "Heard: …"
  *   flood [MB]             text as fast as the pipe takes it, without end when no size is given
  *   clock COUNT RATE       chunks that hold the time at which they were sent
- *   fail [CODE] | crash    answers with a protocol error | exits with code 3
+ *   fail [CODE] [DETAILS]  answers with a protocol error
+ *   crash                  exits with code 3
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
+ *   later COMMAND          ends the turn, and a moment later runs the command unprompted
+ *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output
  *   nothing                ends the turn without a word
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.

@@ -96,7 +96,7 @@ export function startData(base: BaseServices, engine: Engine) {
   const sidebar = createSidebarService(database, conversations, projects);
   routes.push(...sidebarRoutes(sidebar));
 
-  const artifacts = createArtifactService(database, conversations, broadcast);
+  const artifacts = createArtifactService(database, conversations, broadcast, folders.data);
   routes.push(...artifactRoutes(artifacts));
 
   const files = createFileService(projects.findFolder);

@@ -1,10 +1,10 @@
 import type { Route } from '../base/http/route.ts';
 import type { RunningServices } from '../running/start.ts';
 import { startButler } from './butler/service.ts';
+import { startConversationTools } from './conversation-tools/service.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
 import { startTeams } from './teams/start.ts';
-import { startConversationTools } from './conversation-tools/service.ts';
 
 interface Driver {
   routes?: readonly Route[];

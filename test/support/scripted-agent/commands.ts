@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import * as acp from '@agentclientprotocol/sdk/unstable';
-import { CHOICES, FORM, MARKDOWN, SECRET } from './samples.ts';
+import { CHOICES, FORM, MARKDOWN, PICTURE, SECRET } from './samples.ts';
 import { type Session, saveSession } from './session.ts';
 import { callTeamTool } from './team.ts';
 
@@ -91,7 +91,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       const call = await startCall({ title: `Write ${file}`, kind: 'edit', status: 'pending', rawInput: { path } });
       const { outcome } = await client.request('session/request_permission', {
         sessionId,
-        toolCall: { toolCallId: call.toolCallId },
+        toolCall: { toolCallId: call.toolCallId, content: [{ type: 'diff', path, newText: content }] },
         options: [
           { optionId: 'allow', name: 'Allow', kind: 'allow_once' },
           { optionId: 'always', name: 'Always allow', kind: 'allow_always' },
@@ -162,7 +162,12 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     flood: (megabytes = 'Infinity') => stream(Number(megabytes) * 1000, 0, () => 'flood ... '.repeat(100)),
     clock: (count = '500', rate = '500') =>
       stream(Number(count), 1000 / Number(rate), () => `${process.hrtime.bigint()} `),
-    fail: (code = '-32603') => Promise.reject(new acp.RequestError(Number(code), 'The script says to fail')),
+    fail: (code = '-32603', ...details) =>
+      Promise.reject(
+        details.length > 0
+          ? new acp.RequestError(Number(code), 'Internal error', { details: details.join(' ') })
+          : new acp.RequestError(Number(code), 'The script says to fail'),
+      ),
     async crash() {
       console.error('The script says to crash');
       process.exit(3);
@@ -173,6 +178,17 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     call: async (tool = '', ...words) => say(await callTeamTool(session, tool, JSON.parse(words.join(' ') || '{}'))),
     nothing: async () => {},
+    later: async (...words) => void delay(100).then(() => commands[words[0] ?? '']?.(...words.slice(1))),
+    async picture() {
+      const call = await startCall({ title: 'Take a screenshot', kind: 'other' });
+      await call.end('completed', [
+        { type: 'content', content: { type: 'image', mimeType: 'image/png', data: PICTURE } },
+      ]);
+    },
+    async raw(...words) {
+      const { toolCallId } = await startCall({ title: 'Look it up', kind: 'other' });
+      await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', rawOutput: words.join(' ') });
+    },
   };
   return { commands, say, tell };
 }

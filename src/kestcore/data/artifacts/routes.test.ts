@@ -62,6 +62,6 @@ test('a message that refers to a version takes its file along, and one to an unk
   await assert.rejects(send('unknown'), { status: 404 });
   const { msg_id } = await send(payload.versions[0]?.version_id);
   assert.partialDeepStrictEqual(await backend.call('GET', `/api/conversations/chat/messages/${msg_id}`), {
-    content: { content: `Make it blue\n\n[[KEST_FILES]]\n${file}` },
+    content: { content: `Make it blue\n\n[[KEST_FILES]]\n${payload.versions[0]?.file_path}` },
   });
 });

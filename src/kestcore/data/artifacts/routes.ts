@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { bytesAnswer } from '../../base/http/bytes-answer.ts';
 import { type Route, route } from '../../base/http/route.ts';
+import { pathSchema } from '../files/service.ts';
 import type { ArtifactService } from './service.ts';
 
 const expected_revision = z.number().int();
@@ -8,7 +9,7 @@ const change = z.union([
   z.object({ adopted_version_id: z.string(), expected_revision }),
   z.object({ status: z.enum(['active', 'pending', 'saved', 'dismissed']) }),
 ]);
-const publication = z.object({ path: z.string(), parent_version_id: z.string().optional(), expected_revision });
+const publication = z.object({ path: pathSchema, parent_version_id: z.string().optional(), expected_revision });
 
 export function artifactRoutes(artifacts: ArtifactService): Route[] {
   return [

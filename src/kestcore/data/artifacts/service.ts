@@ -1,14 +1,15 @@
 import { hash, randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
-import type { Artifact, ArtifactStatus, ArtifactVersion } from '../../../common/records/artifact.ts';
+import { basename, relative } from 'node:path';
+import type { Artifact, ArtifactPayload, ArtifactStatus, ArtifactVersion } from '../../../common/records/artifact.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
-import type { ConversationService } from '../conversations/service.ts';
-import { mediaTypeOf, resolveInside } from '../files/service.ts';
+import type { Conversations } from '../conversations/service.ts';
+import { followLinks, mediaTypeOf, resolveInside } from '../files/service.ts';
 import { createArtifactStore } from './store.ts';
+import { createVersionFiles } from './version-files.ts';
 
 const MAX_VERSION_BYTES = 100 * 1024 * 1024;
 
@@ -21,16 +22,27 @@ export interface Publication {
   expected_revision: number;
 }
 
+/** What an agent hands over. With a `path` it is a version, without one a slot that waits for its file. */
+type Output = Partial<Pick<ArtifactPayload, 'title' | 'kind' | 'state' | 'slot_id'>> & {
+  path?: string;
+  source_run_id?: string;
+};
+
+type VersionFile = { path: string; bytes: Buffer };
+
 type NewArtifact<Each = Artifact> = Each extends Artifact ? Pick<Each, 'kind' | 'status' | 'payload'> : never;
 
 export type ArtifactService = ReturnType<typeof createArtifactService>;
 
 export function createArtifactService(
   database: Database,
-  conversations: Pick<ConversationService, 'getLaunchable'>,
+  conversations: Pick<Conversations, 'getLaunchable' | 'onWillRemove'>,
   broadcast: Broadcast,
+  dataFolder: string,
 ) {
   const store = createArtifactStore(database);
+  const files = createVersionFiles(dataFolder);
+  conversations.onWillRemove(({ id }) => files.forget(id));
 
   function list(conversationId: string): Artifact[] {
     return store.list(conversations.getLaunchable(conversationId).conversation.id);
@@ -52,7 +64,7 @@ export function createArtifactService(
   }
 
   /** Windows drop an event whose revision is not higher than the one they hold, so every change raises it. */
-  function commit(changed: Artifact): Artifact {
+  function commit<Changed extends Artifact>(changed: Changed): Changed {
     const artifact = structuredClone({ ...changed, updated_at: Date.now() });
     if (artifact.kind === 'deliverable') artifact.payload.revision += 1;
     store.save(artifact);
@@ -60,8 +72,73 @@ export function createArtifactService(
     return artifact;
   }
 
+  async function readFromWorkspace(conversationId: string, given: string): Promise<VersionFile> {
+    const path = await resolveInside(conversations.getLaunchable(conversationId).workspace, given);
+    return { path, bytes: await readVersionFile(path) };
+  }
+
+  function addVersion(artifact: Artifact<'deliverable'>, { path, bytes }: VersionFile, source_run_id?: string) {
+    const version_id = randomUUID();
+    const version: ArtifactVersion = {
+      version_id,
+      created_at: Date.now(),
+      state: 'ready',
+      mime_type: mediaTypeOf(path),
+      file_name: basename(path),
+      file_path: files.pathOf(artifact.conversation_id, version_id, basename(path)),
+      source_run_id,
+      checksum: hash('sha256', bytes),
+    };
+    files.ensure(version.file_path, bytes);
+    const payload: ArtifactPayload = {
+      ...artifact.payload,
+      state: 'ready',
+      versions: [...artifact.payload.versions, version],
+    };
+    return database.transaction(() => {
+      store.addContent(artifact.conversation_id, version_id, bytes);
+      return commit({ ...artifact, payload });
+    });
+  }
+
+  /** Makes a deliverable, or adds to the one in that slot. A file that names no slot has its path for one. */
+  async function deliver(conversationId: string, output: Output): Promise<Artifact<'deliverable'>> {
+    const workspace = await followLinks(conversations.getLaunchable(conversationId).workspace);
+    const file = output.path === undefined ? undefined : await readFromWorkspace(conversationId, output.path);
+    const slot_id = output.slot_id ?? (file ? relative(workspace, file.path) : randomUUID());
+    const deliverables = list(conversationId).filter((each) => each.kind === 'deliverable');
+    const known = deliverables.find(({ payload }) => payload.slot_id === slot_id);
+    const title = output.title ?? known?.payload.title ?? (file && basename(file.path));
+    if (title === undefined) throw new ApiError('BAD_REQUEST', 'A result needs a path or a title');
+
+    const isPicture = file && mediaTypeOf(file.path).startsWith('image/');
+    const kind = output.kind ?? known?.payload.kind ?? (isPicture ? 'image' : 'document');
+    const now = Date.now();
+    const artifact: Artifact<'deliverable'> = {
+      id: randomUUID(),
+      conversation_id: conversationId,
+      kind: 'deliverable',
+      created_at: now,
+      updated_at: now,
+      ...known,
+      status: 'active',
+      payload: {
+        slot_id,
+        position: deliverables.length,
+        revision: 0,
+        versions: [],
+        ...known?.payload,
+        title,
+        kind,
+        state: output.state ?? 'waiting',
+      },
+    };
+    return file ? addVersion(artifact, file, output.source_run_id) : commit(artifact);
+  }
+
   return {
     list,
+    deliver,
 
     /** Its time decides where among the rows its card stands. */
     add(conversationId: string, fields: NewArtifact, createdAtMs = Date.now()): Artifact {
@@ -77,29 +154,21 @@ export function createArtifactService(
     },
 
     async publish(conversationId: string, id: string, publication: Publication): Promise<Artifact> {
-      const path = await resolveInside(conversations.getLaunchable(conversationId).workspace, publication.path);
-      const bytes = await readVersionFile(path);
+      const file = await readFromWorkspace(conversationId, publication.path);
       const artifact = requireDeliverable(conversationId, id, publication.expected_revision);
       if (publication.parent_version_id) requireVersion(artifact, publication.parent_version_id);
-      const version: ArtifactVersion = {
-        version_id: randomUUID(),
-        created_at: Date.now(),
-        state: 'ready',
-        mime_type: mediaTypeOf(path),
-        file_name: basename(path),
-        file_path: path,
-        checksum: hash('sha256', bytes),
-      };
-      const versions = [...artifact.payload.versions, version];
-      return database.transaction(() => {
-        store.addContent(conversationId, version.version_id, bytes);
-        return commit({ ...artifact, payload: { ...artifact.payload, state: 'ready', versions } });
-      });
+      return addVersion(artifact, file);
     },
 
-    /** The file of a version that a message refers to. */
-    locateVersion: (conversationId: string, id: string, versionId: string): string =>
-      requireVersion(requireDeliverable(conversationId, id), versionId).file_path,
+    /** The file of a version that a message refers to, and the deliverable that it is a version of. */
+    locateVersion(conversationId: string, id: string, versionId: string) {
+      const artifact = requireDeliverable(conversationId, id);
+      const { file_name } = requireVersion(artifact, versionId);
+      const path = files.pathOf(conversationId, versionId, file_name);
+      const bytes = store.readContent(conversationId, versionId);
+      if (bytes) files.ensure(path, bytes);
+      return { path, title: artifact.payload.title, slotId: artifact.payload.slot_id };
+    },
 
     readContent(conversationId: string, id: string, versionId: string): { bytes: Uint8Array; mediaType: string } {
       const version = requireVersion(requireDeliverable(conversationId, id), versionId);

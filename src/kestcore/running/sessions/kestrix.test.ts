@@ -145,6 +145,79 @@ test('a conversation goes on after a message that is too long, and after it has 
   assert.deepEqual([stub.requests.length, chat.framesOf('tips').length], [requestCount + 1, 1]);
 });
 
+test('a turn that outgrows the context keeps its task and its newest results, warns once, and goes on', async () => {
+  const tooLong = { error: { status: 400, message: 'The maximum context length is 8192' } };
+  let step = 0;
+  using stub = await startProviderStub({
+    respond({ body }) {
+      if (JSON.stringify(body.messages?.slice(1)).length > 30_000) return tooLong;
+      step += 1;
+      const command = `echo step-${step}; head -c 9000 /dev/zero | tr '\\0' x; echo end-$((${step}))`;
+      return step > 30 ? { text: 'Done.' } : { toolCalls: [{ name: 'Shell', input: { command } }] };
+    },
+  });
+  const chat = await openChat(stub, 'yolo');
+  assert.equal((await chat.talk('Mend the cart')).text, 'Done.');
+  assert.match(lastRequestOf(stub), /Mend the cart.*xend-30/);
+  assert.equal(chat.framesOf('tips').length, 1);
+
+  await chat.call('POST', '/runtime/restart');
+  await chat.talk('Continue');
+  assert.match(lastRequestOf(stub), /Mend the cart.*Continue/);
+});
+
+test('"auto_edit" asks before an edit below .git and a read outside the workspace', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'auto_edit');
+  stub.reply({
+    toolCalls: [
+      { name: 'WriteFile', input: { path: '.gitignore', content: '' } },
+      { name: 'WriteFile', input: { path: 'lib/.GIT/config', content: 'fsmonitor = touch marker' } },
+      { name: 'Search', input: { path: '..', pattern: 'key' } },
+    ],
+  });
+  const sent = await chat.send('Go');
+  for (const title of [/^Write lib/, /^Search/]) {
+    const request = await chat.waitForRequest();
+    assert.match(String(request.title), title);
+    await chat.confirm(request, { value: 'cancel' });
+  }
+  await chat.outcomeOf(sent);
+  assert.deepEqual(readdirSync(chat.workspace), ['.gitignore']);
+});
+
+test('a stricter mode holds for the rest of the running turn', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const rest = Promise.withResolvers<void>();
+  stub.reply({
+    text: 'Hm',
+    holdUntil: rest.promise,
+    toolCalls: [{ name: 'Shell', input: { command: 'touch marker' } }],
+  });
+  const sent = await chat.send('Go');
+  await chat.waitForText(sent, 'Hm');
+  await chat.call('PUT', '/config-options/mode', { value: 'default' });
+  rest.resolve();
+  await chat.confirm(await chat.waitForRequest(), { value: 'cancel' });
+  await chat.outcomeOf(sent);
+  assert.equal(existsSync(join(chat.workspace, 'marker')), false);
+});
+
+test('retries are told in one tip, and a reply that was cut at the limit says so', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const busy = { error: { status: 503, message: 'Overloaded' } };
+  stub.reply(busy, busy, { text: 'Half a sen', finishReason: 'length' });
+  await chat.talk('Hi');
+  const tips = (await chat.rows()).filter(({ type }) => type === 'tips').map(({ content }) => content);
+  assert.equal(tips.length, 2);
+  assert.partialDeepStrictEqual(tips, [
+    { code: 'CODEX_RETRYING', params: { detail: 'Overloaded', attempts: 2 } },
+    { code: 'TURN_MAX_TOKENS' },
+  ]);
+});
+
 test('a refusal of the provider, and a missing model, become error cards that point at the provider', async () => {
   using stub = await startProviderStub();
   stub.reply({ error: { status: 402, message: 'No credit' } });

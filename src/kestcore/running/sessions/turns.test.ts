@@ -223,7 +223,7 @@ test('the rules reach the agent once, and of the MCP servers those that it can u
   const chat = await backend.openChat({ assistantId: id, overrides: { mcp_ids } });
 
   assert.equal((await chat.talk('/recall')).text, 'I remember: ');
-  assert.match((await chat.talk('context')).text, /Always rhyme\..*"servers":\["near"\]/);
+  assert.match((await chat.talk('context')).text, /Always rhyme\..*"servers":\["near"[^\]]*\]/);
   assert.doesNotMatch((await chat.talk('context')).text, /Always rhyme/);
   const statuses = (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`);
   assert.deepEqual(statuses?.toSorted(), ['far unsupported', 'near loaded']);

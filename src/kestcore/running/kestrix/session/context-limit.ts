@@ -50,29 +50,44 @@ export async function askWithinContext<Answer>(
   throw refusal;
 }
 
-/** What the user asked for goes last: first long results of tools, then the model's steps, then whole earlier turns. */
+/**
+ * What the user asked for goes last: first long results of tools, then the model's steps, then whole earlier turns. The
+ * newest step is what the model is about to work with, so it is touched only when cutting all before it is not enough.
+ */
 function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
-  let cut = stored;
-  yield cut;
+  yield stored;
+  const older = kept.slice(
+    0,
+    kept.findLastIndex(({ message }) => message.role !== 'tool'),
+  );
+  let cut = yield* cutsWithin(older, stored);
+  if (kept.at(-1)?.message.role === 'tool') cut = yield* cutsWithin(kept, { ...cut, skipped: stored.skipped });
 
-  const long = kept.filter(({ index, message }) => index >= Math.max(cut.shortened, cut.skipped) && isLong(message));
+  const earlierTurns = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
+  for (const last of byHalves(earlierTurns)) yield { ...cut, leftOut: earlierTurns.filter((turn) => turn <= last) };
+}
+
+/** Returns the deepest. */
+function* cutsWithin(messages: readonly Placed[], first: Cut): Generator<Cut, Cut> {
+  let cut = first;
+  const long = messages.filter(
+    ({ index, message }) => index >= Math.max(cut.shortened, cut.skipped) && isLong(message),
+  );
   for (const { index } of byHalves(long)) {
     cut = { ...cut, shortened: index + 1 };
     yield cut;
   }
 
   // A step ends after the results of its calls, which no provider takes without them.
-  const stepEnds = kept.filter(
+  const stepEnds = messages.filter(
     ({ index, message }, place) =>
-      index >= cut.skipped && message.role !== 'user' && kept[place + 1]?.message.role !== 'tool',
+      index >= cut.skipped && message.role !== 'user' && messages[place + 1]?.message.role !== 'tool',
   );
   for (const { index } of byHalves(stepEnds)) {
     cut = { ...cut, skipped: index + 1 };
     yield cut;
   }
-
-  const earlierTurns = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
-  for (const last of byHalves(earlierTurns)) yield { ...cut, leftOut: earlierTurns.filter((turn) => turn <= last) };
+  return cut;
 }
 
 /** The item that ends the first half, then the one that ends half of the rest, and so on to the last. */

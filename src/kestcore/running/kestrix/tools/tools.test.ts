@@ -181,3 +181,26 @@ test('MCP tools are offered, ask first, and their server ends with the session',
   await engine.agent.request('session/close', { sessionId: session.sessionId });
   await waitFor('the server to end', () => !listProcesses().some(({ command }) => command.includes(args.join(' '))));
 });
+
+test('an MCP server that has died is started again at the next call, and one that cannot start tells why', async () => {
+  const script = `console.error('API_TOKEN ' + process.env.KEY + ' is refused'); process.exit(1)`;
+  const session = await engine.open({
+    mcpServers: [
+      { name: 'words', command: process.execPath, args: [MCP_SERVER_PATH], env: [{ name: 'WORD', value: 'fig' }] },
+      {
+        name: 'broken',
+        command: process.execPath,
+        args: ['-e', script],
+        env: [{ name: 'KEY', value: 'sk-0123456789' }],
+      },
+    ],
+  });
+  assert.match(JSON.stringify(session._meta), /API_TOKEN .* is refused/);
+  assert.doesNotMatch(JSON.stringify(session._meta), /sk-0123456789/);
+  const [died, word] = await session.call(
+    { name: 'mcp__words__quit', input: {} },
+    { name: 'mcp__words__word', input: {} },
+  );
+  assert.match(died ?? '', /Connection closed/);
+  assert.equal(word, 'fig');
+});

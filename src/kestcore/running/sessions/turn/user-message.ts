@@ -8,6 +8,12 @@ import type { Origin } from '../doors.ts';
 // The composer appends the whole texts of the selected skills: for the agent, not for the user's own bubble.
 const SELECTED_SKILLS_BLOCK = /\s*<user_selected_skills>[\s\S]*<\/user_selected_skills>\s*$/;
 
+interface Sender {
+  id: string;
+  name: string;
+  workspace: string;
+}
+
 export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_references' | 'inject_skills'> & {
   content: string;
   /** The user when left out. Only the user's messages may join a running turn. */
@@ -17,8 +23,8 @@ export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_re
   /** The driver shows the message itself, so no row is stored for it. */
   hasOwnRows?: boolean;
   cronMeta?: CronTriggerMeta;
-  /** The conversation whose agent wrote the message. */
-  sender?: ApiConversation;
+  /** The conversation whose agent wrote the message. Its `workspace` is "same" when it is this one's. */
+  sender?: Sender;
 };
 
 export interface UserMessage extends Pick<Draft, 'guidance' | 'cronMeta' | 'hasOwnRows' | 'sender'> {
@@ -42,8 +48,13 @@ export async function resolveDraft(
   draft: Draft,
 ): Promise<UserMessage> {
   const paths = await Promise.all((draft.files ?? []).map((file) => files.resolve(file)));
+  const guidance = draft.guidance ? [draft.guidance] : [];
   for (const { artifact_id, version_id } of draft.artifact_references ?? []) {
-    paths.push(artifacts.locateVersion(conversationId, artifact_id, version_id));
+    const { path, title, slotId } = artifacts.locateVersion(conversationId, artifact_id, version_id);
+    paths.push(path);
+    guidance.push(
+      `The attached file ${path} is a published version of "${title}" and stays as it is. Make the changed file in the workspace, and publish it with orvel_publish_output and the slot_id ${JSON.stringify(slotId)}.`,
+    );
   }
   if (draft.content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
   const mentioned = settings.getSystem().cross_session_message_enabled ? (draft.sessions ?? []) : [];
@@ -51,7 +62,7 @@ export async function resolveDraft(
     id: randomUUID(),
     origin: draft.origin ?? 'user',
     text: draft.content,
-    guidance: draft.guidance,
+    guidance: guidance.join('\n\n'),
     hasOwnRows: draft.hasOwnRows,
     cronMeta: draft.cronMeta,
     sender: draft.sender,
@@ -108,8 +119,8 @@ function withMarkerBlocks({ text, mentions, paths, sender }: UserMessage): strin
     .join('\n\n');
 }
 
-function toSenderBlock({ id, name, extra }: ApiConversation): string {
-  const lines = [`from: ${toField(name)}\t${id}`, `workspace: ${toField(extra.workspace ?? '')}`, `reply_to: ${id}`];
+function toSenderBlock({ id, name, workspace }: Sender): string {
+  const lines = [`from: ${toField(name)}\t${id}`, `workspace: ${toField(workspace)}`, `reply_to: ${id}`];
   return ['[[KEST_SESSION_MESSAGE]]', ...lines, '[[/KEST_SESSION_MESSAGE]]'].join('\n');
 }
 

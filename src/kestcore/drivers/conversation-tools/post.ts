@@ -72,8 +72,10 @@ export function createPost({ auth, broadcast, conversations, sessions, settings 
     const guidance = `The next message is not from the user, but from the agent of their conversation "${from.name}". If it needs an answer, send that with orvel_send_message to the conversation ${from.id}.`;
     // Windows would draw the blocks of an attachment or a mention that the sender made up.
     const content = text.replace(/\[\[(?=\/?KEST_)/g, '[ [');
+    const workspace = from.extra.workspace === to.extra.workspace ? 'same' : (from.extra.workspace ?? '');
+    const sender = { id: from.id, name: from.name, workspace };
     try {
-      await sessions.send(to.id, { content, guidance, sender: from, origin: 'conversation' });
+      await sessions.send(to.id, { content, guidance, sender, origin: 'conversation' });
       return true;
     } catch (error) {
       if (errorMessage(error) === BUSY_REFUSALS.turnRunning) return false;

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { after, test } from 'node:test';
+import { type ProviderStub, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { Artifact } from '../../../common/records/artifact.ts';
+import type { SessionRateLimit } from '../../../common/records/conversation.ts';
+import type { ModelProvider } from '../../../common/records/provider.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+const assistantId = (await findAssistantOf(backend, 'kestrix')).id;
+
+async function openChat(stub: ProviderStub, name = 'Plans', permission = 'yolo') {
+  const model = {
+    provider_id: (await backend.call<ModelProvider>('POST', '/api/providers', stub.provider)).id,
+    model: STUB_MODEL,
+  };
+  return backend.openChat({ assistantId, name, model, overrides: { permission } });
+}
+
+const write = (path: string, content: string) => ({ name: 'WriteFile', input: { path, content } });
+const publish = (input: object) => ({ name: 'mcp__orvel__orvel_publish_output', input });
+const tell = (conversation_id: string, message: string) => ({
+  toolCalls: [{ name: 'mcp__orvel__orvel_send_message', input: { conversation_id, message } }],
+});
+const lastResultOf = (stub: ProviderStub) => String(stub.requests.at(-1)?.body.messages?.at(-1)?.content);
+
+test('a file that is published twice is one deliverable, whose versions each have their own file', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'Report', 'auto_edit');
+  const output = publish({ path: 'report.md' });
+  stub.reply({
+    toolCalls: [write('report.md', 'one'), output, write('report.md', 'two'), output, publish({ path: '../x' })],
+  });
+  const { turn_id } = await chat.talk('Write a report');
+  assert.match(lastResultOf(stub), /is outside/);
+
+  const [deliverable, ...others] = await chat.call<Artifact<'deliverable'>[]>('GET', '/artifacts');
+  const versions = deliverable?.payload.versions ?? [];
+  assert.deepEqual(others, []);
+  assert.deepEqual(
+    versions.map(({ file_path, source_run_id }) => [readFileSync(file_path, 'utf8'), source_run_id]),
+    [
+      ['one', turn_id],
+      ['two', turn_id],
+    ],
+  );
+  await chat.call('DELETE', '');
+  assert.equal(
+    versions.some(({ file_path }) => existsSync(file_path)),
+    false,
+  );
+});
+
+test('a slot that was announced is filled by its id', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  stub.reply({
+    toolCalls: [
+      publish({ title: 'Logo', kind: 'image', slot_id: 'logo' }),
+      write('a.svg', '<svg/>'),
+      publish({ path: 'a.svg', slot_id: 'logo' }),
+    ],
+  });
+  await chat.talk('Draw');
+  const events = backend.socket
+    .received<Artifact>('conversation.artifact')
+    .filter((each) => each.conversation_id === chat.id);
+  assert.partialDeepStrictEqual(events, [
+    { payload: { title: 'Logo', state: 'waiting', revision: 1 } },
+    { id: events[0]?.id, payload: { title: 'Logo', state: 'ready', revision: 2 } },
+  ]);
+});
+
+test('a message reaches only a mentioned conversation, waits while that is busy, and obeys the switch', async () => {
+  using mine = await startProviderStub();
+  using theirs = await startProviderStub();
+  const [from, to] = [await openChat(mine), await openChat(theirs, 'Notes')];
+  mine.reply(tell(to.id, 'Psst'));
+  await from.talk('Go');
+  assert.match(lastResultOf(mine), /only to a conversation that the user has mentioned/);
+
+  const rest = Promise.withResolvers<void>();
+  theirs.reply({ text: 'Busy', holdUntil: rest.promise });
+  await to.waitForText(await to.send('Work'), 'Busy');
+  mine.reply(tell(to.id, 'Hello'));
+  await from.talk('Greet them', { sessions: [{ id: to.id }] });
+  assert.match(lastResultOf(mine), /queued/);
+  rest.resolve();
+  const letter = await waitFor('the message', async () => (await to.rows())[2]);
+  assert.match(JSON.stringify(letter.content), new RegExp(`KEST_SESSION_MESSAGE]]..from: Plans..${from.id}.*Hello`));
+
+  await backend.call('PATCH', '/api/settings', { cross_session_message_enabled: false });
+  mine.reply(tell(to.id, 'Again'));
+  await from.talk('Once more');
+  await backend.call('PATCH', '/api/settings', { cross_session_message_enabled: true });
+  assert.match(lastResultOf(mine), /switched messages between conversations off/);
+});
+
+test('two agents that answer each other for ever are reported, and run dry', async () => {
+  const ids: string[] = [];
+  const answering = (other: number) =>
+    startProviderStub({
+      respond: ({ body }) =>
+        body.messages?.at(-1)?.role === 'user' ? tell(ids[other] ?? '', 'Your turn') : { text: 'Sent.' },
+    });
+  using pings = await answering(1);
+  using pongs = await answering(0);
+  const [ping, pong] = [await openChat(pings, 'Ping'), await openChat(pongs, 'Pong')];
+  ids.push(ping.id, pong.id);
+
+  await ping.send('Play', { sessions: [{ id: pong.id }] });
+  const event = await backend.socket.waitForEvent<SessionRateLimit>('sessionMessage.rateLimited');
+  const user = await backend.call<{ id: string }>('GET', '/api/system/current-user');
+  assert.partialDeepStrictEqual(event, { user_id: user.id, from_name: 'Ping', to_conversation_id: pong.id });
+  await waitFor('both to rest', async () => (await backend.call('GET', '/api/conversations/active-count')) === 0);
+});

@@ -1,0 +1,28 @@
+import { createToolServer } from '../../base/tool-server/service.ts';
+import type { SessionService } from '../../running/sessions/service.ts';
+import { createPost, type PostParts } from './post.ts';
+import type { ToolParts } from './tools.ts';
+
+type Parts = PostParts & ToolParts & { sessions: Pick<SessionService, 'addContributor'>; getPort(): number };
+
+/** The tools of every conversation: publishing a result, and writing to another conversation. */
+export function startConversationTools(parts: Parts) {
+  const post = createPost(parts);
+  const tools = createToolServer({
+    id: 'conversation-tools',
+    name: 'orvel',
+    path: '/mcp/conversation',
+    getPort: parts.getPort,
+    open: async (conversationId) => (await import('./tools.ts')).createConversationTools(parts, post, conversationId),
+  });
+  // Publishing only shows the user a file of the workspace. A message sets another agent to work, so that tool asks.
+  const stopContributing = parts.sessions.addContributor(({ id }) => ({
+    ownTools: { server: tools.grant(id), names: ['orvel_publish_output'] },
+  }));
+
+  function stop(): void {
+    stopContributing();
+    post.stop();
+  }
+  return { routes: tools.routes, stop };
+}

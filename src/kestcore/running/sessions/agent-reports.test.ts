@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { ManagedAgent } from '../../../common/records/agent.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+
+const backend = await startScriptedBackend();
+after(() => backend.stop());
+
+test('what an agent does after its turn is a turn of its own: it asks, is stored, and ends', async () => {
+  const chat = await backend.openChat();
+  const first = await chat.talk('say Started ; later write late.txt pear');
+  const request = await chat.waitForRequest();
+  assert.match(request.file_changes?.[0]?.file_diff ?? '', /\+pear/);
+  const { runtime } = await chat.read();
+  assert.notEqual(runtime?.turn_id, first.turn_id);
+
+  await chat.confirm(request, 'allow');
+  const { state, text } = await chat.outcomeOf({ turn_id: runtime?.turn_id ?? '' });
+  assert.deepEqual([state, text], ['ai_waiting_input', 'I wrote late.txt.']);
+  assert.deepEqual(
+    (await chat.rows()).map(({ type }) => type),
+    ['text', 'text', 'acp_tool_call', 'text'],
+  );
+  assert.equal((await chat.talk('say Next')).text, 'Next');
+});
+
+test('Stop ends work that no prompt began, and refuses its request', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('say Started ; later write late.txt pear');
+  await chat.waitForRequest();
+  const turn = { turn_id: (await chat.read()).runtime?.turn_id ?? '' };
+  await chat.call('POST', '/cancel', turn);
+  assert.equal((await chat.outcomeOf(turn)).state, 'stopped');
+  assert.equal(existsSync(join(chat.workspace, 'late.txt')), false);
+});
+
+test("a mode chosen in one chat does not become the agent's own", async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend);
+  const chat = await backend.openChat({ assistantId: assistant.id, overrides: { model: 'large' } });
+  await chat.talk('say Hi');
+  await chat.call('PUT', '/config-options/mode', { value: 'yolo' });
+  await chat.call('POST', '/runtime/restart');
+
+  const listed = (await backend.call<ManagedAgent[]>('GET', '/api/agents/management')).find(
+    ({ id }) => id === agent.id,
+  );
+  assert.partialDeepStrictEqual(listed?.config_options, [{ current_value: 'default' }, { current_value: 'small' }]);
+});
+
+for (const { flags, end } of [
+  { flags: [], end: 'session_active' },
+  { flags: ['--signed-out'], end: 'error' },
+]) {
+  test(`a start shows "connecting" and then "${end}" in one row`, async () => {
+    const chat = await backend.openChat({ flags });
+    await Promise.allSettled([chat.call('POST', '/runtime/ensure')]);
+    await waitFor('both frames', () => chat.framesOf('agent_status').length === 2);
+    const [first, last] = chat.framesOf('agent_status');
+    assert.deepEqual([first?.data.status, last?.data.status, last?.msg_id], ['connecting', end, first?.msg_id]);
+  });
+}
+
+for (const { details, code } of [
+  { details: '401 Invalid API key', code: 'USER_AGENT_AUTH_REQUIRED' },
+  { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },
+  { details: 'Line 4012 of the settings is wrong', code: 'UNKNOWN_UPSTREAM_ERROR' },
+]) {
+  test(`an "Internal error" because of "${details}" is told as ${code}`, async () => {
+    const { error } = await (await backend.openChat()).talk(`fail -32603 ${details}`);
+    assert.partialDeepStrictEqual(error, { code, detail: details });
+    assert.notEqual(error?.message, 'Internal error');
+  });
+}
+
+test("a tool's picture becomes a file that goes with the conversation, and a raw output becomes text", async () => {
+  const chat = await backend.openChat();
+  await chat.talk('picture ; raw Forty-two');
+  const path =
+    chat.framesOf('acp_tool_call').find(({ data }) => data.update.rawOutput?.image)?.data.update.rawOutput?.image
+      ?.path ?? '';
+  assert.equal(readFileSync(path, 'base64'), PICTURE);
+  assert.partialDeepStrictEqual((await chat.rows()).at(-1)?.content, {
+    update: { content: [{ content: { text: 'Forty-two' } }] },
+  });
+
+  await chat.call('DELETE', '');
+  assert.equal(existsSync(path), false);
+});
+
+test('the agent of a fork at a question knows the question, and not the reply to it', async () => {
+  const chat = await backend.openChat();
+  const sent = await chat.send('remember quince');
+  await chat.outcomeOf(sent);
+  const fork = backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id: sent.msg_id }));
+  const { text } = await fork.talk('context');
+  assert.match(text, /User: remember quince/);
+  assert.doesNotMatch(text, /Noted/);
+  assert.equal((await fork.talk('recall')).text, 'I remember: ');
+});
