@@ -36,7 +36,13 @@ async function createTransport(
     const { StdioTreeTransport } = await import('./stdio-transport.ts');
     const inherited = Object.entries(process.env).map(([name, value = '']) => [name, value]);
     const env = { ...Object.fromEntries(inherited), ...address.env };
-    const transport = new StdioTreeTransport({ command: address.command, args: address.args, env, cwd, stderr: 'pipe' });
+    const transport = new StdioTreeTransport({
+      command: address.command,
+      args: address.args,
+      env,
+      cwd,
+      stderr: 'pipe',
+    });
     transport.stderr?.on('data', (bytes: Buffer) => onErrorOutput(String(bytes)));
     return transport;
   }
