@@ -7,6 +7,7 @@ const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>
   chat: () => import('../bench/chat.ts'),
   explorer: () => import('../bench/explorer.ts'),
   pages: () => import('../bench/pages.ts'),
+  preview: () => import('../bench/preview.ts'),
   sider: () => import('../bench/sider.ts'),
   startup: () => import('../bench/startup.ts'),
   storage: () => import('../bench/storage.ts'),
