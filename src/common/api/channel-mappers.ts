@@ -6,7 +6,8 @@ import type {
   ChannelSession,
 } from '../records/channel.ts';
 
-export interface ApiPluginStatus extends Pick<ChannelPluginStatus, 'name' | 'enabled' | 'status' | 'last_connected'> {
+export interface ApiPluginStatus
+  extends Pick<ChannelPluginStatus, 'name' | 'enabled' | 'status' | 'last_connected' | 'error'> {
   plugin_id?: string;
   id?: string;
   type?: string;
@@ -16,7 +17,7 @@ export interface ApiPluginStatus extends Pick<ChannelPluginStatus, 'name' | 'ena
   bot_username?: string;
   has_token?: boolean;
   is_extension?: boolean;
-  extension_meta?: unknown;
+  extension_meta?: ChannelPluginStatus['extensionMeta'];
 }
 
 interface ApiIdentity {
@@ -57,6 +58,7 @@ export function fromApiPluginStatus(raw: ApiPluginStatus): ChannelPluginStatus {
     hasToken: raw.has_token ?? false,
     isExtension: raw.is_extension,
     extensionMeta: raw.extension_meta,
+    error: raw.error,
   };
 }
 

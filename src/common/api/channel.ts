@@ -17,7 +17,7 @@ const atSettings = ({ platform }: OfPlatform) => path`/api/channel/settings/${pl
 
 export const channel = {
   getPluginStatus: getList('/api/channel/plugins', fromApiPluginStatus),
-  enablePlugin: httpPost<void, OfPlugin<{ config: { credentials: OpenParams } }>>('/api/channel/plugins/enable'),
+  enablePlugin: httpPost<void, OfPlugin<{ config: OpenParams }>>('/api/channel/plugins/enable'),
   disablePlugin: httpPost<void, OfPlugin>('/api/channel/plugins/disable'),
   testPlugin: httpPost<
     { success: boolean; error?: string; bot_username?: string },

@@ -12,7 +12,26 @@ export interface ChannelPluginStatus {
   botUsername?: string;
   hasToken: boolean;
   isExtension?: boolean;
-  extensionMeta?: unknown;
+  extensionMeta?: ExtensionChannelMeta;
+  /** Why it is not connected. */
+  error?: string;
+}
+
+export interface ExtensionChannelField {
+  key: string;
+  label: string;
+  /** "boolean", "number", "select" or "password"; anything else is plain text. */
+  type?: string;
+  required?: boolean;
+  default?: unknown;
+  options?: string[];
+}
+
+export interface ExtensionChannelMeta {
+  credentialFields?: ExtensionChannelField[];
+  configFields?: ExtensionChannelField[];
+  description?: string;
+  icon?: string;
 }
 
 /** A person on a chat platform. */
@@ -47,6 +66,7 @@ export interface ChannelSession {
 }
 
 export interface ChannelPlatformSettings {
-  assistant: { assistant_id: string } | null;
+  /** Older settings name an agent instead. */
+  assistant: { assistant_id?: string; custom_agent_id?: string; backend?: string; agent_type?: string } | null;
   default_model: ModelChoice | null;
 }

@@ -1,6 +1,7 @@
 import type { Route } from '../base/http/route.ts';
 import type { RunningServices } from '../running/start.ts';
 import { startButler } from './butler/service.ts';
+import { startChannels } from './channels/start.ts';
 import { startConversationTools } from './conversation-tools/service.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
@@ -26,6 +27,7 @@ export function startDrivers(services: RunningServices) {
   add(startRecall(services));
   add(startConversationTools(services));
   add(startSchedules(services));
+  add(startChannels(services));
 
   return { routes };
 }

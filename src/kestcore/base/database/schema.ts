@@ -12,6 +12,7 @@ import { schedulesStep } from './steps/010-schedules.ts';
 import { loginsStep } from './steps/012-logins.ts';
 import { teamsStep } from './steps/012-teams.ts';
 import { skillsStep } from './steps/014-skills.ts';
+import { channelsStep } from './steps/015-channels.ts';
 import { peersStep } from './steps/015-peers.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
@@ -31,4 +32,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   teamsStep,
   skillsStep,
   peersStep,
+  channelsStep,
 ];

@@ -5,7 +5,7 @@ const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-ful
 /** For agents that have not yet told which modes they have. */
 const EXPECTED_MODES: Record<string, string> = { codex: 'full-access', claude: 'bypassPermissions' };
 
-function isUnattendedMode(mode: string): boolean {
+export function isUnattendedMode(mode: string): boolean {
   return UNATTENDED_MODES.includes(mode);
 }
 

@@ -4,7 +4,15 @@ import type { ScheduleStore } from './store.ts';
 
 export type ScheduleParts = Pick<
   RunningServices,
-  'agents' | 'artifacts' | 'assistants' | 'broadcast' | 'conversations' | 'messages' | 'projects' | 'sessions'
+  | 'agents'
+  | 'artifacts'
+  | 'assistants'
+  | 'broadcast'
+  | 'conversations'
+  | 'messages'
+  | 'projects'
+  | 'sessions'
+  | 'settings'
 >;
 
 export interface ScheduleContext extends ScheduleParts {

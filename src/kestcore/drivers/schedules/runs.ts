@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { normalizeLanguageCode } from '../../../common/language.ts';
 import type { CronJob } from '../../../common/records/cron.ts';
 import type { CronTriggerMeta } from '../../../common/records/message.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
@@ -10,6 +11,7 @@ import type { ScheduleContext } from './parts.ts';
 import { guideRun, readSuggestion } from './skill-suggestion.ts';
 
 const FIRST_RETRY_MS = 1_000;
+const RUN_DATE = { year: '2-digit', month: '2-digit', day: '2-digit' } as const;
 
 /** Carries runs out, from their conversation to their outcome. */
 export function createRuns(context: ScheduleContext) {
@@ -66,11 +68,13 @@ export function createRuns(context: ScheduleContext) {
     return job;
   }
 
-  async function findConversation({ id, name, target, metadata }: CronJob) {
+  async function findConversation({ id, name: taskName, target, metadata }: CronJob) {
     const home = conversations.find(metadata.conversation_id ?? '');
     if (home && target.execution_mode === 'existing') return { id: home.id, isOwn: false };
     const config = metadata.agent_config ?? (home && copyAgentConfig(context, home));
     if (!config?.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');
+    // Windows give this name too, in their language, but there may be none.
+    const name = `${taskName} ${new Date(clock.now()).toLocaleDateString(normalizeLanguageCode(context.settings.getSystem().language ?? ''), RUN_DATE)}`;
     const conversation_overrides = { model: config.model_id, permission: config.mode };
     const created = await conversations.create(
       {

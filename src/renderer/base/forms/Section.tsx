@@ -27,8 +27,8 @@ export function Section({ title, description, action, children }: SectionProps) 
 }
 
 interface SettingRowProps {
-  label: string;
-  description?: string;
+  label: ReactNode;
+  description?: ReactNode;
   /** Given a function, its control takes the id and is named by the label. */
   children?: ReactNode | ((id: string) => ReactNode);
 }

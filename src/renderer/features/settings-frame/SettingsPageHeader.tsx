@@ -1,11 +1,11 @@
 import { clsx } from 'clsx';
-import type { KeyboardEvent } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PageHeading, type PageHeadingProps } from '../../base/widgets/Page.tsx';
 import styles from './SettingsPageHeader.module.css';
 
 interface TabsProps<Key> {
-  tabs?: readonly { key: Key; label: string; count?: number }[];
+  tabs?: readonly { key: Key; label: ReactNode; count?: number }[];
   activeTab?: Key;
   onTabChange?(key: Key): void;
 }

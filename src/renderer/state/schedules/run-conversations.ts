@@ -33,7 +33,7 @@ export function useCronJobConversations(cron_job_id: string) {
   return { conversations: data ?? NONE, isLoading, refetch: () => mutate() };
 }
 
-/** The backend knows no language, so it is the windows that put the date into a run's name. */
+/** Writes the date in a run's name as this window's language does, which the backend may not know. */
 export async function renameCronRunConversation(job: CronJob): Promise<void> {
   if (job.target.execution_mode !== 'new_conversation' || !job.state.last_run_at_ms) return;
   try {

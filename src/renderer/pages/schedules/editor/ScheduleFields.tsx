@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Input } from '../../../base/kit/index.ts';
@@ -25,6 +24,8 @@ const PATTERNS = [
   ['advanced', 'cron.page.custom.advanced'],
 ] as const;
 const UNITS = ['minutes', 'hours'] as const;
+const HOURS = listTwoDigitOptions(24);
+const MINUTES = listTwoDigitOptions(60);
 
 interface ScheduleFieldsProps {
   value: ScheduleChoice;
@@ -153,25 +154,35 @@ function Choice<Value extends string | number>({ label, ...select }: ChoiceProps
   return <Field label={label}>{(control) => <KestSelect<Value> {...control} {...select} />}</Field>;
 }
 
+/** Not the browser's time input, which has twelve hours in some languages. */
 function TimeField({ value, onChange }: { value: string; onChange(time: string): void }) {
   const { t } = useTranslation();
-  // The browser reports no value while a part is blank; the last whole time then holds.
-  const [isIncomplete, setIncomplete] = useState(false);
+  const [hour, minute] = value.split(':');
   return (
     <Field label={t('cron.page.custom.time')}>
-      {(control) => (
-        <Input
-          {...control}
-          type="time"
-          dir="ltr"
-          value={isIncomplete ? '' : value}
-          onChange={({ target }) => {
-            setIncomplete(target.value === '');
-            if (target.value) onChange(target.value);
-          }}
-          onBlur={() => setIncomplete(false)}
-        />
+      {({ id }) => (
+        <div className={styles.time} dir="ltr">
+          <KestSelect<string>
+            id={id}
+            showSearch
+            value={hour}
+            options={HOURS}
+            onChange={(chosen) => onChange(`${chosen}:${minute}`)}
+          />
+          :
+          <KestSelect<string>
+            aria-label={t('cron.page.custom.minutes')}
+            showSearch
+            value={minute}
+            options={MINUTES}
+            onChange={(chosen) => onChange(`${hour}:${chosen}`)}
+          />
+        </div>
       )}
     </Field>
   );
+}
+
+function listTwoDigitOptions(length: number) {
+  return Array.from({ length }, (_, number) => ({ value: String(number).padStart(2, '0') }));
 }

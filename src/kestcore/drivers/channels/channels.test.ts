@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict';
+import { globSync, readFileSync, statSync } from 'node:fs';
+import { test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
+import { type Protocol, SECRET, startStandIn, WRONG_SECRET } from '../../../../test/support/chat-platforms/stand-in.ts';
+import { listConversations } from '../../../../test/support/conversations.ts';
+import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import { cutText } from './chat/text.ts';
+
+/** The real backend and the platform's real client, before a stand-in of the platform. */
+async function startBot(plugin_id: string, protocol: Protocol) {
+  const folder = createTemporaryFolder();
+  const standIn = await startStandIn(plugin_id, protocol);
+  const start = () => startTestBackend({ dataDir: folder.path, env: standIn.env });
+  let backend = await start();
+  let output = '';
+  const call = <Answer>(method: string, path: string, body?: object) =>
+    backend.call<Answer>(method, `/api/channel/${path}`, body);
+  const { assistant } = await registerScriptedAgent(backend);
+  await call('PUT', `settings/${plugin_id}/assistant`, { assistant_id: assistant.id });
+
+  const readStatus = async () =>
+    (await call<ApiPluginStatus[]>('GET', 'plugins')).find(({ type }) => type === plugin_id);
+  const waitForStatus = (wanted: string) =>
+    waitFor(`the status ${wanted}`, async () => (await readStatus())?.status === wanted);
+  const enable = (secret = SECRET) =>
+    call('POST', 'plugins/enable', { plugin_id, config: { credentials: protocol.toCredentials(secret) } });
+
+  async function pair(user = 42): Promise<void> {
+    standIn.write({ user, text: '/start' });
+    const { code } = await waitFor('the code', async () => (await call<ApiPairingRequest[]>('GET', 'pairings'))[0]);
+    await standIn.waitForText(new RegExp(code));
+    await call('POST', 'pairings/approve', { code });
+    await standIn.waitForText(/approved/);
+  }
+
+  async function crash(): Promise<void> {
+    await backend.stop('SIGKILL');
+    output += backend.getOutput();
+    backend = await start();
+    await waitForStatus('connected');
+  }
+
+  return {
+    ...standIn,
+    call,
+    readStatus,
+    waitForStatus,
+    enable,
+    pair,
+    crash,
+    getBackend: () => backend,
+    listConversations: async () => (await listConversations(backend)).items,
+    findFiles: (pattern: string) => globSync(`${folder.path}/**/${pattern}`).filter((path) => statSync(path).isFile()),
+    getOutput: () => output + backend.getOutput(),
+    async [Symbol.asyncDispose]() {
+      await backend.stop();
+      standIn[Symbol.dispose]();
+      folder.remove();
+    },
+  };
+}
+
+async function startPairedBot() {
+  const bot = await startBot('telegram', PROTOCOLS.telegram);
+  await bot.enable();
+  await bot.pair();
+  return bot;
+}
+
+for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
+  test(`${plugin_id}: credentials are checked, only a paired user is served, and the bot outlasts outage and crash`, async () => {
+    await using bot = await startBot(plugin_id, protocol);
+    using socket = await bot.getBackend().openSocket();
+    if (protocol.toTestBody) {
+      const wrong = await bot.call<{ error: string }>('POST', 'plugins/test', {
+        plugin_id,
+        ...protocol.toTestBody(WRONG_SECRET),
+      });
+      assert.match(wrong.error, protocol.refusal);
+      assert.equal(bot.state.checks, 1);
+      assert.partialDeepStrictEqual(
+        await bot.call('POST', 'plugins/test', { plugin_id, ...protocol.toTestBody(SECRET) }),
+        { success: true },
+      );
+    }
+    await assert.rejects(bot.enable(WRONG_SECRET), protocol.refusal);
+    assert.partialDeepStrictEqual(await bot.readStatus(), { enabled: false, has_token: false });
+    await bot.enable();
+    await bot.waitForStatus('connected');
+
+    await bot.pair();
+    await socket.waitForEvent('channel.user-authorized');
+    assert.equal(socket.received('channel.pairing-requested').length, 1);
+    assert.deepEqual(await bot.listConversations(), []);
+
+    bot.state.limitedCalls = 1;
+    bot.write(bot.write({ text: 'say first' }));
+    bot.write({ text: 'say unasked', group: 'silent' });
+    await bot.waitForText(/^first$/);
+    assert.partialDeepStrictEqual(await bot.listConversations(), [{ extra: { source: plugin_id } }]);
+    if (plugin_id !== 'weixin') {
+      bot.write({ text: 'say in the group', group: 'mentioning' });
+      await bot.waitForText(/^in the group$/);
+    }
+
+    bot.setDown(true);
+    await bot.waitForStatus('reconnecting');
+    bot.setDown(false);
+    await bot.waitForStatus('connected');
+    await bot.crash();
+    bot.write({ text: 'say second' });
+    await bot.waitForText(/^second$/);
+    assert.deepEqual(
+      bot.sent.filter((text) => /first|unasked/.test(text)),
+      ['first'],
+    );
+
+    const [user] = await bot.call<ApiAuthorizedUser[]>('GET', 'users');
+    await bot.call('POST', 'users/revoke', { user_id: user?.id });
+    bot.sent.length = 0;
+    bot.write({ text: 'say third' });
+    await bot.waitForText(/pairing code/);
+    assert.equal(bot.sent.length, 1);
+
+    await bot.call('POST', 'plugins/disable', { plugin_id });
+    assert.partialDeepStrictEqual(await bot.readStatus(), { enabled: false, connected: false, has_token: true });
+    await bot.call('POST', 'plugins/enable', { plugin_id, config: {} });
+    await bot.waitForStatus('connected');
+    for (const text of [
+      bot.getOutput(),
+      JSON.stringify(socket.frames),
+      ...bot.findFiles('*').map((path) => readFileSync(path, 'latin1')),
+    ]) {
+      assert.ok(!text.includes(SECRET) && !text.includes(WRONG_SECRET));
+    }
+  });
+}
+
+test('after a crash in mid-turn each message has one turn and one answer', async () => {
+  await using bot = await startPairedBot();
+  using socket = await bot.getBackend().openSocket();
+  bot.write({ text: 'say half ; wait' });
+  bot.write({ text: 'say queued' });
+  await socket.waitForEvent<{ type: string }>('message.stream', ({ type }) => type === 'content');
+  await bot.crash();
+  await bot.waitForText(/^queued$/);
+
+  assert.match(bot.sent.slice(2).join('|'), /^half\n\nThe answer was interrupted[^|]*\|queued$/);
+  const [conversation] = await bot.listConversations();
+  const { items } = await bot
+    .getBackend()
+    .call<{ items: { position: string }[] }>('GET', `/api/conversations/${conversation?.id}/messages`);
+  assert.equal(items.filter(({ position }) => position === 'right').length, 2);
+});
+
+test('a permission is asked in the chat and taken only from the user whose turn it is', async () => {
+  await using bot = await startPairedBot();
+  await bot.pair(43);
+  bot.write({ text: 'write a.txt pear', group: 'mentioning' });
+  await bot.waitForText(/asks for permission: Write a.txt/);
+  bot.write({ user: 99, text: 'yes', group: 'mentioning' });
+  bot.write({ user: 43, text: 'yes', group: 'mentioning' });
+  await bot.waitForText(/You said: yes/);
+  assert.deepEqual(bot.findFiles('a.txt'), []);
+  bot.write({ text: 'Yes', group: 'mentioning' });
+  await bot.waitForText(/I wrote a.txt/);
+
+  bot.write({ text: 'write b.txt plum' });
+  await bot.waitForText(/Write b.txt/);
+  bot.write({ text: 'no' });
+  await bot.waitForText(/I left b.txt alone/);
+});
+
+test("a chat never runs unattended, gets no scheduling tools, and follows the platform's assistant", async () => {
+  await using bot = await startPairedBot();
+  const backend = bot.getBackend();
+  bot.write({ text: 'context' });
+  await bot.waitForText(/"servers"/);
+  const [conversation] = await bot.listConversations();
+  assert.deepEqual(conversation?.extra.mcp_statuses, []);
+  await backend.call('PUT', `/api/conversations/${conversation?.id}/config-options/mode`, { value: 'yolo' });
+  bot.write({ text: 'options' });
+  assert.match(await bot.waitForText(/^[^{]*mode=/), /mode=default/);
+
+  await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: 'gone' });
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/no longer available/);
+  const { assistant } = await registerScriptedAgent(backend, [], 'Other');
+  await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: assistant.id });
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/^hello$/);
+  assert.equal((await bot.listConversations())[0]?.assistant?.id, assistant.id);
+});
+
+test('a crowd of strangers gets a limited number of codes, and a used code is refused', async () => {
+  await using bot = await startPairedBot();
+  for (let user = 100; user < 130; user += 1) bot.write({ user, text: 'say let me in' });
+  bot.write({ text: 'say last' });
+  await bot.waitForText(/^last$/);
+  const pairings = await bot.call<ApiPairingRequest[]>('GET', 'pairings');
+  assert.equal(pairings.length, 20);
+  const { code } = pairings[0] ?? {};
+  await bot.call('POST', 'pairings/reject', { code });
+  await bot.waitForText(/rejected/);
+  await assert.rejects(bot.call('POST', 'pairings/approve', { code }), { code: 'NOT_FOUND' });
+});
+
+test('a long answer is cut between words, and never inside a character', () => {
+  assert.deepEqual(cutText('one two three four', 10), ['one two', 'three four']);
+  assert.deepEqual(cutText('ab😀😀', 5), ['ab😀', '😀']);
+});

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import { resolveChannelAssistant } from '../../../../common/channel-assistant.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { ChannelPlatformSettings } from '../../../../common/records/channel.ts';
+import { toApiModelOptional } from '../../../../common/records/model.ts';
+import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
+import { CATALOGUE } from '../catalogue.ts';
+import type { ChannelContext } from '../parts.ts';
+import type { UserRow } from '../store.ts';
+
+/** The conversation of this user in this chat, ready for a message. What it throws is told in the chat. */
+export async function openConversation(context: ChannelContext, user: UserRow, chatId: string): Promise<string> {
+  const { assistants, conversations, store } = context;
+  const { assistant, model } = chooseAssistant(store.readSettings(user.platform_type), assistants.list());
+  const session = store.findSession(user.id, chatId);
+  const former = session && conversations.getLaunchable(session.conversation_id);
+  const nowMs = Date.now();
+  let id: string;
+
+  if (session && former && !former.isArchived && former.conversation.assistant?.id === assistant.id) {
+    id = session.conversation_id;
+    const used = former.conversation.model;
+    if (model && (model.provider_id !== used?.provider_id || model.model !== used.model)) {
+      conversations.update(id, { model, name_source: 'auto', merge_extra: false });
+    }
+    store.saveSession({ ...session, last_activity: nowMs });
+  } else {
+    const request = {
+      name: `${CATALOGUE[user.platform_type].name} · ${user.display_name || user.platform_user_id}`,
+      // Not the mode that the owner used last with this assistant. An agent without this one keeps its own default.
+      assistant: { id: assistant.id, conversation_overrides: { permission: 'default', model: model?.model } },
+      model,
+      extra: { source: user.platform_type, channel_chat_id: chatId },
+    };
+    ({ id } = await conversations.create(request, { isUsersChoice: false }));
+    store.saveSession({
+      id: randomUUID(),
+      user_id: user.id,
+      chat_id: chatId,
+      conversation_id: id,
+      created_at: nowMs,
+      last_activity: nowMs,
+    });
+  }
+  await leaveUnattendedMode(context, id);
+  return id;
+}
+
+function chooseAssistant(settings: ChannelPlatformSettings, assistants: Assistant[]) {
+  const { assistant } = resolveChannelAssistant(settings.assistant, assistants);
+  if (!assistant) throw new Error('The assistant of this bot is no longer available. Its owner must choose another.');
+  if (assistant.agent?.type !== 'kestrix') return { assistant };
+  const model = toApiModelOptional(settings.default_model);
+  if (!model) throw new Error('This bot has no model yet. Its owner must choose its default model.');
+  return { assistant, model };
+}
+
+/** The agent's own configuration may start it in that mode, or somebody may have chosen it in a window. */
+async function leaveUnattendedMode({ sessions }: ChannelContext, id: string): Promise<void> {
+  const mode = (await sessions.ensure(id)).config_options.find(({ category }) => category === 'mode');
+  if (!mode || !isUnattendedMode(mode.current_value)) return;
+  const asking = mode.options.find(({ value }) => !isUnattendedMode(value));
+  if (!asking) throw new Error('This assistant never asks before it acts, so it cannot be used from a chat.');
+  await sessions.setOption(id, mode.id, asking.value);
+}

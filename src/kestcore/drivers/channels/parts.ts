@@ -1,0 +1,13 @@
+import type { RunningServices } from '../../running/start.ts';
+import type { ChannelStore } from './store.ts';
+
+export type ChannelParts = Pick<
+  RunningServices,
+  'assistants' | 'broadcast' | 'conversations' | 'messages' | 'secrets' | 'sessions'
+>;
+
+export interface ChannelContext extends ChannelParts {
+  store: ChannelStore;
+  /** Fires when the backend stops. */
+  stopping: AbortSignal;
+}

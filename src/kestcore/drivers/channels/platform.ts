@@ -1,0 +1,51 @@
+export type Credentials = Record<string, string>;
+
+/** What a platform needs to answer in the place that a message came from. Only that platform reads it. */
+export type ReplyAddress = Record<string, string | undefined>;
+
+/** A direct message to the bot, or one in a group that mentions it. Platforms pass on no others. */
+export interface IncomingMessage {
+  /** The same when the platform delivers it again. */
+  id: string;
+  userId: string;
+  userName?: string;
+  chatId: string;
+  /** Without the mention of the bot. Empty for a picture, a file and the like. */
+  text: string;
+  address: ReplyAddress;
+}
+
+/** One connection, as its platform sees us. */
+export interface Link {
+  /** The platform closes all that it has opened when this fires. */
+  signal: AbortSignal;
+  /** The message is on disk when this returns, and may then be acknowledged. */
+  receive(message: IncomingMessage): void;
+  /** The connection is over. Whether and when there is another is not the platform's matter. */
+  lose(reason: unknown): void;
+  /** Keeps these values among the credentials, for later connections. */
+  remember(values: Credentials): void;
+}
+
+export interface Connection {
+  botUsername?: string;
+  send(address: ReplyAddress, text: string): Promise<void>;
+}
+
+export interface Platform {
+  /** Asks the platform about the credentials, and resolves with the bot's name. */
+  test?(credentials: Credentials, signal: AbortSignal): Promise<string | undefined>;
+  connect(credentials: Credentials, link: Link): Promise<Connection>;
+}
+
+/** The platform said no, and would again. Every other failure is worth another try. */
+export class Refusal extends Error {}
+
+export class RateLimit extends Error {
+  readonly waitMs: number;
+
+  constructor(waitSeconds: number) {
+    super('The platform asks for a pause');
+    this.waitMs = waitSeconds * 1_000;
+  }
+}

@@ -1,0 +1,123 @@
+import { DiscordAPIError, REST } from '@discordjs/rest';
+import {
+  CloseCodes,
+  managerToFetchingStrategyOptions,
+  type SessionInfo,
+  SimpleContextFetchingStrategy,
+  WebSocketManager,
+  WebSocketShard,
+  type WebSocketShardDestroyOptions,
+  WebSocketShardDestroyRecovery,
+  WebSocketShardEvents,
+} from '@discordjs/ws';
+import { z } from 'zod';
+import { type IncomingMessage, type Link, type Platform, Refusal } from '../platform.ts';
+import { readAddressSetting, toFailure } from './http.ts';
+
+// Messages in servers, direct messages, and the content of both.
+const INTENTS = (1 << 9) | (1 << 12) | (1 << 15);
+const REFUSALS: Record<number, string> = {
+  4004: 'Discord refused the token',
+  4014: 'Used disallowed intents: enable the MESSAGE CONTENT intent of the bot',
+};
+
+const userSchema = z.object({
+  id: z.string(),
+  username: z.string(),
+  global_name: z.string().nullish(),
+  bot: z.boolean().optional(),
+});
+const messageSchema = z.object({
+  id: z.string(),
+  channel_id: z.string(),
+  guild_id: z.string().optional(),
+  author: userSchema,
+  content: z.string(),
+  mentions: z.array(z.object({ id: z.string() })).default([]),
+});
+
+/** By bot. A connection that resumes its session gets the messages that came while there was none. */
+const sessions = new Map<string, SessionInfo | null>();
+
+export const platform: Platform = {
+  test: async ({ token = '' }, signal) => (await identify(createRest(token), signal)).username,
+
+  async connect({ token = '' }, link) {
+    const rest = createRest(token);
+    const bot = await identify(rest, link.signal);
+    const shard = await createShard({ rest, token, botId: bot.id }, link);
+    link.signal.throwIfAborted();
+    link.signal.addEventListener('abort', () => void shard.destroy().catch(link.lose));
+    shard.on(WebSocketShardEvents.Error, link.lose);
+    shard.on(WebSocketShardEvents.Closed, (code) => REFUSALS[code] && link.lose(new Refusal(REFUSALS[code])));
+    shard.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
+      const message = t === 'MESSAGE_CREATE' ? readMessage(d, bot.id) : undefined;
+      if (message) link.receive(message);
+    });
+    await shard.connect();
+
+    return {
+      botUsername: bot.username,
+      async send({ channel }, content) {
+        // An agent's "@everyone" must ring nobody.
+        const body = { content, allowed_mentions: { parse: [] } };
+        await rest.post(`/channels/${channel}/messages`, { body, signal: link.signal }).catch(explain);
+      },
+    };
+  },
+};
+
+async function createShard({ rest, token, botId }: { rest: REST; token: string; botId: string }, link: Link) {
+  let isOver = false;
+  const manager = new WebSocketManager({
+    rest,
+    token,
+    intents: INTENTS,
+    shardCount: 1,
+    retrieveSessionInfo: () => sessions.get(botId) ?? null,
+    updateSessionInfo: (_, session) => void (isOver || sessions.set(botId, session)),
+  });
+
+  /** Left to itself, a shard connects again twice a second for ever, also after it was stopped. */
+  class SingleUseShard extends WebSocketShard {
+    override async destroy({ recover, reason = 'Discord closed the connection' }: WebSocketShardDestroyOptions = {}) {
+      if (isOver) return;
+      isOver = true;
+      const canResume = recover === WebSocketShardDestroyRecovery.Resume;
+      if (!canResume) sessions.delete(botId);
+      link.lose(new Error(reason));
+      await super.destroy({ code: canResume ? CloseCodes.Resuming : CloseCodes.Normal });
+    }
+  }
+  const options = await managerToFetchingStrategyOptions(manager).catch(explain);
+  return new SingleUseShard(new SimpleContextFetchingStrategy(manager, options), 0);
+}
+
+function createRest(token: string): REST {
+  const api = readAddressSetting('discord');
+  return new REST({ ...(api && { api }), retries: 0, hashSweepInterval: 0, handlerSweepInterval: 0 }).setToken(token);
+}
+
+async function identify(rest: REST, signal: AbortSignal) {
+  return userSchema.parse(await rest.get('/users/@me', { signal }).catch(explain));
+}
+
+function explain(error: unknown): never {
+  throw error instanceof DiscordAPIError ? toFailure(error.status, error.message) : error;
+}
+
+function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
+  const message = messageSchema.safeParse(raw).data;
+  if (!message || message.author.bot) return undefined;
+  if (message.guild_id && !message.mentions.some(({ id }) => id === botId)) return undefined;
+  const { id, author, channel_id: channel, content } = message;
+  const text = content.replaceAll(`<@${botId}>`, '').replaceAll(`<@!${botId}>`, '');
+  return {
+    id,
+    userId: author.id,
+    userName: author.global_name ?? author.username,
+    chatId: channel,
+    text,
+    address: { channel },
+  };
+}

@@ -1,0 +1,61 @@
+import type { z } from 'zod';
+import { isRecord, parseJson } from '../../../../common/values.ts';
+import { RateLimit, Refusal } from '../platform.ts';
+
+export const REQUEST_TIMEOUT_MS = 30_000;
+
+/** The address that `KESTCORE_<PLATFORM>_API_URL` names in place of the real one. */
+export function readAddressSetting(platform: string): string | undefined {
+  return process.env[`KESTCORE_${platform.toUpperCase()}_API_URL`]?.replace(/\/+$/, '') || undefined;
+}
+
+export function toFailure(status: number, text: string): Error {
+  const isRefusal = status >= 400 && status < 500 && ![408, 409, 429].includes(status);
+  return isRefusal ? new Refusal(text) : new Error(text);
+}
+
+interface JsonRequest {
+  signal: AbortSignal;
+  /** Makes it a POST. */
+  body?: object;
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+}
+
+export async function requestJson<Answer>(
+  url: string,
+  schema: z.ZodType<Answer>,
+  request: JsonRequest,
+): Promise<Answer> {
+  const { signal, body, headers, timeoutMs = REQUEST_TIMEOUT_MS } = request;
+  const response = await fetch(url, {
+    method: body ? 'POST' : 'GET',
+    headers: { 'content-type': 'application/json', accept: 'application/json', ...headers },
+    body: body && JSON.stringify(body),
+    signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
+  });
+  const answer = parseJson(await response.text());
+  if (response.status === 429) throw new RateLimit(Number(response.headers.get('retry-after')) || 1);
+  if (!response.ok) {
+    const said = isRecord(answer) ? (answer.message ?? answer.msg ?? answer.errmsg) : undefined;
+    throw toFailure(response.status, String(said ?? `The platform answered with status ${response.status}`));
+  }
+  const parsed = schema.safeParse(answer);
+  if (!parsed.success) throw new Error("The platform's answer cannot be read");
+  return parsed.data;
+}
+
+/** Gives a token that is good for some minutes more, and fetches one only when there is none. */
+export function cacheToken(fetchToken: () => Promise<{ token: string; lifeSeconds: number }>) {
+  let cached: { token: string; renewAtMs: number } | undefined;
+  return async (): Promise<string> => {
+    if (!cached || Date.now() >= cached.renewAtMs) {
+      const { token, lifeSeconds } = await fetchToken();
+      cached = { token, renewAtMs: Date.now() + (lifeSeconds - 300) * 1_000 };
+    }
+    return cached.token;
+  };
+}
+
+/** For clients whose log lines could hold a token. Their failures reach us as errors. */
+export const SILENT_LOGGER = { trace() {}, debug() {}, info() {}, warn() {}, error() {} };

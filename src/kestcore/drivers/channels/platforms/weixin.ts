@@ -1,0 +1,131 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import { z } from 'zod';
+import { type IncomingMessage, type Platform, Refusal } from '../platform.ts';
+import { readAddressSetting, requestJson } from './http.ts';
+
+const POLL_TIMEOUT_MS = 90_000;
+/** A poll is answered only when there is news, so one that is not refused within this time counts as accepted. */
+const REFUSAL_TIME_MS = 2_000;
+const LOGIN_PAUSE_MS = 500;
+const MAX_LOGIN_CODES = 3;
+const SESSION_EXPIRED = -14;
+const [FROM_USER, FROM_BOT, FINISHED, TEXT_ITEM] = [1, 2, 2, 1];
+
+const answerSchema = z.object({
+  ret: z.number().optional(),
+  errcode: z.number().optional(),
+  errmsg: z.string().optional(),
+  msgs: z.array(z.unknown()).nullish(),
+  get_updates_buf: z.string().optional(),
+});
+const messageSchema = z.object({
+  message_id: z.union([z.number(), z.string()]),
+  seq: z.number().optional(),
+  message_type: z.literal(FROM_USER),
+  from_user_id: z.string(),
+  group_id: z.literal('').optional(),
+  context_token: z.string().optional(),
+  item_list: z.array(z.object({ text_item: z.object({ text: z.string() }).optional() })).default([]),
+});
+const codeSchema = z.object({ qrcode: z.string(), qrcode_img_content: z.string() });
+const progressSchema = z.object({
+  status: z.string(),
+  bot_token: z.string().optional(),
+  ilink_bot_id: z.string().optional(),
+  baseurl: z.string().optional(),
+  redirect_host: z.string().optional(),
+});
+
+/** By account: the address that its login named. Windows neither get it nor send it back. */
+const loginAddresses = new Map<string, string>();
+
+export const platform: Platform = {
+  async connect({ account_id = '', bot_token, base_url, cursor = '' }, link) {
+    const address = loginAddresses.get(account_id) ?? base_url ?? getDefaultAddress();
+    link.remember({ base_url: address });
+
+    async function call(endpoint: string, body: object, timeoutMs?: number) {
+      const headers = {
+        authorizationtype: 'ilink_bot_token',
+        authorization: `Bearer ${bot_token}`,
+        'x-wechat-uin': btoa(String(randomBytes(4).readUInt32BE())),
+      };
+      const answer = await requestJson(`${address}/ilink/bot/${endpoint}`, answerSchema, {
+        signal: link.signal,
+        body,
+        headers,
+        timeoutMs,
+      });
+      const code = answer.errcode || answer.ret;
+      if (code === SESSION_EXPIRED) throw new Refusal('The WeChat session has expired. Log in again.');
+      if (code) throw new Error(answer.errmsg || `WeChat answered with code ${code}`);
+      return answer;
+    }
+
+    async function poll(): Promise<void> {
+      const { msgs, get_updates_buf } = await call('getupdates', { get_updates_buf: cursor }, POLL_TIMEOUT_MS);
+      for (const message of (msgs ?? []).flatMap((raw) => readMessage(raw) ?? [])) link.receive(message);
+      if (!get_updates_buf || get_updates_buf === cursor) return;
+      cursor = get_updates_buf;
+      link.remember({ cursor });
+    }
+    async function keepPolling(): Promise<void> {
+      while (!link.signal.aborted) await poll();
+    }
+
+    const first = poll();
+    first.then(keepPolling).catch(link.lose);
+    await Promise.race([first, delay(REFUSAL_TIME_MS)]);
+    return {
+      async send({ user, context }, text) {
+        const item_list = [{ type: TEXT_ITEM, text_item: { text } }];
+        const kind = { message_type: FROM_BOT, message_state: FINISHED };
+        await call('sendmessage', {
+          msg: { ...kind, client_id: randomUUID(), to_user_id: user, context_token: context, item_list },
+        });
+      },
+    };
+  },
+};
+
+/** Tells each step of a login by QR code, and resolves with its credentials. */
+export async function logIn(tell: (step: 'qr' | 'scanned', data: object) => void, signal: AbortSignal) {
+  for (let codes = 0; codes < MAX_LOGIN_CODES; codes += 1) {
+    let address = getDefaultAddress();
+    const code = await requestJson(`${address}/ilink/bot/get_bot_qrcode?bot_type=3`, codeSchema, { signal });
+    tell('qr', { qrcodeData: code.qrcode_img_content });
+    for (let status = 'wait'; status !== 'expired'; ) {
+      await delay(LOGIN_PAUSE_MS, undefined, { signal });
+      const url = `${address}/ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(code.qrcode)}`;
+      const progress = await requestJson(url, progressSchema, { signal, timeoutMs: POLL_TIMEOUT_MS });
+      if (progress.status === 'confirmed') return finishLogin(progress, address);
+      if (progress.status.startsWith('scaned') && status === 'wait') tell('scanned', {});
+      if (progress.redirect_host) address = `https://${progress.redirect_host}`;
+      status = progress.status;
+    }
+  }
+  throw new Error('The QR code has expired');
+}
+
+function finishLogin(
+  { ilink_bot_id: accountId, bot_token: botToken, baseurl }: z.infer<typeof progressSchema>,
+  address: string,
+) {
+  if (!accountId || !botToken) throw new Error('WeChat confirmed the login without an account');
+  loginAddresses.set(accountId, baseurl?.replace(/\/+$/, '') || address);
+  return { accountId, botToken };
+}
+
+function getDefaultAddress(): string {
+  return readAddressSetting('weixin') ?? 'https://ilinkai.weixin.qq.com';
+}
+
+function readMessage(raw: unknown): IncomingMessage | undefined {
+  const message = messageSchema.safeParse(raw).data;
+  if (!message) return undefined;
+  const { from_user_id: user, message_id, seq, item_list, context_token: context } = message;
+  const text = item_list.flatMap(({ text_item }) => text_item?.text ?? []).join('\n');
+  // Ids may be larger than a number can hold exactly.
+  return { id: `${user}:${message_id}:${seq}`, userId: user, chatId: user, text, address: { user, context } };
+}

@@ -1,0 +1,25 @@
+import type { RunningServices } from '../../running/start.ts';
+import type { ChannelParts } from './parts.ts';
+import { channelRoutes } from './routes.ts';
+import type { ChannelService } from './service.ts';
+import { createChannelStore } from './store.ts';
+
+/** While all channels are off, nothing but the routes is loaded. */
+export function startChannels(parts: ChannelParts & Pick<RunningServices, 'database' | 'listening'>) {
+  const store = createChannelStore(parts.database);
+  const stopping = new AbortController();
+  let service: Promise<ChannelService> | undefined;
+
+  function load(): Promise<ChannelService> {
+    service ??= import('./service.ts').then(({ createChannelService }) =>
+      createChannelService({ ...parts, store, stopping: stopping.signal }),
+    );
+    return service;
+  }
+
+  parts.listening
+    .then(() => (store.hasEnabledPlugin() ? load() : undefined))
+    .catch((error: unknown) => console.error('[channels] The bots could not be started:', error));
+
+  return { routes: channelRoutes(load), stop: () => stopping.abort() };
+}

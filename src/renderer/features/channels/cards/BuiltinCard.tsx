@@ -1,0 +1,70 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ChannelPluginStatus } from '../../../../common/records/channel.ts';
+import { toast } from '../../../base/kit/index.ts';
+import { ChannelLogo } from '../ChannelLogo.tsx';
+import { AssistantRows } from '../forms/AssistantRows.tsx';
+import { ConnectionBox } from '../forms/ConnectionBox.tsx';
+import { CredentialFields } from '../forms/CredentialFields.tsx';
+import type { TypedCredentials } from '../forms/credentials.ts';
+import { AuthorizedUsersSection, PendingPairingsSection } from '../forms/PairingSections.tsx';
+import { useChannelPairings } from '../forms/pairings.ts';
+import { WeixinLogin } from '../forms/WeixinLogin.tsx';
+import { type LivePlatform, PLATFORM_TEXTS } from '../platforms.ts';
+import { ChannelCard } from './ChannelCard.tsx';
+import type { ChannelActions } from './statuses.ts';
+
+interface BuiltinCardProps {
+  platform: LivePlatform;
+  status?: ChannelPluginStatus;
+  actions: ChannelActions;
+}
+
+export function BuiltinCard(props: BuiltinCardProps) {
+  const { platform, status, actions } = props;
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<TypedCredentials>({});
+  const texts = PLATFORM_TEXTS[platform];
+
+  async function toggleBuiltinChannel(isOn: boolean): Promise<void> {
+    if (!isOn) return actions.disable(platform, texts.disabled);
+    // Where one token is all that it takes, the switch may use one that was typed but not tested.
+    const token = platform === 'telegram' || platform === 'discord' ? typed.token?.trim() : undefined;
+    if (!token && !status?.hasToken) return toast.warning(t(texts.missingCredentials));
+    await actions.enable(platform, token ? { credentials: { token } } : {}, texts.enabled);
+  }
+
+  return (
+    <ChannelCard
+      title={t(`settings.channels.${platform}Title`)}
+      logo={<ChannelLogo id={platform} />}
+      status={status}
+      onToggleEnabled={toggleBuiltinChannel}
+    >
+      <ChannelForm {...props} typed={typed} onType={setTyped} />
+    </ChannelCard>
+  );
+}
+
+function ChannelForm(props: BuiltinCardProps & { typed: TypedCredentials; onType(typed: TypedCredentials): void }) {
+  const { platform, status, actions } = props;
+  const pairings = useChannelPairings(platform);
+  const hasUsers = pairings.users.length > 0;
+  const showsPending = platform === 'weixin' ? status?.connected : status?.enabled && !hasUsers;
+
+  return (
+    <>
+      <div>
+        {platform === 'weixin' ? (
+          <WeixinLogin status={status} actions={actions} />
+        ) : (
+          <CredentialFields {...props} platform={platform} isLocked={hasUsers} />
+        )}
+        <AssistantRows platform={platform} />
+      </div>
+      {status?.enabled && <ConnectionBox platform={platform} status={status} hasUsers={hasUsers} />}
+      {showsPending && <PendingPairingsSection pairings={pairings} />}
+      {hasUsers && <AuthorizedUsersSection pairings={pairings} />}
+    </>
+  );
+}

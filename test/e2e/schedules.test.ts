@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { after, test } from 'node:test';
+import type { CronJob } from '../../src/common/records/cron.ts';
+import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+after(() => app.stop());
+const { page, backend } = app;
+const chat = driveChatPage(app);
+const { assistant } = await registerScriptedAgent(backend);
+await page.setViewportSize({ width: 1280, height: 900 });
+
+const main = page.locator('main');
+const dialog = page.getByRole('dialog');
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const listJobs = () => backend.call<CronJob[]>('GET', '/api/cron/jobs');
+const addJob = (fields: object) =>
+  backend.call<CronJob>('POST', '/api/cron/jobs', {
+    prompt: 'say done',
+    agent_config: { assistant_id: assistant.id },
+    ...fields,
+  });
+
+async function choose(label: string, option: string): Promise<void> {
+  await dialog.getByLabel(label, { exact: true }).click();
+  await page.locator('.ant-select-dropdown:visible .ant-select-item').getByText(option, { exact: true }).click();
+}
+
+test('a task is made in the editor, run at once, found again from its conversation, and deleted with it', async () => {
+  await app.visit('/scheduled');
+  await button('New task').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await button('Save').click();
+  await dialog.getByText('Please select an assistant').waitFor();
+  await dialog.getByLabel('Name').fill('Morning news');
+  await choose('Assistant', 'Scripted');
+  await dialog.getByLabel('Prompt').fill('say Three headlines. ; wait');
+  await choose('Frequency', 'Daily');
+  await choose('Minutes', '05');
+  await button('Save').click();
+
+  await main.getByRole('link', { name: /Morning news.*Every day at 09:05/ }).click();
+  assert.partialDeepStrictEqual(await listJobs(), [{ schedule: { expr: '5 9 * * *' } }]);
+  await button('Run now').click();
+  await main.getByRole('heading', { name: /Morning news \d\d/ }).waitFor();
+  await chat.messages.getByText('Three headlines.', { exact: true }).waitFor();
+  await page.getByTestId('message-cron-trigger').waitFor();
+  await page.getByTestId('cron-pill').click();
+
+  await main.getByRole('link', { name: /Morning news \d\d/ }).waitFor();
+  await main.getByRole('switch', { name: 'Morning news' }).click();
+  await main.getByText('Paused', { exact: true }).waitFor();
+  await button('Delete').click();
+  await page.getByRole('tooltip').getByRole('button', { name: 'Delete' }).click();
+  await main.getByText('No scheduled tasks').waitFor();
+  await page.locator('aside').getByText('Morning news').waitFor({ state: 'detached' });
+});
+
+test('a schedule that the editor cannot say survives a new name, runs by the clock, and its runs can be deleted', async () => {
+  const schedule = { kind: 'every', everyMs: 1_500, description: 'Often' };
+  const { id } = await addJob({ name: 'Old', schedule, execution_mode: 'new_conversation', queue_enabled: true });
+  await app.visit(`/scheduled/${id}`);
+  await button('Edit').click();
+  await dialog.getByLabel('Name').fill('New');
+  await button('Save').click();
+  await main
+    .getByRole('link', { name: /^New \d\d/ })
+    .first()
+    .waitFor();
+  assert.partialDeepStrictEqual(await backend.call('PUT', `/api/cron/jobs/${id}`, { enabled: false }), { schedule });
+
+  await main.getByRole('button', { name: 'Batch Manage' }).click();
+  await main.getByText('Select All').click();
+  await main.getByRole('button', { name: 'Batch Delete' }).click();
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await page.getByText(/topics? deleted/).waitFor();
+  await backend.call('DELETE', `/api/cron/jobs/${id}`);
+});
+
+test('an agent schedules a task only when the user agrees, also in the mode in which it never asks', async () => {
+  using stub = await startProviderStub();
+  const provider = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);
+  const { name } = await chat.open('generated-kestrix', {
+    model: { provider_id: provider.id, model: STUB_MODEL },
+    extra: { session_mode: 'yolo' },
+  });
+  const row = page.locator('.orvel-history-row', { hasText: name });
+  await row.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Create scheduled task' }).click();
+  await waitFor('the prompt', async () => (await chat.input.inputValue()).includes('/cron'));
+  await chat.input.press('Enter');
+  await chat.messages.getByText('Hello from the stub.').waitFor();
+  const tool = stub.requests[0]?.body.tools?.find((offered) => offered.function.name.endsWith('create_task'));
+  const toolCalls = [
+    { name: tool?.function.name ?? '', input: { name: 'AI news', prompt: 'Search.', schedule: '0 10 * * *' } },
+  ];
+
+  for (const [answer, count] of [
+    [/reject|deny/i, 0],
+    [/allow once/i, 1],
+  ] as const) {
+    await chat.waitUntilIdle();
+    stub.reply({ toolCalls }, { text: `There are ${count}.` });
+    await chat.send('Go on');
+    await chat.messages.getByRole('button', { name: answer }).click();
+    await chat.messages.getByText(`There are ${count}.`).waitFor();
+    assert.equal((await listJobs()).length, count);
+  }
+  await page.getByTestId('cron-pill').waitFor();
+  await row.locator('[data-cron-status="active"]').waitFor();
+
+  const [job] = await listJobs();
+  await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
+  await chat.messages.getByTitle('AI news', { exact: true }).waitFor();
+  await chat.waitUntilIdle();
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
+  await row.locator('[data-cron-status="unread"]').waitFor();
+  await row.click();
+  await row.locator('[data-cron-status="active"]').waitFor();
+});
+
+test('a task without a time zone gets the local one when the window starts', async () => {
+  const { id } = await addJob({ name: 'Zoneless', schedule: { kind: 'cron', expr: '0 9 * * *' } });
+  await page.reload();
+  await waitFor('the repair', async () => (await listJobs()).some((job) => job.id === id && 'tz' in job.schedule));
+});
+
+test('"Keep awake" holds the sleep blocker, also after a restart', { skip: process.platform !== 'linux' }, async () => {
+  using folder = createTemporaryFolder();
+  const held = join(folder.path, 'held');
+  const inhibitor = `#!/bin/sh\ntrap 'rm -f "${held}"' EXIT\ntrap exit TERM\ntouch "${held}"\nread line\n`;
+  writeFileSync(join(folder.path, 'systemd-inhibit'), inhibitor, { mode: 0o755 });
+  const options = { userDataDir: join(folder.path, 'data'), env: { PATH: folder.path + delimiter + process.env.PATH } };
+
+  for (const isOn of [false, true]) {
+    await using own = await startApplication(options);
+    await own.visit('/scheduled');
+    await waitFor('the blocker to be as it was left', () => existsSync(held) === isOn);
+    await own.page.getByRole('switch', { name: 'Keep awake', checked: isOn }).click();
+    await waitFor('the blocker to follow', () => existsSync(held) !== isOn);
+    await own.stop();
+    await waitFor('the blocker to end with the application', () => !existsSync(held));
+  }
+});

@@ -1,0 +1,184 @@
+import { type Protocol, SECRET } from './stand-in.ts';
+
+const withToken = { toCredentials: (token: string) => ({ token }), toTestBody: (token: string) => ({ token }) };
+
+const telegram: Protocol = {
+  ...withToken,
+  refusal: /Unauthorized/,
+  async answer({ path, body }, { check, poll, sent }) {
+    const [, token, method] = /^\/bot(.*)\/(\w+)$/.exec(path) ?? [];
+    const ok = (result: unknown): [number, object] => [200, { ok: true, result }];
+    if (method === 'getMe' ? !check(token) : token !== SECRET)
+      return [401, { ok: false, error_code: 401, description: 'Unauthorized' }];
+    if (method === 'getMe') return ok({ id: 1, is_bot: true, username: 'helper_bot' });
+    if (method === 'sendMessage') return ok({ message_id: sent.push(body.text) });
+    return ok(
+      (await poll(body.offset ?? 0)).map(({ place, message: { id, user, text, group } }) => ({
+        update_id: place,
+        message: {
+          message_id: id,
+          from: { id: user, is_bot: false, first_name: 'Ada' },
+          chat: group ? { id: -7, type: 'group' } : { id: user, type: 'private' },
+          text: group === 'mentioning' ? `@helper_bot ${text}` : text,
+        },
+      })),
+    );
+  },
+};
+
+const slack: Protocol = {
+  ...withToken,
+  // The test does not see the app token, so it is that one which enabling must check.
+  toCredentials: (secret) => ({ token: SECRET, app_token: secret }),
+  refusal: /invalid_auth/,
+  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+    if (path === '/auth.test' ? !check(bearer) : bearer !== SECRET) return [200, { ok: false, error: 'invalid_auth' }];
+    if (path === '/chat.postMessage') sent.push(body.text);
+    return [200, { ok: true, user: 'helper_bot', user_id: 'UBOT', url: socketUrl }];
+  },
+  onSocket: (socket) => socket.send('{"type":"hello"}'),
+  toFrame({ id, user, text, group }) {
+    const place = group ? { channel: 'C7', channel_type: 'channel' } : { channel: `D${user}`, channel_type: 'im' };
+    const said = group === 'mentioning' ? { type: 'app_mention', text: `<@UBOT> ${text}` } : { type: 'message', text };
+    const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0` };
+    return JSON.stringify({ type: 'events_api', envelope_id: `e${id}`, payload: { event } });
+  },
+};
+
+const discord: Protocol = {
+  ...withToken,
+  refusal: /Unauthorized/,
+  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+    if (path.includes('/users/') ? !check(bearer) : bearer !== SECRET)
+      return [401, { code: 0, message: '401: Unauthorized' }];
+    if (path.endsWith('/messages')) sent.push(body.content);
+    const session_start_limit = { total: 1000, remaining: 1000, reset_after: 1000, max_concurrency: 1 };
+    return [200, { id: '1', username: 'helper_bot', url: socketUrl, shards: 1, session_start_limit }];
+  },
+  onSocket(socket, { socketUrl }) {
+    const send = (frame: object) => socket.send(JSON.stringify(frame));
+    socket.on('message', (data) => {
+      const { op } = JSON.parse(String(data));
+      if (op === 1) send({ op: 11 });
+      if (op === 2) send({ op: 0, s: 1, t: 'READY', d: { session_id: 's', resume_gateway_url: socketUrl } });
+      if (op === 6) send({ op: 0, s: 1, t: 'RESUMED', d: {} });
+    });
+    send({ op: 10, d: { heartbeat_interval: 40_000 } });
+  },
+  toFrame({ id, user, text, group }) {
+    const said = group === 'mentioning' ? { content: `<@1> ${text}`, mentions: [{ id: '1' }] } : { content: text };
+    const place = group ? { guild_id: '7', channel_id: '70' } : { channel_id: `${user}0` };
+    const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' } };
+    return JSON.stringify({ op: 0, s: id + 1, t: 'MESSAGE_CREATE', d });
+  },
+};
+
+const lark: Protocol = {
+  toCredentials: (app_secret) => ({ app_id: 'cli_0123456789abcdef', app_secret }),
+  toTestBody: (secret) => ({ token: '', extra_config: lark.toCredentials(secret) }),
+  refusal: /app secret invalid/,
+  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+    if (path.includes('tenant_access_token')) {
+      return [
+        200,
+        check(body.app_secret)
+          ? { code: 0, tenant_access_token: 't', expire: 7200 }
+          : { code: 10014, msg: 'app secret invalid' },
+      ];
+    }
+    if (path === '/callback/ws/endpoint') {
+      const ClientConfig = { PingInterval: 120, ReconnectCount: -1, ReconnectInterval: 120, ReconnectNonce: 30 };
+      return [200, { code: 0, data: { URL: `${socketUrl}?a=1&device_id=1&service_id=1`, ClientConfig } }];
+    }
+    if (bearer !== 't') return [400, { code: 99991661, msg: 'Missing access token' }];
+    if (path.includes('/messages')) sent.push(JSON.parse(body.content).text);
+    return [200, { code: 0, bot: { open_id: 'ou_bot', app_name: 'helper_bot' } }];
+  },
+  // Any frame answers a ping.
+  onSocket: (socket) => socket.on('message', () => socket.send(Buffer.from([8, 0, 16, 0, 24, 1, 32, 0]))),
+  toFrame({ id, user, text, group }) {
+    const isMention = group === 'mentioning';
+    const message = {
+      message_id: `om_${id}`,
+      chat_id: group ? 'oc_7' : `oc_${user}`,
+      chat_type: group ? 'group' : 'p2p',
+      content: JSON.stringify({ text: isMention ? `@_user_1 ${text}` : text }),
+      mentions: isMention ? [{ key: '@_user_1', id: { open_id: 'ou_bot' } }] : undefined,
+    };
+    const event = { message, sender: { sender_type: 'user', sender_id: { open_id: `ou_${user}` } } };
+    const payload = JSON.stringify({ schema: '2.0', header: { event_type: 'im.message.receive_v1' }, event });
+    const headers = Object.entries({ type: 'event', message_id: `f${id}`, sum: '1', seq: '0' }).map(([key, value]) =>
+      toField(5, Buffer.concat([toField(1, Buffer.from(key)), toField(2, Buffer.from(value))])),
+    );
+    // Protocol Buffers: the sequence and log numbers, the service, and "data" as the kind of frame.
+    return Buffer.concat([Buffer.from([8, 0, 16, 0, 24, 1, 32, 1]), ...headers, toField(8, Buffer.from(payload))]);
+  },
+};
+
+const dingtalk: Protocol = {
+  toCredentials: (client_secret) => ({ client_id: 'ding1', client_secret }),
+  toTestBody: (app_secret) => ({ token: 'ding1', extra_config: { app_secret } }),
+  refusal: /invalid clientId or secret/,
+  answer({ path, body }, { check, sent, socketUrl }) {
+    if (path.endsWith('/accessToken') && !check(body.appSecret))
+      return [400, { message: 'invalid clientId or secret' }];
+    if (path === '/webhook') sent.push(body.text.content);
+    if (path.includes('/robot/')) sent.push(JSON.parse(body.msgParam).content);
+    return [200, { errcode: 0, accessToken: 't', expireIn: 7200, endpoint: socketUrl, ticket: 'k' }];
+  },
+  toFrame({ id, user, text, group }, { url }) {
+    const data = JSON.stringify({
+      msgId: `m${id}`,
+      conversationId: group ? 'c7' : `c${user}`,
+      conversationType: group ? '2' : '1',
+      isInAtList: group && group === 'mentioning',
+      senderId: `s${user}`,
+      senderStaffId: `${user}`,
+      sessionWebhook: `${url}/webhook`,
+      // That of a group has expired, so that the other way to answer is used too.
+      sessionWebhookExpiredTime: group ? 1 : Date.now() + 3_600_000,
+      text: { content: text },
+    });
+    return JSON.stringify({
+      type: 'CALLBACK',
+      headers: { topic: '/v1.0/im/bot/messages/get', messageId: `f${id}` },
+      data,
+    });
+  },
+};
+
+const weixin: Protocol = {
+  toCredentials: (bot_token) => ({ account_id: 'bot@im', bot_token }),
+  refusal: /session has expired/,
+  async answer({ path, body, bearer }, { poll, sent, url }) {
+    if (path.includes('get_bot_qrcode')) return [200, { qrcode: 'q', qrcode_img_content: 'https://login.example/q' }];
+    if (path.includes('get_qrcode_status')) {
+      // The login's last message is what the person did with the code.
+      const status = (await poll(0)).at(-1)?.message.text ?? 'wait';
+      return [200, { status, bot_token: SECRET, ilink_bot_id: 'bot@im', baseurl: url }];
+    }
+    if (bearer !== SECRET) return [200, { errcode: -14, errmsg: 'session timeout' }];
+    if (path.endsWith('/sendmessage')) {
+      const { context_token, item_list } = body.msg;
+      return [200, { ret: context_token && sent.push(item_list[0].text_item.text) ? 0 : -2 }];
+    }
+    const from = Number(body.get_updates_buf);
+    const news = await poll(from);
+    const msgs = news.map(({ message: { id, user, text, group } }) => ({
+      message_id: id,
+      message_type: 1,
+      from_user_id: `${user}@im`,
+      group_id: group && 'g7',
+      context_token: `context-${id}`,
+      item_list: [{ type: 1, text_item: { text } }],
+    }));
+    return [200, { ret: 0, msgs, get_updates_buf: `${from + news.length}` }];
+  },
+};
+
+export const PROTOCOLS = { telegram, slack, discord, lark, dingtalk, weixin };
+
+function toField(number: number, bytes: Buffer): Buffer {
+  const length = bytes.length < 128 ? [bytes.length] : [(bytes.length & 127) | 128, bytes.length >> 7];
+  return Buffer.concat([Buffer.from([(number << 3) | 2, ...length]), bytes]);
+}
