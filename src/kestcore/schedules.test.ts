@@ -204,6 +204,20 @@ test('a failed turn, and one cut off by the end of the backend, mark the task as
     assert.ok(next.get(id).state.last_status === 'error' && next.get(id).state.last_error);
 });
 
+test('an agent that cannot start is tried again, and its failure is told in the task and in the conversation', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const signedOut = await registerScriptedAgent(client, ['--signed-out'], 'Signed out');
+  const { id } = await schedules.create(
+    draftOf({ max_retries: 2, agent_config: { assistant_id: signedOut.assistant.id } }),
+  );
+  const ensure = t.mock.method(sessions, 'ensure');
+  const { conversation_id } = await schedules.runNow(id);
+  await waitForEnds(id);
+  assert.equal(ensure.mock.callCount(), 2);
+  assert.equal(schedules.get(id).state.last_status, 'error');
+  assert.ok(messages.latest(conversation_id, 'tips'));
+});
+
 test('what cannot run is refused with its reason', async () => {
   for (const [fields, expected] of [
     [{ schedule: cron('61 * * * *') }, { code: 'BAD_REQUEST' }],

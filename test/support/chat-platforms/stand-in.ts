@@ -50,7 +50,8 @@ export type StandIn = Awaited<ReturnType<typeof startStandIn>>;
 /** A chat platform on loopback, for the platform's real client. */
 export async function startStandIn(platform: string, protocol: Protocol) {
   const messages: ChatMessage[] = [];
-  const state = { checks: 0, isDown: false, limitedCalls: 0 };
+  const state = { checks: 0, isDown: false, limitedCalls: 0, holdsHandshakes: false };
+  const heldHandshakes: (() => void)[] = [];
   let lastId = 0;
 
   const { server, port, stop } = await startServer(async (request, response) => {
@@ -66,7 +67,11 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     if (state.isDown) return void response.destroy();
     response.writeHead(status, { 'content-type': 'application/json', 'retry-after': '1' }).end(JSON.stringify(answer));
   });
-  const sockets = new WebSocketServer({ server }).on('connection', (socket) => {
+  function verifyClient(_: unknown, decide: (isAccepted: boolean) => void): void {
+    if (state.holdsHandshakes) heldHandshakes.push(() => decide(false));
+    else decide(true);
+  }
+  const sockets = new WebSocketServer({ server, verifyClient }).on('connection', (socket) => {
     socket.on('error', () => {});
     protocol.onSocket?.(socket, stage);
   });
@@ -106,6 +111,12 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     state,
     write,
     setDown,
+    /** Each refuses one socket that has been kept waiting. */
+    heldHandshakes,
+    sendRubbish(): void {
+      for (const socket of sockets.clients)
+        for (const frame of ['{}', 'null', 'not JSON', Buffer.from([255])]) socket.send(frame);
+    },
     waitForText: (pattern: RegExp) =>
       waitFor(`an answer like ${pattern}`, () => stage.sent.find((text) => pattern.test(text))),
     [Symbol.dispose](): void {

@@ -141,6 +141,56 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
   });
 }
 
+for (const [plugin_id, protocol] of Object.entries(PROTOCOLS).filter(([, { toFrame }]) => toFrame)) {
+  test(`${plugin_id}: neither a socket that fails after it was given up nor rubbish harms the backend`, async () => {
+    await using bot = await startBot(plugin_id, protocol);
+    bot.state.holdsHandshakes = true;
+    const enabling = bot.enable();
+    const refuse = await waitFor('the handshake', () => bot.heldHandshakes[0]);
+    await Promise.all([bot.call('POST', 'plugins/disable', { plugin_id }), enabling]);
+    refuse();
+
+    bot.state.holdsHandshakes = false;
+    await bot.enable();
+    bot.sendRubbish();
+    await waitFor('an answer', () => bot.write({ text: 'Hello' }) && bot.sent[0]);
+  });
+}
+
+test("Discord's refusal of the intents is passed on", async () => {
+  await using bot = await startBot('discord', { ...PROTOCOLS.discord, onSocket: (socket) => socket.close(4014) });
+  await assert.rejects(bot.enable(), /MESSAGE CONTENT/);
+});
+
+test('a Telegram bot that another program polls shows as not connected', async () => {
+  const conflict = { ok: false, error_code: 409, description: 'Conflict: terminated by other getUpdates request' };
+  await using bot = await startBot('telegram', {
+    ...PROTOCOLS.telegram,
+    answer: (request, stage) =>
+      request.path.endsWith('getUpdates') ? [409, conflict] : PROTOCOLS.telegram.answer(request, stage),
+  });
+  await bot.enable();
+  assert.partialDeepStrictEqual(await bot.readStatus(), {
+    enabled: true,
+    connected: false,
+    error: conflict.description,
+  });
+});
+
+test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
+  await using bot = await startPairedBot();
+  for (const [text, answer] of [
+    ['ask', /Which colour\?\n1. Red\n2. Blue/],
+    ['2', /Which sizes/],
+    ['1, 3', /"colour":"blue","sizes":\["S","L"\]/],
+    ['secret', /only be answered in Orvel Rure/],
+    ['no', /has 0 characters/],
+  ] as const) {
+    bot.write({ text });
+    await bot.waitForText(answer);
+  }
+});
+
 test('after a crash in mid-turn each message has one turn and one answer', async () => {
   await using bot = await startPairedBot();
   using socket = await bot.getBackend().openSocket();

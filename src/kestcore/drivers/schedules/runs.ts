@@ -122,9 +122,9 @@ export function createRuns(context: ScheduleContext) {
         }
         return;
       } catch (error) {
-        if (!hasErrorCode(error, 'BAD_GATEWAY')) throw error;
+        if (!hasErrorCode(error, 'BAD_GATEWAY') || !job.state.max_retries) throw error;
         // The turn makes the last attempt, and puts its failure into the conversation, where the user looks for it.
-        if (retry + 1 >= (job.state.max_retries ?? 0)) return;
+        if (retry + 1 >= job.state.max_retries) return;
         await delay(FIRST_RETRY_MS * 2 ** retry, undefined, { signal });
       }
     }

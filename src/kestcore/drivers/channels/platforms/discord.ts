@@ -10,6 +10,7 @@ import {
   WebSocketShardDestroyRecovery,
   WebSocketShardEvents,
 } from '@discordjs/ws';
+import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { type IncomingMessage, type Link, type Platform, Refusal } from '../platform.ts';
 import { readAddressSetting, toFailure } from './http.ts';
@@ -86,6 +87,11 @@ async function createShard({ rest, token, botId }: { rest: REST; token: string; 
       const canResume = recover === WebSocketShardDestroyRecovery.Resume;
       if (!canResume) sessions.delete(botId);
       link.lose(new Error(reason));
+      // The library lets go of a socket that is still opening, whose failure would then end our process.
+      const socket: unknown = Reflect.get(this, 'connection');
+      if (socket instanceof WebSocket && socket.readyState === WebSocket.CONNECTING) {
+        socket.on('error', link.lose).terminate();
+      }
       await super.destroy({ code: canResume ? CloseCodes.Resuming : CloseCodes.Normal });
     }
   }
