@@ -31,6 +31,7 @@ export async function measure(): Promise<Figure[]> {
   const figures: Figure[] = [];
   for (const name of Object.keys(large)) {
     const openings = await repeat(RUNS, async () => {
+      await link(name).waitFor();
       const ms = await time('.cm-line', click(link(name)));
       await button(`Close ${name}`).click();
       await panel.waitFor({ state: 'detached' });
