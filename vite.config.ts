@@ -12,6 +12,10 @@ export default defineConfig({
     outDir: process.env.ORVEL_WINDOW_DIR ?? resolve(root, 'dist/window'),
     emptyOutDir: true,
     manifest: true,
+    modulePreload: { polyfill: false },
+    rolldownOptions: {
+      input: ['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),
+    },
     reportCompressedSize: false,
     // The entry holds what every route needs. `npm run bench` watches its compressed size.
     chunkSizeWarningLimit: 1200,

@@ -21,13 +21,12 @@ export async function startBackend(options: BackendOptions) {
   const running = await startRunning(data.services);
   const drivers = startDrivers(running.services);
 
-  const routes = [...data.routes, ...running.routes, ...drivers.routes];
+  const routes = [base.realtimeRoute, ...data.routes, ...running.routes, ...drivers.routes];
   const server = await startServer({
     port: options.port,
     hostSecret: options.hostSecret,
     findSession: data.services.auth.findSession,
     routes,
-    acceptSocket: base.acceptSocket,
     onUnexpectedError: (error) => noteDamage(options.folders.data, error),
   });
   starting.defer(server.stop);

@@ -4,6 +4,7 @@ import { openBlankWindow } from './browser/open-window.ts';
 import { setPermissions, setSiteCookie } from './browser/site.ts';
 import { createTrueZoom } from './browser/zoom.ts';
 import { Emitter } from './emitter.ts';
+import { createOverlay } from './overlay/overlay.ts';
 import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
 import { createQueue } from './waiting.ts';
 import { attachWindow } from './window/app-window.ts';
@@ -41,7 +42,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   await setPermissions(browser, options);
 
-  return {
+  const desktop: Desktop = {
     on: (name, listener) => events.on(name, listener),
     devtoolsAddress,
     processId,
@@ -57,8 +58,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       window.on('closed', () => void forget(window));
       return window;
     },
+    createOverlay: (title, { width, height }) => createOverlay(desktop, options, title, { width, height }),
     stop,
   };
+  return desktop;
 }
 
 /** Assumed when a browser is too old to tell of its screens. */

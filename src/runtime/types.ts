@@ -118,6 +118,8 @@ export interface Desktop extends EventSource<DesktopEvents> {
   getDisplays(): Promise<Display[]>;
   /** Resolves with an empty window: add listeners, then `load`. */
   createWindow(options: WindowOptions): Promise<AppWindow>;
+  /** Resolves with an empty, hidden one. No other window may have this title. */
+  createOverlay(title: string, size: Size): Promise<Overlay>;
   stop(): Promise<void>;
 }
 
@@ -207,6 +209,8 @@ export interface AppWindow extends EventSource<WindowEvents> {
   /** Loads an address of the site (a path will do) afresh; resolves when it has loaded, rejects when it cannot. */
   load(url: string): Promise<void>;
   reload(): Promise<void>;
+  /** Until the page sets another. */
+  setTitle(title: string): Promise<void>;
   /** For the pages loaded from now on. */
   setStartScript(script: string): Promise<void>;
   /** Answers the start script's `invoke`. */
@@ -235,6 +239,22 @@ export interface AppWindow extends EventSource<WindowEvents> {
   setDevtoolsOpen(isOpen: boolean): Promise<boolean>;
   /** The visible page as PNG. */
   captureScreenshot(): Promise<Uint8Array>;
+}
+
+/**
+ * On X11 a window without a frame that stays on top, takes no keyboard and can be cut to a shape. Elsewhere an ordinary
+ * small window. Place, show and hide it here; for all else, use `window`.
+ */
+export interface Overlay {
+  readonly window: AppWindow;
+  readonly isCutOut: boolean;
+  setBounds(bounds: Bounds): Promise<void>;
+  /** Both from its corner. A click outside `clickable` reaches the window below. */
+  setShape(visible: readonly Bounds[], clickable: Bounds): void;
+  show(): Promise<void>;
+  hide(): Promise<void>;
+  /** For dragging it; nothing where it has a frame to be dragged by. */
+  getPointer(): Promise<{ x: number; y: number } | undefined>;
 }
 
 // The system around the windows

@@ -26,13 +26,13 @@ export function startBase(options: BackendOptions, lifetime: Lifetime) {
 
   return {
     ...lifetime,
-    acceptSocket: realtime.acceptSocket,
     addTopic: realtime.addTopic,
     broadcast: realtime.broadcast,
     tellBrowsers: realtime.tellBrowsers,
     database,
     folders,
     options,
+    realtimeRoute: realtime.route,
     secrets: createSecrets(folders.data),
   };
 }

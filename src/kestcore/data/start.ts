@@ -39,6 +39,8 @@ import { sidebarRoutes } from './sidebar/routes.ts';
 import { createSidebarService } from './sidebar/service.ts';
 import { skillRoutes } from './skills/routes.ts';
 import { createSkillService } from './skills/service.ts';
+import { speechRoutes } from './speech/routes.ts';
+import { createSpeechService } from './speech/service.ts';
 import { systemRoutes } from './system/routes.ts';
 
 /** What the stored side needs of the built-in engine, which lives a tier above. */
@@ -63,6 +65,8 @@ export function startData(base: BaseServices, engine: Engine) {
 
   const settings = createSettingsService(database, broadcast);
   routes.push(...settingsRoutes(settings));
+
+  routes.push(...speechRoutes(createSpeechService(settings, secrets)));
 
   const memory = createMemoryService(database, settings);
   routes.push(...memoryRoutes(memory));

@@ -6,6 +6,13 @@ import { broadcastToAll } from './browsers.ts';
 
 type BridgeWindow = Pick<AppWindow, 'isClosed' | 'handle' | 'send'>;
 
+let petNotifyHook: ((name: string, data: unknown) => void) | null = null;
+
+/** The hook sees every event that the host emits. */
+export function setPetNotifyHook(hook: typeof petNotifyHook): void {
+  petNotifyHook = hook;
+}
+
 /** Carries the host's bridge to its windows. Events go to all of them; an answer goes only to the one that asked. */
 export function installMainBridgeAdapter(bridge: Bridge, maxPayloadSize = MAX_IPC_PAYLOAD_SIZE) {
   let adapterWindowList: BridgeWindow[] = [];
@@ -16,6 +23,11 @@ export function installMainBridgeAdapter(bridge: Bridge, maxPayloadSize = MAX_IP
       local = emitter;
     },
     emit(name, data) {
+      try {
+        petNotifyHook?.(name, data);
+      } catch {
+        // The pet must not keep an event from the windows.
+      }
       adapterWindowList = adapterWindowList.filter((window) => !window.isClosed);
       sendTo(adapterWindowList, name, data);
       broadcastToAll(name, data);

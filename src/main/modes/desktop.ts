@@ -6,6 +6,7 @@ import { isE2ETestMode } from '../launch/flags.ts';
 import { runWithTimeout } from '../launch/time-limit.ts';
 import { logFailure } from '../log/failures.ts';
 import { provideNotifications } from '../notifications/notifications.ts';
+import { startPet } from '../pet/pet.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
 import { createPreferences } from '../preferences/preferences.ts';
 import { publishTestRun } from '../test-run.ts';
@@ -53,7 +54,11 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   const preferences = createPreferences(config, backend);
   const prepareLoad = () => backendWait.then(preferences.readLanguage);
   const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
-  const closeToTray = createCloseToTray({ mainWindow, preferences, restart, quit: () => lifecycle.quit() });
+  const pet = startPet(config, browser.getDesktop, {
+    readLanguage: preferences.readLanguage,
+    openChat: (id): void => closeToTray.openChat(id),
+  });
+  const closeToTray = createCloseToTray({ mainWindow, preferences, pet, restart, quit: () => lifecycle.quit() });
 
   provideApplication(lifecycle, mainWindow, storage);
   provideStartOnBoot();
@@ -67,6 +72,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
 
   cleanUpOnQuit({
     'remove the tray': () => closeToTray.apply(false),
+    'destroy the pet': pet.destroyPetWindow,
     'close the window': mainWindow.stop,
     'stop the front server': webui.stop,
   });
@@ -79,6 +85,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   });
   await mainWindow.open({ isHidden: wasLaunchedAtLogin() && (await trayStart.then(closeToTray.hasIcon)) });
   mark('createWindow');
+  pet.openSoon();
 
   deliverDeepLink(findDeepLink(process.argv));
   if (lock) answerSecondInstances(lock, mainWindow);

@@ -2,6 +2,7 @@ import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { TrayEventDetails } from '../../common/host-interface.ts';
 import type { AppWindow } from '../../runtime/index.ts';
 import { logFailure } from '../log/failures.ts';
+import type { Pet } from '../pet/pet.ts';
 import type { Preferences } from '../preferences/preferences.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { TrayIcon } from './icon.ts';
@@ -9,6 +10,7 @@ import type { TrayIcon } from './icon.ts';
 interface CloseToTrayOptions {
   mainWindow: MainWindow;
   preferences: Preferences;
+  pet: Pick<Pet, 'showPetWindow' | 'resizePetWindow'>;
   restart(): void;
   quit(): void;
 }
@@ -16,7 +18,7 @@ interface CloseToTrayOptions {
 export type CloseToTray = ReturnType<typeof createCloseToTray>;
 
 /** While it is on there is a tray icon, and closing the window only puts it away. */
-export function createCloseToTray({ mainWindow, preferences, restart, quit }: CloseToTrayOptions) {
+export function createCloseToTray({ mainWindow, preferences, pet, restart, quit }: CloseToTrayOptions) {
   const failed = logFailure('[Tray] Action failed:');
   let isOn = false;
   let icon: TrayIcon | undefined;
@@ -42,6 +44,8 @@ export function createCloseToTray({ mainWindow, preferences, restart, quit }: Cl
     newChat: () => showAndSend('tray:navigate-to-guid'),
     openChat: (id: string) => showAndSend('tray:navigate-to-conversation', { conversation_id: id }),
     pauseAll: () => showAndSend('tray:pause-all-tasks'),
+    showPet: () => void pet.showPetWindow().catch(failed),
+    resizePet: (px: number) => void pet.resizePetWindow(px).catch(failed),
     restart,
     quit,
   };
@@ -82,6 +86,7 @@ export function createCloseToTray({ mainWindow, preferences, restart, quit }: Cl
 
   return {
     apply,
+    openChat: actions.openChat,
     /** Whether the person can reach the application without a window. */
     hasIcon: () => icon?.isShown() === true,
     closeWindow: (window: AppWindow) => (isOn ? putAway(window) : window.close()),

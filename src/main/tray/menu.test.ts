@@ -10,6 +10,8 @@ async function buildItems(recentChats: TrayContent['recentChats'], language: str
     hide: nothing,
     newChat: nothing,
     pauseAll: nothing,
+    showPet: nothing,
+    resizePet: nothing,
     restart: nothing,
     quit: nothing,
   };
@@ -38,6 +40,6 @@ test('recent chats have short titles and open their own conversation', async () 
 
 test('the menu speaks the chosen language and has no block of chats without any', async () => {
   const labels = (await buildItems([], 'de')).map((item) => item.label);
-  assert.equal(labels.length, 7);
+  assert.equal(labels.length, 8);
   assert.equal(labels.at(-1), 'Beenden');
 });

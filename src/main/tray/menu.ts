@@ -1,3 +1,5 @@
+import type { TFunction } from 'i18next';
+import { PET_SIZES } from '../../common/pet.ts';
 import type { MenuItem } from '../../runtime/index.ts';
 
 const TITLE_LENGTH = 20;
@@ -14,6 +16,8 @@ export interface TrayActions {
   newChat(): void;
   openChat(id: string): void;
   pauseAll(): void;
+  showPet(): void;
+  resizePet(px: number): void;
   restart(): void;
   quit(): void;
 }
@@ -21,7 +25,7 @@ export interface TrayActions {
 export function buildTrayContextMenu(
   { recentChats, runningCount }: TrayContent,
   actions: TrayActions,
-  t: (key: string) => string,
+  t: TFunction,
 ): MenuItem[] {
   const chats = recentChats.map(({ id, name }) => ({
     label: shorten(name || t('common.tray.untitled')),
@@ -36,6 +40,15 @@ export function buildTrayContextMenu(
     SEPARATOR,
     { label: `${t('common.tray.runningTasks')}: ${runningCount}`, isDisabled: true },
     { label: t('common.tray.pauseAll'), onClick: actions.pauseAll },
+    SEPARATOR,
+    {
+      label: `🐾 ${t('pet.desktopPet')}`,
+      submenu: [
+        { label: t('pet.showHide'), onClick: actions.showPet },
+        SEPARATOR,
+        ...PET_SIZES.map(({ px, label }) => ({ label: t(label, { px }), onClick: () => actions.resizePet(px) })),
+      ],
+    },
     SEPARATOR,
     { label: t('common.tray.restart'), onClick: actions.restart },
     SEPARATOR,

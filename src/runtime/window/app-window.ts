@@ -129,6 +129,7 @@ export async function attachWindow(
     },
     load,
     reload: action(() => load(navigation.getUrl())),
+    setTitle: pageAction((title) => page.evaluate(`document.title = ${JSON.stringify(title)}`)),
     setStartScript: pageAction((script) => link.setStartScript(script)),
     handle: (channel, handler) => link.handle(channel, handler),
     send: (channel, payload) => void link.post({ type: 'push', channel, payload }),

@@ -55,6 +55,6 @@ export function createVisibility(window: HiddenWindow, placement: Placement) {
 
 async function loadNativeHiding(): Promise<HideNatively | undefined> {
   if (process.platform === 'win32') return (await import('./hide-windows.ts')).hideOnWindows;
-  if (process.platform === 'linux' && process.env.DISPLAY) return (await import('./hide-x11.ts')).hideOnX11;
+  if (process.platform === 'linux' && process.env.DISPLAY) return (await import('./x11.ts')).hideOnX11;
   return undefined;
 }

@@ -19,7 +19,16 @@ export function readQuery(url: URL): Record<string, string | string[]> {
 }
 
 export async function readJsonBody(request: IncomingMessage, isPublic: boolean): Promise<unknown> {
-  const limitBytes = isPublic ? MAX_PUBLIC_BODY_BYTES : MAX_JSON_BODY_BYTES;
+  const bytes = await readBody(request, isPublic ? MAX_PUBLIC_BODY_BYTES : MAX_JSON_BODY_BYTES);
+  if (bytes.length === 0) return {};
+  const body = parseJson(bytes.toString('utf8'));
+  if (body === undefined) throw new ApiError('BAD_REQUEST', 'The request body is not JSON');
+  if (isNestedDeeperThan(MAX_JSON_DEPTH, body))
+    throw new ApiError('BAD_REQUEST', 'The request body is nested too deeply');
+  return body;
+}
+
+export async function readBody(request: IncomingMessage, limitBytes: number): Promise<Buffer<ArrayBuffer>> {
   const chunks: Buffer[] = [];
   let sizeBytes = 0;
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
@@ -27,12 +36,7 @@ export async function readJsonBody(request: IncomingMessage, isPublic: boolean):
     if (sizeBytes > limitBytes) throw new ApiError('PAYLOAD_TOO_LARGE', 'The request body is too large');
     chunks.push(chunk);
   }
-  if (sizeBytes === 0) return {};
-  const body = parseJson(Buffer.concat(chunks).toString('utf8'));
-  if (body === undefined) throw new ApiError('BAD_REQUEST', 'The request body is not JSON');
-  if (isNestedDeeperThan(MAX_JSON_DEPTH, body))
-    throw new ApiError('BAD_REQUEST', 'The request body is nested too deeply');
-  return body;
+  return Buffer.concat(chunks);
 }
 
 function isNestedDeeperThan(levels: number, value: unknown): boolean {

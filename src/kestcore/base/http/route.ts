@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { WebSocket } from 'ws';
 import type { z } from 'zod';
 import type { DesktopCaller } from '../../../common/backend-protocol.ts';
 import { parseInput } from '../validation.ts';
@@ -29,6 +30,8 @@ export interface Route {
   path: string;
   access: Access;
   run(context: RouteContext, url: URL, params: Record<string, string>): Promise<unknown>;
+  /** Only of a `socketRoute`. */
+  serveSocket?(client: WebSocket, caller: Caller): void;
 }
 
 /** Returned by a route whose answer is not the usual `{ data }`: bytes, cookies, or bare JSON. */

@@ -5,9 +5,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../../../common/values.ts';
 import { ApiError, DISK_FULL_MESSAGE, isDiskFull } from '../errors.ts';
 import { StartupError } from '../process/startup-error.ts';
-import { admit, type Credentials, identifyVisitor, type Visitor } from './caller.ts';
+import { admit, type Credentials, identifyVisitor } from './caller.ts';
 import { RawAnswer, type Route, sendJson } from './route.ts';
 import { createRouter } from './router.ts';
+import { upgradeSocket } from './socket.ts';
 
 // An import would read every export of the module, and with `WebSocket` load a whole HTTP client at each start.
 const { createServer } = process.getBuiltinModule('node:http');
@@ -29,7 +30,6 @@ const LIMITS = {
 export interface ServerOptions extends Credentials {
   port: number;
   routes: readonly Route[];
-  acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, visitor: Visitor): Promise<void>;
   /** Told of every failure that is a bug or a broken machine rather than an answer. */
   onUnexpectedError(error: unknown): void;
 }
@@ -71,8 +71,8 @@ export async function startServer(options: ServerOptions) {
   }
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
-    const visitor = identifyVisitor(request.headers, options);
-    if (request.url?.split('?')[0] === '/ws') await options.acceptSocket(request, socket, head, visitor);
+    const serve = findRoute('GET', request.url?.split('?')[0] ?? '')?.route.serveSocket;
+    if (serve) await upgradeSocket({ request, socket, head }, identifyVisitor(request.headers, options), serve);
     else socket.destroy();
   }
 

@@ -1,9 +1,5 @@
-import type { IncomingMessage } from 'node:http';
-import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
-import { SOCKET_UNAUTHORIZED_CODE } from '../../../common/backend-protocol.ts';
 import {
-  AUTH_EXPIRED_FRAME,
   answerEventName,
   type BridgeEvent,
   isBridgeEvent,
@@ -14,13 +10,12 @@ import {
   UNRECOVERABLE_ERROR_FRAME,
 } from '../../../common/bridge/protocol.ts';
 import { isRecord, parseJson } from '../../../common/values.ts';
-import type { BrowserSession, Visitor } from '../http/caller.ts';
+import { socketRoute } from '../http/socket.ts';
 import type { Broadcast } from './events.ts';
 import { type OpenTopic, serveTopic } from './topic.ts';
 
 // A window that falls this far behind is cut off: it reconnects and reloads, and our memory stays bounded.
 const MAX_BACKLOG_BYTES = 32 * 1024 * 1024;
-const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
 const PING_INTERVAL_MS = 30_000;
 const TRY_AGAIN_CODE = 1013;
 
@@ -29,22 +24,14 @@ export function createRealtimeHub() {
   const browsers = new Set<WebSocket>();
   const topics = new Map<string, OpenTopic>();
 
-  async function acceptSocket(request: IncomingMessage, socket: Duplex, head: Buffer, visitor: Visitor): Promise<void> {
-    // Nobody else listens while the library loads.
-    socket.on('error', () => socket.destroy());
-    const { WebSocketServer } = await import('ws');
-    const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
-    server.handleUpgrade(request, socket, head, (client) => {
-      client.on('error', (error) => console.debug('[realtime] A socket failed:', error.message));
-      if (visitor.caller === 'anonymous') return dismiss(client);
-      clients.add(client);
-      listen(client);
-      if (visitor.session) attendBrowser(client, visitor.session);
-    });
-  }
+  const route = socketRoute('/ws', (client, caller) => {
+    clients.add(client);
+    listen(client);
+    if (caller === 'browser') attendBrowser(client);
+  });
 
   /** A phone that leaves the network says no goodbye, and a proxy cuts a line that is silent. */
-  function attendBrowser(client: WebSocket, session: BrowserSession): void {
+  function attendBrowser(client: WebSocket): void {
     let hasAnswered = true;
     client.on('pong', () => {
       hasAnswered = true;
@@ -55,11 +42,9 @@ export function createRealtimeHub() {
       client.ping();
       send(client, JSON.stringify({ name: PING_FRAME, data: { timestamp: Date.now() } }));
     }, PING_INTERVAL_MS).unref();
-    const stopWatching = session.watch(() => dismiss(client));
     browsers.add(client);
     client.once('close', () => {
       clearInterval(timer);
-      stopWatching();
       browsers.delete(client);
     });
   }
@@ -106,7 +91,7 @@ export function createRealtimeHub() {
     for (const client of clients) client.close(1001, 'The backend is stopping');
   }
 
-  return { acceptSocket, addTopic, broadcast, tellBrowsers, stop };
+  return { route, addTopic, broadcast, tellBrowsers, stop };
 }
 
 function send(client: WebSocket, frame: string): void {
@@ -114,12 +99,6 @@ function send(client: WebSocket, frame: string): void {
   const isFarBehind = client.bufferedAmount > MAX_BACKLOG_BYTES;
   client.send(isFarBehind ? JSON.stringify({ name: UNRECOVERABLE_ERROR_FRAME }) : frame);
   if (isFarBehind) client.close(TRY_AGAIN_CODE, 'Too far behind');
-}
-
-/** A page cannot read the status of a refused handshake, only frames and a close code. */
-function dismiss(client: WebSocket): void {
-  send(client, JSON.stringify({ name: AUTH_EXPIRED_FRAME }));
-  client.close(SOCKET_UNAUTHORIZED_CODE, 'Authentication is required');
 }
 
 /** A page in a browser sends us its calls to the host, which it has none of. Unanswered, they would wait for ever. */

@@ -103,7 +103,6 @@ test('a file over the limit is refused, whether or not its size was announced', 
     hostSecret: 's',
     findSession: () => undefined,
     routes,
-    async acceptSocket() {},
     onUnexpectedError() {},
   });
   t.after(server.stop);

@@ -20,11 +20,20 @@ export interface SystemSettings {
   cross_session_message_enabled: boolean;
 }
 
+/** For a client setting that holds secrets: what is stored differs from what windows write and read. */
+interface SettingGuard {
+  toStored(value: unknown, formerlyStored: unknown): unknown;
+  toShown(stored: unknown): unknown;
+}
+
 export type SettingsService = ReturnType<typeof createSettingsService>;
 
 export function createSettingsService(database: Database, broadcast: Broadcast) {
   const store = createSettingsStore(database);
   const clientChanges = createListeners<void>('client settings');
+  const guards = new Map<string, SettingGuard>();
+  const show = (key: string, stored: unknown) =>
+    stored === undefined ? undefined : (guards.get(key)?.toShown(stored) ?? stored);
 
   function getSystem(): SystemSettings {
     const language = store.read('client', 'language');
@@ -45,12 +54,15 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
 
   /** All client settings, or those of `keys` that are set. */
   function getClient(keys?: readonly string[]): Record<string, unknown> {
-    if (!keys) return store.readAll('client');
+    if (!keys)
+      return Object.fromEntries(
+        Object.entries(store.readAll('client')).map(([key, stored]) => [key, show(key, stored)]),
+      );
     return Object.fromEntries(keys.map((key) => [key, getClientValue(key)]).filter(([, value]) => value !== undefined));
   }
 
   function getClientValue(key: string): unknown {
-    return store.read('client', key);
+    return show(key, store.read('client', key));
   }
 
   function updateClient(changes: Record<string, unknown>): void {
@@ -58,6 +70,10 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
     for (const twins of TWIN_KEYS) {
       const changed = twins.find((key) => key in changes);
       if (changed) for (const key of twins) mirrored[key] = changes[changed];
+    }
+    for (const [key, guard] of guards) {
+      if (changes[key] !== undefined && changes[key] !== null)
+        mirrored[key] = guard.toStored(changes[key], store.read('client', key));
     }
     store.write('client', mirrored);
     void clientChanges.tell();
@@ -73,5 +89,11 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
     return isOn();
   }
 
-  return { getSystem, updateSystem, getClient, getClientValue, updateClient, watchKeepAwake };
+  /** Answers the only way to read the value as it is stored. */
+  function guardClientValue(key: string, guard: SettingGuard): () => unknown {
+    guards.set(key, guard);
+    return () => store.read('client', key);
+  }
+
+  return { getSystem, updateSystem, getClient, getClientValue, updateClient, guardClientValue, watchKeepAwake };
 }

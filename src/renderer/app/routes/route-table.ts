@@ -28,7 +28,7 @@ export const PAGES: Record<string, LazyView> = {
   '/settings/tools': UnavailablePage,
   '/settings/appearance': lazyView(() => import('../../pages/settings/AppearanceSettings.tsx'), 'AppearanceSettings'),
   '/settings/webui': lazyView(() => import('../../pages/webui/WebuiSettings.tsx'), 'WebuiSettings'),
-  '/settings/pet': UnavailablePage,
+  '/settings/pet': lazyView(() => import('../../pages/settings/PetSettings.tsx'), 'PetSettings'),
   '/settings/archived': lazyView(() => import('../../pages/archive/ArchivedItemsPage.tsx'), 'ArchivedItemsPage'),
   '/settings/system': lazyView(() => import('../../pages/settings/SystemSettings.tsx'), 'SystemSettings'),
   '/settings/memory': lazyView(() => import('../../pages/settings/MemorySettings.tsx'), 'MemorySettings'),

@@ -12,6 +12,7 @@ export type {
 } from 'antd';
 export {
   Alert,
+  AutoComplete,
   Button,
   Checkbox,
   Drawer,

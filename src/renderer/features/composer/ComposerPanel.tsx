@@ -9,7 +9,7 @@ const IME_KEY_CODE = 229;
 
 /** The card around a composer. It glows while its text has the focus. */
 export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>) {
-  return <div className={clsx(styles.panel, className)} {...divProps} />;
+  return <div className={clsx('sendbox-panel', styles.panel, className)} {...divProps} />;
 }
 
 /** Grows with its text. The keys of an input-method composition never reach `onKeyDown`. */

@@ -11,6 +11,7 @@ import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { useFileIntake } from '../../state/uploads/use-file-intake.ts';
+import { SpeechInput } from '../speech/SpeechInput.tsx';
 import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
 import { appendDraftText } from './drafts.ts';
 import { ExportMenu } from './export/ExportMenu.tsx';
@@ -139,6 +140,7 @@ function Composer(props: SendBoxProps) {
         <div className={styles.actions}>
           {!isCompact && props.rightTools}
           {props.sendButtonPrefix}
+          {!disabled && <SpeechInput onChange={onChange} />}
           <ActionButtons props={props} submission={submission} />
         </div>
       </div>

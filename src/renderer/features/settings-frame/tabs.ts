@@ -1,7 +1,19 @@
 import type { TFunction } from 'i18next';
-import { Archive, Bot, Brain, Cpu, Globe, type LucideIcon, Palette, Puzzle, SlidersHorizontal } from 'lucide-react';
+import {
+  Archive,
+  Bot,
+  Brain,
+  Cpu,
+  Globe,
+  type LucideIcon,
+  Palette,
+  PawPrint,
+  Puzzle,
+  SlidersHorizontal,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ExtensionSettingsTab } from '../../../common/api/extensions.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import { useExtensionSettingsTabs } from './extension-tabs.ts';
 
 interface SettingsTab {
@@ -18,6 +30,7 @@ const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/commerce', label: 'settings.model', icon: Cpu },
   { path: '/settings/appearance', label: 'settings.appearancePanel', icon: Palette, group: 'settings.groupApp' },
   { path: '/settings/webui', label: 'settings.webui', icon: Globe },
+  ...(isDesktopApp() ? [{ path: '/settings/pet', label: 'pet.desktopPet', icon: PawPrint }] : []),
   { path: '/settings/system', label: 'settings.system', icon: SlidersHorizontal },
   { path: '/settings/memory', label: 'settings.memory.title', icon: Brain, group: 'settings.groupAbout' },
   { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive },

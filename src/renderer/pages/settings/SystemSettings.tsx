@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { SettingRow } from '../../base/forms/Section.tsx';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
+import { SpeechCard } from './speech/SpeechCard.tsx';
 import { ClientSwitchRow, TimeoutRow } from './system/ClientSettingRows.tsx';
 import { CrossSessionRow } from './system/CrossSessionRow.tsx';
 import { CloseToTrayRow, DevToolsRow, StartOnBootRow } from './system/DesktopRows.tsx';
@@ -28,6 +29,7 @@ export function SystemSettings() {
         {isDesktop && <FolderRows />}
         {isDesktop && <DevToolsRow />}
       </div>
+      <SpeechCard />
     </SettingsPageWrapper>
   );
 }

@@ -1,12 +1,12 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { PermissionRequest } from '../../../../common/permission-request.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
-import type { PermissionRequest } from './permission.ts';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 

@@ -1,3 +1,4 @@
+import { isFormRequest } from '../../../../common/permission-request.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { asText, oneOf } from '../../../base/values/fields.ts';
 
@@ -40,7 +41,7 @@ export interface ElicitationSchemaResult {
 
 /** Nothing when the request is no form. */
 export function parseElicitationSchema(input: unknown): ElicitationSchemaResult | undefined {
-  if (!isRecord(input) || (input.mode !== 'form' && input.mode !== 'openai/form')) return undefined;
+  if (!isFormRequest(input)) return undefined;
   const message = asText(input.message);
   const unsupported = { message, fields: [], supported: false };
   const schema = input.requestedSchema ?? input.requested_schema;

@@ -1,11 +1,12 @@
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { describeToolPermission, isMediaQuote, toToolPermissionAnswer } from '../../../../common/permission-request.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { ElicitationForm } from './ElicitationForm.tsx';
 import { parseElicitationSchema } from './elicitation.ts';
 import { MediaQuoteDetails } from './MediaQuoteDetails.tsx';
 import { PermissionCard } from './PermissionCard.tsx';
-import { describeAcpPermission, describeToolPermission, isMediaQuote, toToolPermissionAnswer } from './permission.ts';
+import { describeAcpPermission } from './permission.ts';
 
 /** A request whose options are answered by value. */
 export function ToolPermissionCard({ message }: { message: ChatMessage<'permission'> }) {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { t } from '../../../../../test/support/english.ts';
+import { describeToolPermission, toToolPermissionAnswer } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, PermissionContent } from '../../../../common/records/confirmation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { answerTo, sendAnswer, UNANSWERED } from './answer.ts';
 import { parseElicitationSchema, toElicitationContent, validateElicitationValues } from './elicitation.ts';
-import { describeAcpPermission, describeToolPermission, toToolPermissionAnswer } from './permission.ts';
+import { describeAcpPermission } from './permission.ts';
 import { NO_ANSWER, toAskAnswers } from './questions.ts';
 
 const labelsOf = ({ options }: { options: { label: string }[] }) => options.map(({ label }) => label);

@@ -6,6 +6,7 @@ import { AgentModeSelector } from '../../../features/agent-options/AgentModeSele
 import { GuidModelSelector } from '../../../features/agent-options/GuidModelSelector.tsx';
 import { createFileSelector } from '../../../features/composer/attachments.ts';
 import { ComposerPanel, SendButton } from '../../../features/composer/ComposerPanel.tsx';
+import { SpeechInput } from '../../../features/speech/SpeechInput.tsx';
 import { makeLocalFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
 import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
@@ -15,7 +16,7 @@ import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { isSendingStore } from '../send/start-conversation.ts';
 import { AttachedFiles } from './AttachedFiles.tsx';
-import { attachFiles } from './draft.ts';
+import { attachFiles, changeDraft, draftStore } from './draft.ts';
 import { GuidAddMenu } from './GuidAddMenu.tsx';
 import styles from './GuidInputCard.module.css';
 import { GuidText } from './GuidText.tsx';
@@ -70,6 +71,7 @@ export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCar
               onThoughtLevelSelect={choices.setThoughtLevel}
             />
           )}
+          <SpeechInput onChange={(change) => changeDraft({ input: change(draftStore.get().input) })} />
           <SendButton label={t('common.send')} isBusy={isSending} disabled={!send} onClick={() => send?.()} />
         </div>
       </ComposerPanel>

@@ -1,4 +1,5 @@
 import type { FileRef } from '../../../../common/records/file.ts';
+import { onSignOut } from '../../../base/auth/session.ts';
 import type { GuidRouteState } from '../../../base/navigation/route-state.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { appendDraftText } from '../../../features/composer/drafts.ts';
@@ -15,6 +16,7 @@ export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 
 /** It outlives the page, so that who leaves to add a model finds the text again. */
 export const draftStore = createStore(EMPTY_DRAFT);
+onSignOut(() => draftStore.set(EMPTY_DRAFT));
 
 export function changeDraft(change: Partial<GuidDraft>): void {
   draftStore.update((draft) => ({ ...draft, ...change }));

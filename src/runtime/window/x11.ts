@@ -4,6 +4,7 @@ import { pollUntil } from '../waiting.ts';
 import type { HideNatively } from './hide-natively.ts';
 
 type Callback<Value> = (error: Error | null, value: Value) => void;
+type Rectangle = readonly [x: number, y: number, width: number, height: number];
 
 /** The part of the library that we use; it brings no types. */
 interface Client {
@@ -20,10 +21,24 @@ interface Client {
   MapWindow(window: number): void;
   UnmapWindow(window: number): void;
   SendEvent(destination: number, propagate: 0, mask: number, event: Buffer): void;
+  AllocID(): number;
+  CreateWindow(window: number, parent: number, ...bounds: Rectangle): void;
+  ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
+  ReparentWindow(window: number, parent: number, x: number, y: number): void;
+  MoveResizeWindow(window: number, ...bounds: Rectangle): void;
+  QueryPointer(window: number, callback: Callback<{ rootX: number; rootY: number }>): void;
+  require(extension: 'shape', callback: Callback<ShapeExtension>): void;
   terminate(): void;
 }
+interface ShapeExtension {
+  Rectangles(operation: number, kind: number, window: number, x: 0, y: 0, rectangles: Rectangle[]): void;
+}
+interface Connection {
+  client: Client;
+  screen: [{ root: number; pixel_width: number }];
+}
 interface Library {
-  createClient(callback: Callback<{ client: Client; screen: [{ root: number }] }>): NodeJS.EventEmitter;
+  createClient(callback: Callback<Connection>): NodeJS.EventEmitter;
 }
 type Display = Awaited<ReturnType<typeof openDisplay>>;
 
@@ -36,6 +51,12 @@ const MANAGER_TIMEOUT_MS = 1_500;
 
 export const hideOnX11: HideNatively = async (processId, title) => {
   using display = await openDisplay();
+  const window = await withdrawWindow(display, processId, title);
+  return window === undefined ? undefined : () => reveal(window);
+};
+
+/** Takes a window from the window manager, and answers its id. */
+export async function withdrawWindow(display: Display, processId: number, title: string): Promise<number | undefined> {
   let window = 0;
   // A window that was opened a moment ago may not be listed yet.
   const isFound = await pollUntil(async () => {
@@ -52,8 +73,8 @@ export const hideOnX11: HideNatively = async (processId, title) => {
   event.writeUInt32LE(window, 8);
   display.client.SendEvent(display.root, 0, SUBSTRUCTURE_NOTIFY_AND_REDIRECT, event);
   await pollUntil(async () => !(await display.listWindows()).includes(window), MANAGER_TIMEOUT_MS);
-  return () => reveal(window);
-};
+  return window;
+}
 
 async function reveal(window: number): Promise<void> {
   using display = await openDisplay();
@@ -69,18 +90,19 @@ async function findWindow(display: Display, processId: number, title: string): P
   return undefined;
 }
 
-async function openDisplay() {
-  const { client, screen } = await new Promise<{ client: Client; screen: [{ root: number }] }>((resolve, reject) => {
+export async function openDisplay() {
+  const { client, screen } = await new Promise<Connection>((resolve, reject) => {
     x11.createClient((error, display) => (error ? reject(error) : resolve(display))).on('error', reject);
   });
-  const [{ root }] = screen;
+  const [{ root, pixel_width }] = screen;
+  const atom = (name: string) => promisify(client.InternAtom.bind(client))(false, name);
 
   async function read(window: number, name: string): Promise<Buffer> {
-    const atom = await promisify(client.InternAtom.bind(client))(false, name);
+    const property = await atom(name);
     return new Promise((resolve) => {
       // Any window may close while we look at it; it then has no properties.
-      client.GetProperty(0, window, atom, 0, 0, MAX_PROPERTY_WORDS, (error, property) =>
-        resolve(error ? Buffer.alloc(0) : property.data),
+      client.GetProperty(0, window, property, 0, 0, MAX_PROPERTY_WORDS, (error, value) =>
+        resolve(error ? Buffer.alloc(0) : value.data),
       );
     });
   }
@@ -88,6 +110,8 @@ async function openDisplay() {
   return {
     client,
     root,
+    widthPx: pixel_width,
+    atom,
     read,
     listWindows: async () => toNumbers(await read(root, '_NET_CLIENT_LIST')),
     [Symbol.dispose]: () => client.terminate(),

@@ -1,0 +1,51 @@
+import { readSpeechConfig, SPEECH_SETTING } from '../../../common/records/speech.ts';
+import { ApiError } from '../../base/errors.ts';
+import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
+import type { SettingsService } from '../settings/service.ts';
+import type { SpeechAccess } from './contract.ts';
+
+export type SpeechService = ReturnType<typeof createSpeechService>;
+
+/** The speech setting is a client setting like others, but its keys are kept sealed and windows get masks. */
+export function createSpeechService(settings: Pick<SettingsService, 'guardClientValue'>, secrets: Secrets) {
+  const readStored = settings.guardClientValue(SPEECH_SETTING, {
+    toStored(value, former) {
+      const [next, last] = [readSpeechConfig(value), readSpeechConfig(former)];
+      const seal = (key: string, kept: string) => (isMasked(key) ? kept : key.trim() && secrets.seal(key.trim()));
+      // A key that was saved for one address is never sent to another.
+      const isSameService = originOf(next.openai.base_url) === originOf(last.openai.base_url);
+      next.openai.api_key = seal(next.openai.api_key, isSameService ? last.openai.api_key : '');
+      next.deepgram.api_key = seal(next.deepgram.api_key, last.deepgram.api_key);
+      return next;
+    },
+    toShown(stored) {
+      const config = readSpeechConfig(stored);
+      for (const group of [config.openai, config.deepgram]) group.api_key &&= maskSecret('sealed');
+      return config;
+    },
+  });
+
+  function readAccess(): { provider: 'openai' | 'deepgram'; access: SpeechAccess } {
+    const { enabled, provider, openai, deepgram } = readSpeechConfig(readStored());
+    if (!enabled) throw new ApiError('STT_DISABLED', 'Speech to text is switched off');
+    const { api_key, model, language } = provider === 'openai' ? openai : deepgram;
+    const shared = { key: api_key && secrets.open(api_key), model, language };
+    if (provider === 'deepgram') {
+      if (!api_key) throw new ApiError('STT_DEEPGRAM_NOT_CONFIGURED', 'Deepgram needs a key');
+      const baseUrl = process.env.KESTCORE_DEEPGRAM_API_URL || 'https://api.deepgram.com/v1';
+      return { provider, access: { ...shared, baseUrl, prompt: '' } };
+    }
+    const custom = openai.base_url.trim().replace(/\/+$/, '');
+    if (custom ? !/^https?:\/\//.test(originOf(custom) ?? '') : !api_key) {
+      throw new ApiError('STT_OPENAI_NOT_CONFIGURED', custom ? 'The address is not valid' : 'OpenAI needs a key');
+    }
+    const baseUrl = custom || process.env.KESTCORE_OPENAI_API_URL || 'https://api.openai.com/v1';
+    return { provider, access: { ...shared, baseUrl, prompt: openai.prompt } };
+  }
+
+  return { readAccess };
+}
+
+function originOf(address: string): string | undefined {
+  return URL.parse(address.trim())?.origin;
+}

@@ -1,0 +1,13 @@
+import { Suspense } from 'react';
+import { SPEECH_SETTING } from '../../../common/records/speech.ts';
+import { isRecord } from '../../../common/values.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
+import { useClientSetting } from '../../state/settings/client-setting.ts';
+
+const Dictation = lazyView(() => import('./button/SpeechInputButton.tsx'), 'Dictation');
+
+/** A composer's microphone. Nothing of it is loaded while speech is switched off. */
+export function SpeechInput({ onChange }: { onChange(change: (text: string) => string): void }) {
+  const setting = useClientSetting(SPEECH_SETTING);
+  return <Suspense>{isRecord(setting) && setting.enabled === true && <Dictation onChange={onChange} />}</Suspense>;
+}

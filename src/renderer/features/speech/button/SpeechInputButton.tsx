@@ -1,0 +1,86 @@
+import { clsx } from 'clsx';
+import { Mic, Square } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { toast } from '../../../base/kit/index.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { describeSpeechError, type SpeechError } from '../errors.ts';
+import { appendSpeechTranscript, createLiveInsertion } from '../recording/transcript.ts';
+import { pickAudioFile, type SpeechCallbacks, useSpeechInput } from '../use-speech-input.ts';
+import styles from './SpeechInputButton.module.css';
+import { useSpeechShortcut } from './use-speech-shortcut.ts';
+
+/** Runs the change at once and once only, as the stores of the drafts do. */
+type ChangeText = (change: (text: string) => string) => void;
+
+export function Dictation({ onChange }: { onChange: ChangeText }) {
+  const { handleLiveTranscript } = useLiveTranscriptInsertion(onChange);
+  return (
+    <SpeechInputButton
+      onLiveTranscript={handleLiveTranscript}
+      onTranscript={(spoken) => onChange((text) => appendSpeechTranscript(text, spoken))}
+    />
+  );
+}
+
+function useLiveTranscriptInsertion(onChange: ChangeText) {
+  const [insert] = useState(createLiveInsertion);
+  return { handleLiveTranscript: (live: string | undefined) => onChange((text) => insert(text, live)) };
+}
+
+function SpeechInputButton(callbacks: SpeechCallbacks) {
+  const { t } = useTranslation();
+  const speech = useSpeechInput(callbacks);
+  const { status, availability, error } = speech;
+  const isRecording = status === 'recording';
+
+  function toggle(): void {
+    if (status === 'transcribing') return;
+    if (isRecording) speech.stopRecording();
+    else if (availability === 'file') pickAudioFile(speech.transcribeFile);
+    else speech.startRecording();
+  }
+  const ref = useSpeechShortcut(availability === 'record', toggle);
+
+  const tell = useEffectEvent((failure: SpeechError) => {
+    toast[failure.errorCode === 'empty-transcript' ? 'warning' : 'error'](describeSpeechError(failure, t));
+    speech.clearError();
+  });
+  useEffect(() => error && tell(error), [error]);
+
+  const idleKey = availability === 'record' ? 'recordTooltipWithShortcut' : 'pickFileTooltip';
+  const labelKey = { recording: 'stopTooltip', transcribing: 'processing', idle: idleKey, error: idleKey }[status];
+  return (
+    <>
+      {isRecording && <LevelMeter levels={speech.recordingLevels} durationMs={speech.recordingDurationMs} />}
+      <IconButton
+        ref={ref}
+        icon={isRecording ? Square : Mic}
+        label={t(`conversation.chat.speech.${labelKey}`)}
+        placement="top"
+        className={clsx(isRecording && styles.listening)}
+        isBusy={status === 'transcribing'}
+        onClick={(event) => {
+          event.stopPropagation();
+          toggle();
+        }}
+      />
+    </>
+  );
+}
+
+function LevelMeter({ levels, durationMs }: { levels: number[]; durationMs: number }) {
+  const seconds = Math.floor(durationMs / 1000);
+  const bars = levels.map((level, index) => {
+    const height = Math.max(1.5, 1 + level * 18);
+    return `M${index * 3 + 1} ${10 - height / 2}v${height}`;
+  });
+  return (
+    <span className={styles.meter} aria-live="polite" dir="ltr">
+      <svg viewBox={`0 0 ${levels.length * 3} 20`} preserveAspectRatio="xMaxYMid slice" aria-hidden="true">
+        <path d={bars.join('')} />
+      </svg>
+      {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+    </span>
+  );
+}

@@ -1,0 +1,51 @@
+import type { BubbleContent, PetHost } from '../../../common/pet.ts';
+
+/** The next request appears under the pointer, where the second half of a double click must not approve it. */
+const ARMING_DELAY_MS = 400;
+
+export function showBubble(host: PetHost): void {
+  host.on('pet:bubble', (content) => {
+    const box = drawContent(content, (index) => host.invoke('pet:choose', { serial: content.serial, index }));
+    document.body.replaceChildren(box);
+    const { width, height } = box.getBoundingClientRect();
+    void host.invoke('pet:bubble-drawn', { serial: content.serial, aspect: height / width });
+  });
+}
+
+function drawContent(content: BubbleContent, choose: (index: number) => Promise<unknown>): HTMLElement {
+  const { kind, direction, title, detail, failure, choices } = content;
+  const isMenu = kind === 'menu';
+  const box = Object.assign(document.createElement('fieldset'), {
+    className: kind,
+    dir: direction,
+    role: isMenu ? 'menu' : 'alertdialog',
+  });
+  const addText = (tag: 'h1' | 'pre' | 'p', textContent?: string) =>
+    textContent &&
+    box.append(Object.assign(document.createElement(tag), { textContent, dir: tag === 'pre' ? 'ltr' : 'auto' }));
+
+  if (!isMenu) {
+    addText('h1', title);
+    addText('pre', detail);
+    addText('p', failure);
+    box.disabled = true;
+    setTimeout(() => box.removeAttribute('disabled'), ARMING_DELAY_MS);
+  }
+  for (const [index, { label, isChecked, beginsGroup }] of choices.entries()) {
+    const button = Object.assign(document.createElement('button'), {
+      textContent: label,
+      className: beginsGroup ? 'apart' : '',
+    });
+    if (isMenu)
+      Object.assign(
+        button,
+        isChecked === undefined ? { role: 'menuitem' } : { role: 'menuitemcheckbox', ariaChecked: isChecked },
+      );
+    button.addEventListener('click', () => {
+      box.disabled = true;
+      void choose(index).finally(() => box.removeAttribute('disabled'));
+    });
+    box.append(button);
+  }
+  return box;
+}

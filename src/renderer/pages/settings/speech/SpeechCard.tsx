@@ -1,0 +1,190 @@
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { httpGetClientSetting } from '../../../../common/api/system.ts';
+import { configService } from '../../../../common/backend-client/config-service.ts';
+import {
+  DEEPGRAM_STT_MODELS,
+  OPENAI_STT_MODELS,
+  readSpeechConfig,
+  SPEECH_SETTING,
+  type SpeechToTextConfig,
+} from '../../../../common/records/speech.ts';
+import { Field } from '../../../base/forms/Field.tsx';
+import { toastFailure } from '../../../base/forms/feedback.ts';
+import { Section } from '../../../base/forms/Section.tsx';
+import { AutoComplete, Input, Switch, toast } from '../../../base/kit/index.ts';
+import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
+import {
+  getSpeechSource,
+  getSttStreamingSupport,
+  type SpeechSource,
+} from '../../../features/speech/streaming-support.ts';
+import { storeClientSetting, useClientSetting } from '../../../state/settings/client-setting.ts';
+import { SpeechTest } from './SpeechTest.tsx';
+import styles from './speech.module.css';
+
+const SOURCE_NAMES = { openai: 'OpenAI', deepgram: 'Deepgram', custom: 'Custom' };
+const LANGUAGES = ['zh-CN', 'zh-TW', 'en', 'ja', 'ko', 'es', 'fr', 'de', 'pt', 'ru', 'tr', 'uk'];
+/** OpenAI knows only "zh", and writes in the script of its prompt. */
+const TRADITIONAL_CHINESE_PROMPT = '以下是普通話的句子。';
+
+export function SpeechCard() {
+  const { t } = useTranslation();
+  const config = readSpeechConfig(useClientSetting(SPEECH_SETTING));
+  return (
+    <Section
+      title={t('settings.speechToText')}
+      description={t('settings.speechToTextDescription')}
+      action={
+        <Switch
+          aria-label={t('settings.speechToText')}
+          checked={config.enabled}
+          onChange={(enabled) => store({ ...config, enabled }).catch(toastFailure())}
+        />
+      }
+    >
+      {config.enabled && <SpeechFields stored={config} />}
+    </Section>
+  );
+}
+
+/** Afterwards the window holds what the backend shows: masks, and no key for an address that has changed. */
+async function store(config: SpeechToTextConfig): Promise<SpeechToTextConfig> {
+  await storeClientSetting(SPEECH_SETTING, config);
+  const shown = readSpeechConfig(await httpGetClientSetting(SPEECH_SETTING).invoke());
+  if (configService.get(SPEECH_SETTING) === config) configService.setLocal(SPEECH_SETTING, shown);
+  return shown;
+}
+
+function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
+  const { t, i18n } = useTranslation();
+  const [source, setSource] = useState(getSpeechSource(stored));
+  /** Text fields that are being typed in; they are stored when they lose the focus. */
+  const [typed, setTyped] = useState<{ base_url?: string; api_key?: string; model?: string }>({});
+  const provider = source === 'deepgram' ? source : 'openai';
+  const fields = { base_url: '', ...stored[provider], ...typed };
+  const lacksAddress = source === 'custom' && !/^https?:$/.test(URL.parse(fields.base_url)?.protocol ?? '');
+  const models: readonly string[] = provider === 'openai' ? OPENAI_STT_MODELS : DEEPGRAM_STT_MODELS;
+
+  /** Resolves to nothing when it was not stored. Without an address, the key of a custom service would go to OpenAI. */
+  async function save(changes: Partial<SpeechToTextConfig['openai']> = {}): Promise<SpeechToTextConfig | undefined> {
+    setTyped({ ...typed, ...changes });
+    if (lacksAddress) return undefined;
+    setTyped({});
+    return store({ ...stored, provider, [provider]: { ...fields, ...changes } }).catch(
+      (error: unknown) => void toastFailure()(error),
+    );
+  }
+
+  function changeSource(next: SpeechSource): void {
+    setSource(next);
+    setTyped({});
+    const model = OPENAI_STT_MODELS.find((one) => one === stored.openai.model) ?? OPENAI_STT_MODELS[0];
+    const openai = next === 'openai' ? { ...stored.openai, base_url: '', model } : stored.openai;
+    store({ ...stored, provider: next === 'deepgram' ? next : 'openai', openai }).catch(toastFailure());
+  }
+
+  async function prepareTest(): Promise<boolean> {
+    if (lacksAddress) toast.warning(t('settings.speechToTextBaseUrlInvalid'));
+    const saved = await save();
+    const lacksKey = saved && source !== 'custom' && !saved[provider].api_key;
+    if (lacksKey) toast.warning(t('settings.speechToTextTestMissingKey'));
+    return saved !== undefined && !lacksKey;
+  }
+
+  const editing = (name: keyof typeof typed) => ({
+    value: fields[name],
+    onChange: ({ target }: { target: { value: string } }) => setTyped({ ...typed, [name]: target.value }),
+    onBlur: () => name in typed && void save(),
+  });
+  const badgeOf = (model: string) =>
+    t(
+      getSttStreamingSupport(source, model) === 'supported'
+        ? 'settings.speechToTextStreamingBadge'
+        : 'settings.speechToTextWholeBadge',
+    );
+  const note = (isRequired: boolean) => (
+    <span className={styles.note}>
+      {t(isRequired ? 'settings.speechToTextRequired' : 'settings.speechToTextOptional')}
+    </span>
+  );
+  const languageNames = new Intl.DisplayNames(i18n.language, { type: 'language' });
+
+  return (
+    <div className={styles.fields}>
+      <Field label={t('settings.speechToTextSource')}>
+        {(control) => (
+          <KestSelect<SpeechSource>
+            {...control}
+            value={source}
+            onChange={changeSource}
+            options={Object.entries(SOURCE_NAMES).map(([value, name]) => ({
+              value,
+              label: t(`settings.speechToTextSource${name}`),
+            }))}
+          />
+        )}
+      </Field>
+      {source === 'custom' && (
+        <Field
+          label={t('settings.speechToTextBaseUrl')}
+          aside={note(true)}
+          error={lacksAddress && fields.base_url ? t('settings.speechToTextBaseUrlInvalid') : undefined}
+        >
+          {(control) => (
+            <Input
+              {...control}
+              {...editing('base_url')}
+              dir="ltr"
+              placeholder={t('settings.speechToTextBaseUrlPlaceholder')}
+            />
+          )}
+        </Field>
+      )}
+      <Field label={t('settings.speechToTextApiKey')} aside={note(source !== 'custom')}>
+        {(control) => (
+          <Input.Password
+            {...control}
+            {...editing('api_key')}
+            autoComplete="off"
+            onFocus={({ target }) => target.select()}
+          />
+        )}
+      </Field>
+      <Field label={t('settings.speechToTextModel')}>
+        {(control) =>
+          source === 'custom' ? (
+            <AutoComplete
+              {...control}
+              {...editing('model')}
+              options={models.map((value) => ({ value }))}
+              placeholder={t('settings.speechToTextModelPlaceholder')}
+              onChange={(model) => setTyped({ ...typed, model })}
+            />
+          ) : (
+            <KestSelect<string>
+              {...control}
+              value={fields.model}
+              options={models.map((value) => ({ value, label: `${value} · ${badgeOf(value)}` }))}
+              onChange={(model) => save({ model })}
+            />
+          )
+        }
+      </Field>
+      <Field label={t('settings.speechToTextLanguage')}>
+        {(control) => (
+          <KestSelect<string>
+            {...control}
+            value={fields.language}
+            options={[
+              { value: '', label: t('settings.speechToTextLanguageAuto') },
+              ...LANGUAGES.map((value) => ({ value, label: languageNames.of(value) })),
+            ]}
+            onChange={(language) => save({ language, prompt: language === 'zh-TW' ? TRADITIONAL_CHINESE_PROMPT : '' })}
+          />
+        )}
+      </Field>
+      <SpeechTest prepare={prepareTest} />
+    </div>
+  );
+}

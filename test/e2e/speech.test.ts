@@ -1,0 +1,166 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, afterEach, test } from 'node:test';
+import { readSpeechConfig, SPEECH_SETTING, STT_SAMPLE_RATE } from '../../src/common/records/speech.ts';
+import { installation } from '../../src/main/platform/installation.ts';
+import { encodeWavFromPcm } from '../../src/renderer/features/speech/recording/pcm.ts';
+import { findBrowser } from '../../src/runtime/index.ts';
+import { startApplication } from '../support/application.ts';
+import { SPEECH_KEY, SPOKEN_WORDS, startSpeechStub } from '../support/speech-stub.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const SENTENCE = SPOKEN_WORDS.join(' ');
+
+/** A browser whose microphone plays a warbling tone; a steady one would be filtered out as noise. */
+async function writeBrowserWithMicrophone(folder: string): Promise<string> {
+  const [sound, wrapper] = [join(folder, 'sound.wav'), join(folder, 'browser')];
+  const pcm = Int16Array.from(
+    { length: 4 * STT_SAMPLE_RATE },
+    (_, at) => 16_000 * Math.sin(at / 9 + 40 * Math.sin(at / 900)),
+  );
+  writeFileSync(sound, await encodeWavFromPcm(pcm).bytes());
+  const browser = findBrowser({
+    preferred: process.env.ORVEL_BROWSER,
+    downloadFolder: installation.browserDownloadFolder,
+  });
+  const flags = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture="${sound}"`;
+  writeFileSync(wrapper, `#!/bin/sh\nexec "${browser}" ${flags} "$@"\n`, { mode: 0o755 });
+  return wrapper;
+}
+
+const folder = createTemporaryFolder();
+const stub = await startSpeechStub();
+const app = await startApplication({
+  env: { ...stub.env, ORVEL_BROWSER: await writeBrowserWithMicrophone(folder.path) },
+});
+const { page } = app;
+after(async () => {
+  await app.stop();
+  stub.stop();
+  folder.remove();
+});
+await page.setViewportSize({ width: 1200, height: 900 });
+await page.addInitScript(() => {
+  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  const tracks: MediaStreamTrack[] = [];
+  Object.assign(globalThis, { isMicrophoneOpen: () => tracks.some(({ readyState }) => readyState === 'live') });
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    if (sessionStorage.refusal) throw new DOMException('No', sessionStorage.refusal);
+    const stream = await open(wanted);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+});
+afterEach(() =>
+  waitFor('the microphone to be released', async () => !(await page.evaluate('globalThis.isMicrophoneOpen?.()'))),
+);
+
+const composer = page.locator('main').getByRole('textbox');
+const microphone = page.getByRole('button', { name: 'Voice input cmd+M' });
+const stopButton = page.getByRole('button', { name: 'Stop recording' });
+const waitForText = (text: string) => waitFor(`the text "${text}"`, async () => (await composer.inputValue()) === text);
+
+async function openHomeWith(provider: string, fields: object = {}): Promise<void> {
+  await app.backend.call('PUT', '/api/settings/client', {
+    [SPEECH_SETTING]: { enabled: true, provider, [provider]: { api_key: SPEECH_KEY, ...fields } },
+  });
+  Object.assign(stub, { heard: [], hasStreams: true, breakAfterChunks: Number.POSITIVE_INFINITY });
+  await app.visit('/guid');
+  await page.reload();
+  await microphone.waitFor();
+}
+
+async function speakForASecond(): Promise<void> {
+  await microphone.click();
+  await page.getByText(/^0:0[1-9]$/).waitFor();
+  await stopButton.click();
+}
+
+test('the card stores a key that nobody can read back, tries it, and keeps it from another address', async () => {
+  const readStored = async () =>
+    readSpeechConfig((await app.backend.call<Record<string, unknown>>('GET', '/api/settings/client'))[SPEECH_SETTING]);
+  await app.visit('/settings/system');
+  await page.getByRole('switch', { name: 'Speech to Text' }).click();
+  await page.getByRole('button', { name: 'Save & Test' }).click();
+  await page.getByText('Enter the API key before testing').waitFor();
+  await page.getByLabel('API Key').fill(SPEECH_KEY);
+  await page.getByRole('button', { name: 'Save & Test' }).click();
+  await page.getByText(SENTENCE).waitFor();
+
+  assert.match((await readStored()).openai.api_key, /^•+$/);
+  const dataFolder = join(app.userDataDir, 'kestui');
+  for (const name of readdirSync(dataFolder).filter((one) => one.includes('.db'))) {
+    assert.ok(!readFileSync(join(dataFolder, name)).includes(SPEECH_KEY), name);
+  }
+  assert.ok(!app.getOutput().includes(SPEECH_KEY));
+
+  await page.getByLabel('Service').click();
+  await page.getByTitle('Custom (OpenAI-compatible)').click();
+  await page.getByLabel('Base URL').fill('https://elsewhere.example/v1');
+  await page.keyboard.press('Tab');
+  await waitFor('the key to be dropped', async () => (await readStored()).openai.api_key === '');
+});
+
+for (const provider of ['openai', 'deepgram']) {
+  test(`with ${provider} words appear while one speaks, and all of the audio arrives`, async () => {
+    await openHomeWith(provider);
+    await composer.fill('Note: ');
+    await page.keyboard.press('Control+m');
+    await waitForText(`Note:\n${SENTENCE}`);
+    await page.getByText(/^0:0[1-9]$/).waitFor();
+    await page.keyboard.press('Control+m');
+    await microphone.waitFor();
+    assert.equal(await composer.inputValue(), `Note:\n${SENTENCE}`);
+
+    const [stream, ...others] = stub.heard;
+    assert.deepEqual([stream?.kind, others], ['stream', []]);
+    assert.ok(stream && stream.audio.length >= SPOKEN_WORDS.length * 9600 && stream.audio.some((byte) => byte !== 0));
+  });
+}
+
+test('when the stream breaks, all that was said goes up as a file', async () => {
+  await openHomeWith('openai', { language: 'zh-TW' });
+  stub.breakAfterChunks = 3;
+  await microphone.click();
+  await waitForText(`uploaded ${SENTENCE}`);
+  const [stream, upload] = stub.heard;
+  assert.equal(upload?.request, 'speech-input.wav gpt-4o-transcribe zh');
+  assert.deepEqual(upload.audio.subarray(44, 44 + 3 * 9600), stream?.audio.subarray(0, 3 * 9600));
+});
+
+test('a service without streams is asked for one only once', async () => {
+  await openHomeWith('openai', { base_url: stub.url });
+  stub.hasStreams = false;
+  await speakForASecond();
+  await waitForText(`uploaded ${SENTENCE}`);
+  await speakForASecond();
+  await waitForText(`uploaded ${SENTENCE}\nuploaded ${SENTENCE}`);
+  assert.deepEqual(
+    stub.heard.map(({ request }) => request.split(' ')[0]),
+    ['speech-input.wav', 'speech-input.webm'],
+  );
+});
+
+test('a wrong key, no microphone and no permission each say so', async () => {
+  await openHomeWith('deepgram', { api_key: 'a-wrong-key-0123456789' });
+  await speakForASecond();
+  await page.getByText('Audio transcription failed: HTTP 401 Wrong key: Token [REDACTED]').waitFor();
+  for (const [refusal, text] of [
+    ['NotFoundError', 'No microphone was detected'],
+    ['NotAllowedError', 'Microphone permission was denied'],
+  ] as const) {
+    await page.evaluate((name) => sessionStorage.setItem('refusal', name), refusal);
+    await microphone.click();
+    await page.getByText(text).waitFor();
+  }
+  await page.evaluate(() => sessionStorage.clear());
+});
+
+test('leaving the page in mid-sentence releases the microphone', async () => {
+  await openHomeWith('deepgram');
+  await microphone.click();
+  await stopButton.waitFor();
+  await app.visit('/settings/system');
+});
