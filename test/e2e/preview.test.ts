@@ -287,3 +287,22 @@ test('a deliverable opens as a table, which takes the chat’s place when maximi
   await button('Collapse panel').click();
   await view.composer.waitFor();
 });
+
+test('an office document and the watching of files come back with the backend', async () => {
+  await page.setViewportSize({ width: 1400, height: 850 });
+  const chat = await openChat({ 'sales.xlsx': readSampleDocument('sales.xlsx'), 'a.txt': 'one' });
+  const frame = panel.frameLocator('iframe');
+  await openLink('a.txt');
+  await typeAtEnd(' mine');
+  await openLink('sales.xlsx');
+  await frame.getByText('1,234.50').waitFor();
+
+  const { backend } = app.getPids();
+  assert.ok(backend);
+  process.kill(backend, 'SIGKILL');
+  writeFileSync(chat.path('a.txt'), 'two');
+  writeFileSync(chat.path('sales.xlsx'), readSampleDocument('sales-changed.xlsx'));
+  await frame.getByText('9,876.00').waitFor();
+  await tab('a.txt').click();
+  await changedMark.waitFor();
+});

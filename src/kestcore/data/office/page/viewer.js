@@ -98,5 +98,6 @@ for (let version = '0'; ; ) {
     await draw(answer);
   } else if (answer?.status !== 204) {
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    tell({ kind: 'lost' });
   }
 }

@@ -58,7 +58,13 @@ function Attempt({ docType, tab, onRetry }: OfficeDocumentPreviewProps & { onRet
   if (run.phase === 'shown') {
     const title = OFFICE_PREVIEW_TITLES[docType];
     return (
-      <OfficeFrame url={run.url} title={title} loadingText={text('loading')} onDrawn={() => clearTabUpdate(tab.id)} />
+      <OfficeFrame
+        url={run.url}
+        title={title}
+        loadingText={text('loading')}
+        onDrawn={() => clearTabUpdate(tab.id)}
+        onLost={onRetry}
+      />
     );
   }
   if (run.phase !== 'failed')

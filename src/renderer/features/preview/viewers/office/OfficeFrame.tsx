@@ -10,10 +10,12 @@ interface OfficeFrameProps {
   title: string;
   loadingText: string;
   onDrawn(): void;
+  /** Its server no longer answers. */
+  onLost(): void;
 }
 
 /** The page that draws the document, without an origin of its own. It says how it fares. */
-export function OfficeFrame({ url, title, loadingText, onDrawn }: OfficeFrameProps) {
+export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: OfficeFrameProps) {
   const { t } = useTranslation();
   const frame = useRef<HTMLIFrameElement>(null);
   const [outcome, setOutcome] = useState<{ failure?: string }>();
@@ -26,6 +28,8 @@ export function OfficeFrame({ url, title, loadingText, onDrawn }: OfficeFramePro
       openExternalUrl(String(data.url)).catch((error: unknown) => console.error(t('messages.openLinkFailed'), error));
     } else if (data.kind === 'failed') {
       setOutcome({ failure: String(data.message) });
+    } else if (data.kind === 'lost') {
+      onLost();
     } else if (data.kind === 'drawn') {
       setOutcome({});
       onDrawn();

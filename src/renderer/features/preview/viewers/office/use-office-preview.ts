@@ -18,6 +18,9 @@ export type OfficeRun =
   | { phase: 'shown'; url: string }
   | { phase: 'failed'; code?: string; message?: string };
 
+/** A start waits for it: a backend that has restarted would count the old view's stop against the new view. */
+let lastStop: Promise<void> = Promise.resolve();
+
 /** Has the backend serve the document while the view is mounted. */
 export function useOfficePreview(docType: OfficeDocumentType, place: PreviewTabMetadata): OfficeRun {
   const [run, setRun] = useState<OfficeRun>({ phase: 'starting' });
@@ -30,8 +33,8 @@ export function useOfficePreview(docType: OfficeDocumentType, place: PreviewTabM
     const stopListening = status.on(({ state: phase }) => {
       if (phase === 'starting' || phase === 'installing') setRun({ phase });
     });
-    const starting = start
-      .invoke({ file, file_path, workspace })
+    const starting = lastStop
+      .then(() => start.invoke({ file, file_path, workspace }))
       .then(({ url, error }): OfficeRun => {
         if (error || !url) return { phase: 'failed', code: error };
         return { phase: 'shown', url: resolveOfficePreviewUrl(url, docType, isDesktopApp()) };
@@ -49,7 +52,9 @@ export function useOfficePreview(docType: OfficeDocumentType, place: PreviewTabM
       isWanted = false;
       stopListening();
       // After the start, which it could otherwise overtake. A server that hears no stop ends by itself.
-      starting.then(({ phase }) => (phase === 'shown' ? stop.invoke({ file, file_path }) : undefined)).catch(() => {});
+      lastStop = starting
+        .then(({ phase }) => (phase === 'shown' ? stop.invoke({ file, file_path }) : undefined))
+        .catch(() => {});
     };
   }, [docType]);
   return run;
