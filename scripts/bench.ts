@@ -8,6 +8,7 @@ const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>
   explorer: () => import('../bench/explorer.ts'),
   pages: () => import('../bench/pages.ts'),
   preview: () => import('../bench/preview.ts'),
+  schedules: () => import('../bench/schedules.ts'),
   sider: () => import('../bench/sider.ts'),
   startup: () => import('../bench/startup.ts'),
   storage: () => import('../bench/storage.ts'),
