@@ -1,4 +1,5 @@
 import type { ResponseStreamEvent } from '../src/common/records/stream.ts';
+import type { TestSocket } from '../test/support/backend-client.ts';
 import type { Chat } from '../test/support/chat.ts';
 import { readMemoryMb } from '../test/support/processes.ts';
 import { startScriptedBackend } from '../test/support/scripted-backend.ts';
@@ -27,15 +28,18 @@ export async function measure(): Promise<Figure[]> {
   ];
 }
 
-/** Each chunk holds the moment at which it left the agent, on the clock that all processes of a machine share. */
 async function measureDelayMs({ socket }: Backend, chat: Chat): Promise<number> {
-  const clockOffsetMs = Number(process.hrtime.bigint()) / 1e6 - performance.now();
   const { turn_id } = await chat.talk(`clock ${CHUNKS} ${CHUNKS_PER_SECOND}`);
-  const delays = socket.frames.flatMap(({ data, receivedAtMs }) => {
+  return median(listDelaysMs(socket, turn_id));
+}
+
+/** Each chunk holds the moment at which it left the agent, on the clock that all processes of a machine share. */
+export function listDelaysMs(socket: TestSocket, turnId: string): number[] {
+  const clockOffsetMs = Number(process.hrtime.bigint()) / 1e6 - performance.now();
+  return socket.frames.flatMap(({ data, receivedAtMs }) => {
     const frame: ResponseStreamEvent = data;
-    if (frame.turn_id !== turn_id || frame.type !== 'content' || typeof frame.data === 'string') return [];
+    if (frame.turn_id !== turnId || frame.type !== 'content' || typeof frame.data === 'string') return [];
     const sentAtNs = frame.data.content.trim().split(' ');
     return sentAtNs.map((time) => receivedAtMs + clockOffsetMs - Number(time) / 1e6);
   });
-  return median(delays);
 }

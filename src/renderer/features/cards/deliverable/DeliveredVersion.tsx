@@ -2,6 +2,7 @@ import { Download, Ellipsis, Eye, Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Dropdown, Select } from '../../../base/kit/index.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { appendFileToSendBox } from '../../../state/events/event-bus.ts';
@@ -39,7 +40,12 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
   const disabled = isBusy || !isReady;
 
   const entries = [
-    { key: 'open-system', label: tGlobal('preview.openInSystemApp'), disabled, onClick: openInSystem },
+    isDesktopApp() && {
+      key: 'open-system',
+      label: tGlobal('preview.openInSystemApp'),
+      disabled,
+      onClick: openInSystem,
+    },
     version.version_id !== adopted_version_id && { key: 'adopt', label: t('adopt'), disabled, onClick: adopt },
     hasSeveral && { key: 'compare', label: t('compare'), onClick: () => setDialog('compare') },
     mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => setDialog('modify') },

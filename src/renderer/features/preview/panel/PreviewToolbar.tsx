@@ -1,5 +1,6 @@
 import { Columns2, Download, ExternalLink, RefreshCw, Save, SquareDashedMousePointer } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { ToolbarButton, ViewModeSwitch } from '../../../base/widgets/toolbar.tsx';
 import type { ToolbarExtras, ViewerProps, ViewMode } from '../../../state/preview-tabs/viewer.ts';
 import { downloadTab } from './download-tab.ts';
@@ -39,7 +40,7 @@ export function PreviewToolbar({ tab, hasUpdate, viewMode, isSplit, inspectMode,
 
   const fileButtons = (
     <>
-      {canOpenInSystem(tab) && (
+      {isDesktopApp() && canOpenInSystem(tab) && (
         <ToolbarButton icon={ExternalLink} title={t('preview.openInSystemApp')} onClick={() => openInSystem(tab)}>
           {t('preview.openInSystemApp')}
         </ToolbarButton>

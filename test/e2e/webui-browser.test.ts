@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { BrowserContextOptions, Page, WebSocketRoute } from 'playwright-core';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+import { PHONE, startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
+
+const [server, browser] = await Promise.all([startHeadless(), startVisitorBrowser()]);
+after(() => Promise.all([browser.stop(), server.stop()]));
+const { backend } = server;
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const visit = (page: Page, route: string) => page.evaluate((hash) => location.assign(hash), `#${route}`);
+const readSettings = () => backend.call<Record<string, unknown>>('GET', '/api/settings/client');
+
+async function openSignedIn(options?: BrowserContextOptions): Promise<Page> {
+  const page = await browser.open(server.lanUrl, options);
+  await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+  return page;
+}
+
+test('the login page says what is wrong, keeps choices without a server, and remembers only the name', async () => {
+  await using page = await browser.open(`${server.lanUrl}/login`);
+  const waitForNotice = (text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor();
+  await submitLogin(page, 'anything', '  ');
+  await waitForNotice('Please enter username and password');
+  await submitLogin(page, 'wrong');
+  await waitForNotice('Invalid username or password');
+  await page.locator('[name=password]:focus').waitFor();
+  await button(page, 'Forgot password?').click();
+  await waitForNotice('Please contact your administrator');
+
+  await page.getByLabel('Remember account').check();
+  await submitLogin(page, server.password, ' admin ');
+  await page.getByTestId('guid-input').waitFor();
+  assert.ok(!(await page.evaluate(() => JSON.stringify(localStorage) + document.cookie)).includes(server.password));
+  assert.ok((await page.context().cookies()).every(({ httpOnly, expires }) => httpOnly && expires > 0));
+
+  await page.keyboard.press('Control+Shift+L');
+  assert.equal(await page.locator('[name=username]').inputValue(), 'admin');
+  await button(page, 'Switch to dark theme').click();
+  await page.getByLabel('Change language').click();
+  await page.getByTitle('Deutsch').click();
+  await page.locator('html[lang=de-DE][data-theme=dark]').waitFor();
+  assert.equal(await page.getByRole('alert').count(), 0);
+});
+
+test('a session that ends elsewhere leads the page to the login, and a new one brings it back', async () => {
+  await using page = await openSignedIn();
+  assert.ok(await page.evaluate(async () => (await fetch('/logout', { method: 'POST' })).ok));
+  await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+  const { assistant } = await registerScriptedAgent(backend, [], 'Elsewhere');
+  await backend.call('POST', '/api/conversations', { name: 'Heard at once', assistant: { id: assistant.id } });
+  await page.locator('aside').getByText('Heard at once').waitFor();
+});
+
+test("the user's look arrives with the sign-in, and a new theme joins the stored ones", async (t) => {
+  const themes = ['one', 'two'].map((id) => ({ id, name: id, appearance: 'dark', css: ':root { --primary: teal }' }));
+  await backend.call('PUT', '/api/settings/client', { 'theme.activeId': 'two', 'theme.userThemes': themes });
+  t.after(() => backend.call('PUT', '/api/settings/client', { 'theme.activeId': null }));
+  await using page = await openSignedIn();
+  await page.locator('html[data-theme=dark]').waitFor();
+
+  await visit(page, '/settings/appearance');
+  await button(page, 'Add Theme').click();
+  await page.getByRole('dialog').getByLabel('Name').fill('Three');
+  await page.getByRole('dialog').getByLabel('CSS Code').fill(':root { --primary: navy }');
+  await button(page, 'Save').click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  assert.equal(Object((await readSettings())['theme.userThemes']).length, 3);
+});
+
+test('on a phone: pick a folder of the server, upload, ask, approve, lose the socket and read on', async () => {
+  using folder = createTemporaryFolder();
+  const project = join(folder.path, 'made-in-a-shell');
+  await registerScriptedAgent(backend);
+  await using page = await browser.open('about:blank', PHONE);
+  const lines: WebSocketRoute[] = [];
+  await page.routeWebSocket('**/ws', (line) => void lines.push(line, line.connectToServer()));
+  await page.goto(server.lanUrl);
+  await submitLogin(page, server.password);
+
+  const picker = page.getByRole('dialog');
+  await page.getByTestId('guid-workspace-picker').tap();
+  await page.getByRole('menuitem', { name: 'Choose a different folder' }).tap();
+  await picker.getByText('Select a folder on the server').waitFor();
+  await waitFor('the first folder', () => button(page, 'Go').isEnabled());
+  await picker.getByRole('textbox').fill(project);
+  await button(page, 'Go').tap();
+  await picker.getByText('Cannot open this directory').waitFor();
+  mkdirSync(project);
+  await picker.getByRole('textbox').fill(folder.path);
+  await button(page, 'Go').tap();
+  await button(page, 'made-in-a-shell').tap();
+  await picker.getByText('Nothing here').waitFor();
+  await button(page, 'Confirm').tap();
+
+  await page.locator('[data-pills]').getByText('More').tap();
+  await page.getByText('Scripted', { exact: true }).tap();
+  await page.getByTestId('guid-input').fill('write notes.md The-first-line');
+  await button(page, 'Send').tap();
+  const messages = page.locator('.conversation-messages');
+  await messages
+    .getByRole('button', { name: /^allow/i })
+    .first()
+    .tap();
+  await waitFor('the file', () => existsSync(join(project, 'notes.md')));
+  assert.match(readFileSync(join(project, 'notes.md'), 'utf8'), /The-first-line/);
+
+  const composer = page.locator('[data-testid$="-sendbox"]');
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'up.txt', mimeType: 'text/plain', buffer: Buffer.from('From the phone') });
+  await button(page, 'Remove up.txt').waitFor();
+  await composer.locator('textarea').first().fill('slow 60 50');
+  await composer.getByRole('button', { name: /^Send/ }).tap();
+  await messages.getByText('word2 ').waitFor();
+  await Promise.all(lines.splice(0).map((line) => line.close()));
+  await messages.getByText(Array.from({ length: 60 }, (_, index) => `word${index}`).join(' ')).waitFor();
+
+  await messages.getByText('TXT: 14 B').waitFor();
+  await messages.getByRole('button', { name: 'Preview' }).tap();
+  await page.getByRole('tab', { name: /notes\.md/ }).waitFor();
+  await page.getByText('The-first-line', { exact: true }).waitFor();
+  assert.equal(await page.getByText('Open in system app').count(), 0);
+});
+
+test('the service worker keeps the shell for times without a network, and nothing else', async () => {
+  await using page = await browser.open(`${server.url}/settings/webui`);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await page.reload();
+  await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+
+  const staleScript = await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const script = Object.assign(document.createElement('script'), { src: '/assets/gone-12345678.js' });
+        for (const type of ['load', 'error']) script.addEventListener(type, () => resolve(type));
+        document.head.append(script);
+      }),
+  );
+  assert.equal(staleScript, 'error');
+  const kept = await page.evaluate(async () =>
+    (await (await caches.open('kestui-webui-v2')).keys()).map(({ url }) => url),
+  );
+  assert.ok(kept.includes(`${server.url}/pwa/icon-512.png`));
+  assert.deepEqual(
+    kept.filter((url) => /\/api\/|gone-/.test(url)),
+    [],
+  );
+
+  await page.context().setOffline(true);
+  const answer = await page.goto(`${server.url}/never/visited`);
+  assert.deepEqual([answer?.status(), answer?.fromServiceWorker()], [200, true]);
+});
+
+test('an installed page reloads when it is pulled down from its top', async () => {
+  await using page = await openSignedIn({ ...PHONE, viewport: { width: 360, height: 400 } });
+  await page.addInitScript(() => Object.assign(navigator, { standalone: true }));
+  const gestureArrives = page.waitForResponse(/pull-gesture/);
+  await page.reload();
+  await gestureArrives;
+  await page.getByTestId('guid-input').waitFor();
+
+  /** Whether the page begins to load again. */
+  const pull = (selector: string, distance: number) =>
+    page.locator(selector).evaluate((target, clientY) => {
+      let hasReloaded = false;
+      const hold = (event: Event) => {
+        hasReloaded = true;
+        event.preventDefault();
+      };
+      navigation.addEventListener('navigate', hold);
+      for (const [type, y] of Object.entries({ touchstart: 0, touchmove: clientY, touchend: clientY })) {
+        const touches = [new Touch({ identifier: 1, target, clientY: y })];
+        target.dispatchEvent(new TouchEvent(type, { touches, bubbles: true }));
+      }
+      navigation.removeEventListener('navigate', hold);
+      return hasReloaded;
+    }, distance);
+
+  await waitFor('a pull to reload', () => pull('h1', 70));
+  assert.deepEqual([await pull('h1', 69), await pull('[data-testid=guid-input]', 100)], [false, false]);
+  await page.locator('h1').evaluate((title) => title.scrollIntoView());
+  assert.equal(await pull('h1', 100), false);
+});
+
+test('under remote access the login page takes the code of its link, and hides it', async () => {
+  await using page = await browser.open('about:blank');
+  await page.route('**/api/auth/status', (route) => route.fulfill({ json: { remote: true } }));
+  await page.goto(`${server.lanUrl}/#/login?pair=00AA11BB22CC33DD`);
+  const sent = page.waitForRequest('**/api/remote/pair');
+  await button(page, 'Connect').click();
+  assert.deepEqual((await sent).postDataJSON(), { code: '00aa11bb22cc33dd' });
+  await page.getByText('Unable to connect').waitFor();
+  assert.equal(page.url(), `${server.lanUrl}/#/login`);
+});

@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { DEFAULT_WEBUI_PORT } from '../../src/common/backend-protocol.ts';
+import { startApplication, startHost } from '../support/application.ts';
+import { postLogin, signIn, TEST_PASSWORD } from '../support/front-server.ts';
+import { startServer } from '../support/site.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+import { findFreePort, LAN_HOST, NO_DESKTOP, resetPassword, startVisitorBrowser } from '../support/webui.ts';
+
+function listFilesHolding(folder: string, text: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(text))
+    .map(({ name }) => name);
+}
+
+test('a server without a display lets in the latest password, which is written nowhere', async () => {
+  using folder = createTemporaryFolder();
+  const port = await findFreePort();
+  writeFileSync(join(folder.path, 'webui.config.json'), JSON.stringify({ port, adminUsername: 'ada' }));
+  const [old, password] = [await resetPassword(folder.path), await resetPassword(folder.path)];
+
+  // Outside a test run, so that it takes the lock.
+  const options = { userDataDir: folder.path, env: { ...NO_DESKTOP, KESTUI_E2E_TEST: '0', PORT: undefined } };
+  await using host = startHost({ ...options, args: ['--webui'] });
+  await waitFor('the server', () => host.getOutput().includes(`Headless server started (port=${port},`), 60_000);
+  const url = `http://127.0.0.1:${port}`;
+  assert.equal((await postLogin(url, { username: 'ada', password: old })).status, 401);
+  const browser = await signIn(url, { username: 'ada', password });
+
+  for (const flag of ['--resetpass', '--webui']) {
+    const second = startHost({ ...options, args: [flag] });
+    assert.equal(await second.exited, 1);
+    assert.match(second.getOutput(), /Another instance is already running/);
+  }
+
+  process.kill(Number(host.getPids().backend), 'SIGKILL');
+  await waitFor('the backend to go', async () => (await browser.request('/api/auth/user')).status === 502);
+  await waitFor('the session to work again', async () => (await browser.request('/api/auth/user')).ok);
+  await host.stop();
+  assert.equal(await host.exited, 0);
+  assert.deepEqual(listFilesHolding(folder.path, password), []);
+});
+
+test('a server whose port is taken ends, and says why', async () => {
+  using other = await startServer();
+  await using host = startHost({ args: ['--webui', `--port=${other.port}`], env: NO_DESKTOP });
+  assert.equal(await host.exited, 1);
+  assert.match(host.getOutput(), /Failed to start server on port \d+:.*EADDRINUSE/);
+});
+
+// The page knows one port only, so no other test may use it.
+test('the desktop switches its server on, shows the first password, lets a phone in by QR, and shuts all out', async () => {
+  const url = `http://127.0.0.1:${DEFAULT_WEBUI_PORT}`;
+  await using app = await startApplication();
+  await using visitor = await startVisitorBrowser();
+  const { page } = app;
+  const serverSwitch = page.getByRole('switch', { name: 'Enable WebUI' });
+  const passwordChip = page.getByTestId('webui-password');
+  const dialog = page.getByRole('dialog');
+  await page.setViewportSize({ width: 1200, height: 900 });
+  await page.getByRole('button', { name: 'Remote · Enable WebUI' }).click();
+
+  // A start that fails must not use up the one showing of the first password.
+  {
+    using other = await startServer();
+    await new Promise((resolve) => other.server.close().listen(DEFAULT_WEBUI_PORT, '127.0.0.1', () => resolve(0)));
+    await serverSwitch.click();
+    await page.getByText('Operation failed').waitFor();
+    assert.equal(await serverSwitch.isChecked(), false);
+  }
+  await serverSwitch.click();
+  await page.getByText('WebUI started successfully').waitFor();
+  const firstPassword = await passwordChip.innerText();
+  await signIn(url, { password: firstPassword });
+
+  await page.getByRole('button', { name: /^Forgot password/ }).click();
+  for (const [password, answer] of [
+    ['password1', 'Password is too common'],
+    [TEST_PASSWORD, 'Password changed successfully'],
+  ] as const) {
+    await dialog.getByLabel('New Password', { exact: true }).fill(password);
+    await dialog.getByLabel('Confirm Password').fill(password);
+    await page.keyboard.press('Enter');
+    await page.getByText(answer).waitFor();
+  }
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Edit username' }).click();
+  await dialog.getByRole('textbox').fill(' ada ');
+  await page.keyboard.press('Enter');
+  await page.getByText('Username updated successfully').waitFor();
+  await page.reload();
+  await page.getByText('✓ Running').waitFor();
+  assert.equal(await passwordChip.innerText(), '******');
+
+  const issued = page.waitForResponse('**/generate-qr-token');
+  await page.getByRole('switch', { name: 'Allow Remote Access' }).click();
+  const link = `http://${LAN_HOST}:${DEFAULT_WEBUI_PORT}/qr-login?token=${(await (await issued).json()).data.token}`;
+  const phone = await visitor.open(link);
+  await phone.getByTestId('guid-input').waitFor();
+  assert.doesNotMatch(phone.url(), /token/);
+  await (await visitor.open(link)).getByText('Sign-in failed').waitFor();
+
+  using events = await (await signIn(url, { username: 'ada' })).openSocket();
+  await serverSwitch.click();
+  await waitFor('the socket to close', () => events.socket.readyState === events.socket.CLOSED);
+  await assert.rejects(fetch(url));
+  assert.ok(!app.getOutput().includes(firstPassword) && !app.getOutput().includes(TEST_PASSWORD));
+});
