@@ -80,9 +80,13 @@ for (const [who, headers] of [
   ['a stranger', {}],
   ['a page of another site', { ...browser.headers, origin: 'http://127.0.0.1:3000' }],
 ] as const) {
-  test(`the socket of ${who} is told to sign in, and closed`, async () => {
-    const socket = new WebSocket(`${desktop.url}/ws`, { headers });
-    const [[frame], [code]] = await Promise.all([once(socket, 'message'), once(socket, 'close')]);
-    assert.deepEqual([JSON.parse(String(frame)), code], [{ name: AUTH_EXPIRED_FRAME }, 1008]);
+  test(`every socket of ${who} is told to sign in, and closed`, async () => {
+    const sockets = backend.routes.filter((route) => route.serveSocket);
+    assert.ok(sockets.some(({ path }) => path === '/ws'));
+    for (const { path } of sockets) {
+      const socket = new WebSocket(desktop.url + path, { headers });
+      const [[frame], [code]] = await Promise.all([once(socket, 'message'), once(socket, 'close')]);
+      assert.deepEqual([JSON.parse(String(frame)), code], [{ name: AUTH_EXPIRED_FRAME }, 1008], path);
+    }
   });
 }

@@ -201,3 +201,53 @@ test('under remote access the login page takes the code of its link, and hides i
   await page.getByText('Unable to connect').waitFor();
   assert.equal(page.url(), `${server.lanUrl}/#/login`);
 });
+
+/** A desktop page whose host gives these answers, which `answers` in the page can change. */
+async function openWithHost(page: Page, route: string, answers: Record<string, unknown>): Promise<void> {
+  await page.addInitScript((given) => {
+    let deliver: (message: { value: string }) => void;
+    const hostAPI = {
+      hasNativeFrame: true,
+      on(callback: typeof deliver) {
+        deliver = callback;
+      },
+      async emit(event: string, { id }: { id: string }) {
+        const name = event.replace('subscribe-', '');
+        deliver({ value: JSON.stringify({ name: `subscribe.callback-${name}${id}`, data: given[name] ?? {} }) });
+      },
+    };
+    Object.assign(window, { hostAPI, answers: given, __backendPort: Number(location.port) });
+  }, answers);
+  await page.context().request.post(`${server.url}/login`, {
+    headers: { origin: server.url },
+    data: { username: 'admin', password: server.password },
+  });
+  await page.goto(`${server.url}/#${route}`);
+}
+
+test('with an account, the desktop registers, offers the secure sign-in, and pairs by a code', async () => {
+  const user = { id: '7', username: 'Ada' };
+  await using page = await browser.open('about:blank');
+  await openWithHost(page, '/login', {
+    'rezu-account.current': { success: false, commercial: true },
+    'rezu-account.register': { success: true },
+    'rezu-account.login': { success: false, commercial: true, code: 'browserRequired' },
+    'rezu-account.open': { success: true, user },
+    'webui.get-status': { running: true, port: 25808, localUrl: 'http://127.0.0.1:25808', adminUsername: '' },
+    'webui.create-pairing': { token: '00aa11bb22cc33dd', expires_at_ms: Date.now() },
+  });
+  await button(page, 'Create your second self').click();
+  await page.getByLabel('Confirm password').fill('eight or more');
+  await submitLogin(page, 'eight or more', 'Ada');
+  await page.getByText('Account created').waitFor();
+  await submitLogin(page, 'eight or more', 'Ada');
+
+  const signedIn = { 'rezu-account.current': { success: true, commercial: true, user } };
+  await page.evaluate((changes) => Object.assign(Reflect.get(window, 'answers'), changes), signedIn);
+  await button(page, 'Continue secure sign-in').click();
+  await button(page, 'Remote · Running').click();
+  await page.getByText('Ada’s current workspace').waitFor();
+  await button(page, 'Create connection code').click();
+  assert.equal(await page.getByLabel('Connection code').inputValue(), '00aa11bb22cc33dd');
+  assert.equal(await page.getByText('Login Info').count(), 0);
+});

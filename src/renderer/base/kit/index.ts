@@ -31,4 +31,3 @@ export {
   Tooltip,
 } from 'antd';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';
-export { QRCode } from './QRCode.tsx';
