@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core';
 import { startSeededApplication } from '../test/support/seeded-application.ts';
+import { skillFile } from '../test/support/skills.ts';
+import { createTemporaryFolder, writeFiles } from '../test/support/temporary-folder.ts';
 import { type Figure, median, repeat } from './figure.ts';
 
 const RUNS = 5;
@@ -15,6 +17,11 @@ export async function measure(): Promise<Figure[]> {
   }
   for (const name of ids.slice(0, 200)) await app.backend.call('POST', '/api/assistants', { name });
 
+  const skills = ids.slice(0, 500).map((name) => [`${name}/SKILL.md`, skillFile(name)]);
+  using source = createTemporaryFolder();
+  writeFiles(source.path, Object.fromEntries(skills));
+  await app.backend.call('POST', '/api/skills/import', { skill_path: source.path });
+
   const figureOf = async (name: string, route: string): Promise<Figure> => ({
     name,
     value: median(await repeat(RUNS, () => timeOpening(app.page, route))),
@@ -22,6 +29,7 @@ export async function measure(): Promise<Figure[]> {
     aim: { atMost: 300 },
   });
   return [
+    await figureOf('opening 500 skills', '/skills'),
     await figureOf('opening 200 assistants', '/assistants'),
     await figureOf('opening an archive of 5,000 chats', '/settings/archived'),
   ];

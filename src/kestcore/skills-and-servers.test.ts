@@ -46,7 +46,7 @@ test('a deleted skill goes on working in the conversations that had it, for ever
     await backend.call<ApiConversation>('POST', '/api/conversations/clone', { conversation: await agent.read() }),
   );
   await agent.call('DELETE', '');
-  assert.match(readFileSync(locationIn((await clone.talk('Hello')).text), 'utf8'), /QUINCE/);
+  assert.match(readFileSync(locationIn((await clone.talk('context')).text), 'utf8'), /QUINCE/);
   assert.ok(!(await (await backend.openChat({ overrides })).read()).extra.skills?.includes('words'));
 
   for (const chat of [engine, clone]) await chat.call('DELETE', '');

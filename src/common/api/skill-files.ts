@@ -19,7 +19,7 @@ export const listSkillFiles = hostOrBackend('skills.files.list', async (request:
 
 export const readSkillFile = hostOrBackend('skills.files.read', readSkillFileFromBackend);
 
-export async function readSkillFileFromBackend(request: { skill_location: string; relative_path: string }) {
+async function readSkillFileFromBackend(request: { skill_location: string; relative_path: string }) {
   const root = resolveWebSkillRoot(request.skill_location);
   const path = `${stripTrailingSlash(root)}/${stripLeadingSlash(normalizeSlashes(request.relative_path))}`;
   const text = await files.readFile.invoke({ path, workspace: root });

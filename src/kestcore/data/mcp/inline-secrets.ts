@@ -4,7 +4,7 @@ export type ReplaceSecret = (value: string, name: string) => string;
 const SECRET_NAME = '[\\w.-]*(?:key|token|secret|password|passwd|pwd|auth|authorization|bearer|header|signature)';
 const SECRET_FLAG = new RegExp(`^-${SECRET_NAME}$`, 'i');
 const SECRET_ASSIGNMENT = new RegExp(`^(${SECRET_NAME})=(.+)$`, 'is');
-const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME})=([^&#\\s]+)`, 'gi');
+const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME}|ak)=([^&#\\s]+)`, 'gi');
 const WORD = /(?:"[^"]*"|'[^']*'|\S)+/g;
 const URL_PASSWORD = /(:\/\/[^/\s:@]*:)([^/\s]+)(?=@)/g;
 

@@ -3,6 +3,9 @@ import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
 
 // Every page is a lazy view, so that its code is fetched only when its route is first shown.
 const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'UnavailablePage');
+const SkillCenterPage = lazyView(() => import('../../pages/skills/SkillCenterPage.tsx'), 'SkillCenterPage');
+const SkillDetailPage = lazyView(() => import('../../pages/skills/SkillDetailPage.tsx'), 'SkillDetailPage');
+const SkillsHubSettings = lazyView(() => import('../../pages/skills/SkillsHubSettings.tsx'), 'SkillsHubSettings');
 
 export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'), 'LoginPage');
 
@@ -13,19 +16,19 @@ export const PAGES: Record<string, LazyView> = {
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': UnavailablePage,
   '/assistants': lazyView(() => import('../../pages/assistants/AssistantManagement.tsx'), 'AssistantManagement'),
-  '/skills': UnavailablePage,
-  '/skills/market': UnavailablePage,
-  '/skills/connectors': UnavailablePage,
-  '/skills/import-history': UnavailablePage,
-  '/skills/detail/:skillName': UnavailablePage,
+  '/skills': SkillCenterPage,
+  '/skills/market': SkillCenterPage,
+  '/skills/connectors': SkillCenterPage,
+  '/skills/import-history': SkillCenterPage,
+  '/skills/detail/:skillName': SkillDetailPage,
   '/scheduled': lazyView(() => import('../../pages/schedules/ScheduledTasksPage.tsx'), 'ScheduledTasksPage'),
   '/scheduled/:job_id': lazyView(() => import('../../pages/schedules/TaskDetailPage.tsx'), 'TaskDetailPage'),
   '/settings/account': lazyView(() => import('../../pages/settings/AccountSettings.tsx'), 'AccountSettings'),
   '/settings/commerce': lazyView(() => import('../../pages/settings/CommerceSettings.tsx'), 'CommerceSettings'),
-  '/settings/skills': UnavailablePage,
-  '/settings/skills/import-history': UnavailablePage,
-  '/settings/skills/detail/:skillName': UnavailablePage,
-  '/settings/tools': UnavailablePage,
+  '/settings/skills': SkillsHubSettings,
+  '/settings/skills/import-history': SkillsHubSettings,
+  '/settings/skills/detail/:skillName': SkillDetailPage,
+  '/settings/tools': lazyView(() => import('../../pages/tools/ToolsSettingsPage.tsx'), 'ToolsSettingsPage'),
   '/settings/appearance': lazyView(() => import('../../pages/settings/AppearanceSettings.tsx'), 'AppearanceSettings'),
   '/settings/webui': lazyView(() => import('../../pages/webui/WebuiSettings.tsx'), 'WebuiSettings'),
   '/settings/pet': lazyView(() => import('../../pages/settings/PetSettings.tsx'), 'PetSettings'),

@@ -1,6 +1,6 @@
 import { foldGutter, type LanguageSupport } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
-import { EditorView } from '@codemirror/view';
+import { EditorView, placeholder as showWhenEmpty } from '@codemirror/view';
 import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ScrollSyncProps, scrollToFraction, useScrollPercentObserver } from '../../base/split/scroll-sync.ts';
@@ -20,6 +20,8 @@ export interface CodeEditorProps extends ScrollSyncProps {
   language?: string;
   fileName?: string;
   readOnly?: boolean;
+  /** Shown while there is no text. */
+  placeholder?: string;
   /** Where to put the cursor, counted from 1. */
   targetLine?: number;
   targetColumn?: number;
@@ -31,7 +33,7 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
 });
 
 function FileEditor(props: CodeEditorProps) {
-  const { value, language, fileName, readOnly = false, targetLine, targetColumn } = props;
+  const { value, language, fileName, readOnly = false, placeholder, targetLine, targetColumn } = props;
   const { t } = useTranslation();
   const ownBox = useRef<HTMLDivElement>(null);
   const box = props.containerRef ?? ownBox;
@@ -63,8 +65,9 @@ function FileEditor(props: CodeEditorProps) {
       getColors(appearance, support?.language.name === 'markdown'),
       isLarge ? [] : FOLD_GUTTER,
       support ?? [],
+      placeholder ? showWhenEmpty(placeholder) : [],
     ]);
-  }, [editor, readOnly, label, appearance, isLarge, support]);
+  }, [editor, readOnly, label, appearance, isLarge, support, placeholder]);
 
   useLayoutEffect(() => {
     if (!editor?.setText(value)) return;

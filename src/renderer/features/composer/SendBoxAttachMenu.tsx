@@ -2,6 +2,7 @@ import { Plug, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { McpServerStatus } from '../../../common/records/mcp.ts';
 import { Dropdown, type MenuProps } from '../../base/kit/index.ts';
+import { globalNavigate } from '../../base/navigation/navigation.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './SendBoxAttachMenu.module.css';
@@ -23,7 +24,12 @@ export function SendBoxAttachMenu({
     .map(({ icon: Icon, ...entry }) => ({ ...entry, icon: <Icon size={16} /> }));
   if (loadedMcpStatuses.length > 0) {
     const label = `${t('conversation.mcp.selected')} · ${loadedMcpStatuses.length}`;
-    const children = loadedMcpStatuses.map((server) => ({ key: server.id, label: <McpServerLine {...server} /> }));
+    const children: MenuProps['items'] = [
+      ...loadedMcpStatuses.map((server) => ({ key: server.id, label: <McpServerLine {...server} /> })),
+      { type: 'divider' },
+      { type: 'group', label: <p className={styles.hint}>{t('conversation.mcp.managementHint')}</p> },
+      { key: 'settings', label: t('conversation.mcp.openSettings'), onClick: () => globalNavigate('/settings/tools') },
+    ];
     items.unshift({ key: 'mcp', icon: <Plug size={16} />, label, children }, { type: 'divider' });
   }
 

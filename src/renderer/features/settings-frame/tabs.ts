@@ -8,8 +8,10 @@ import {
   type LucideIcon,
   Palette,
   PawPrint,
+  Plug,
   Puzzle,
   SlidersHorizontal,
+  Sparkles,
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ExtensionSettingsTab } from '../../../common/api/extensions.ts';
@@ -28,6 +30,8 @@ interface SettingsTab {
 const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/account', label: 'settings.agents', icon: Bot },
   { path: '/settings/commerce', label: 'settings.model', icon: Cpu },
+  { path: '/settings/skills', label: 'settings.skills', icon: Sparkles },
+  { path: '/settings/tools', label: 'settings.tools', icon: Plug },
   { path: '/settings/appearance', label: 'settings.appearancePanel', icon: Palette, group: 'settings.groupApp' },
   { path: '/settings/webui', label: 'settings.webui', icon: Globe },
   ...(isDesktopApp() ? [{ path: '/settings/pet', label: 'pet.desktopPet', icon: PawPrint }] : []),

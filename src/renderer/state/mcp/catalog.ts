@@ -1,7 +1,8 @@
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { configService } from '../../../common/backend-client/config-service.ts';
-import type { McpServer } from '../../../common/records/mcp.ts';
+import { httpGetClientSetting } from '../../../common/api/system.ts';
+import { BUILTIN_IMAGE_GEN_NAME, isMediaStudioServer } from '../../../common/builtin-mcp.ts';
+import { type McpServer, toMcpNameKey } from '../../../common/records/mcp.ts';
 import { isRecord } from '../../../common/values.ts';
 
 const NO_SERVERS: McpServer[] = [];
@@ -13,16 +14,28 @@ export function useMcpServerCatalog(): McpServer[] {
 }
 
 /** The backend's servers, then the built-in ones that only the client settings name. */
-export async function loadMcpServerCatalog(): Promise<{ allServers: McpServer[] }> {
-  const stored = await ipcBridge.mcpService.listServers.invoke();
-  const configured = configService.get('mcp.config');
-  const builtin = Array.isArray(configured) ? configured.filter(isBuiltinServer) : [];
-  return {
-    allServers: [
-      ...stored,
-      ...builtin.filter(({ id, name }) => !stored.some((one) => one.id === id || one.name === name)),
-    ],
-  };
+export async function loadMcpServerCatalog() {
+  const [configured, stored] = await Promise.all([
+    // Without the setting the backend's servers are still worth having.
+    httpGetClientSetting('mcp.config')
+      .invoke()
+      .catch(() => []),
+    ipcBridge.mcpService.listServers.invoke(),
+  ]);
+  const builtinServers = dedupeMcpServers(Array.isArray(configured) ? configured.filter(isBuiltinServer) : []);
+  const userServers = dedupeMcpServers(stored);
+  return { userServers, builtinServers, allServers: dedupeMcpServers([...userServers, ...builtinServers]) };
+}
+
+/** The first of each name, built-in ones apart. The media studio draws pictures too, so it takes that server's place. */
+export function dedupeMcpServers(servers: readonly McpServer[]): McpServer[] {
+  const keyOf = ({ builtin, name, id }: McpServer) => `${builtin ? 'builtin' : 'user'}:${toMcpNameKey(name) || id}`;
+  const kept = [...Map.groupBy(servers, keyOf).values()].flatMap((namesakes) => namesakes.slice(0, 1));
+  return kept.some(isMediaStudioServer) ? kept.filter(({ name }) => name !== BUILTIN_IMAGE_GEN_NAME) : kept;
+}
+
+export function isBuiltinImageServer({ builtin, id, name }: McpServer): boolean {
+  return builtin && (id === 'builtin-image-gen' || name === BUILTIN_IMAGE_GEN_NAME);
 }
 
 function isBuiltinServer(value: unknown): value is McpServer {

@@ -1,10 +1,11 @@
-import { Sparkles } from 'lucide-react';
+import { Blocks, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { DropdownSearchSection, MenuItem, MenuNote } from '../../base/menus/menu.tsx';
 import { Popup } from '../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../base/menus/RuntimeSelectorPill.tsx';
+import { globalNavigate } from '../../base/navigation/navigation.ts';
 import { toggled } from '../../base/values/toggled.ts';
 import { getSkillDisplayDescription, getSkillDisplayName, useAvailableSkills } from './available-skills.ts';
 
@@ -75,6 +76,9 @@ function SkillMenu({ value, onChange, skills = [], loadedSkills = [] }: Props) {
           {t('conversation.skills.loaded')}: {loadedSkills.map((name) => getSkillDisplayName(name, t)).join(' · ')}
         </MenuNote>
       )}
+      <MenuItem icon={Blocks} onClick={() => globalNavigate('/skills')}>
+        {t('settings.skillCenter.title')}
+      </MenuItem>
     </>
   );
 }

@@ -1,13 +1,25 @@
 import type { TFunction } from 'i18next';
-import useSWR from 'swr';
+import useSWR, { mutate, type SWRConfiguration } from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 
+const SKILLS_KEY = 'skills.list';
 const NONE: SkillInfo[] = [];
+
+const listSkills = () => ipcBridge.fs.listAvailableSkills.invoke();
 
 /** Empty while it loads, when it cannot be loaded, and while it is not needed. */
 export function useAvailableSkills(isNeeded = true): SkillInfo[] {
-  return useSWR(isNeeded ? 'skills-index' : null, () => ipcBridge.fs.listAvailableSkills.invoke()).data ?? NONE;
+  return useSWR(isNeeded ? SKILLS_KEY : null, listSkills).data ?? NONE;
+}
+
+/** For views that show loading and failure. Each reads anew, since agents add skills too. */
+export function useSkillList(options?: SWRConfiguration<SkillInfo[], unknown>) {
+  return useSWR<SkillInfo[], unknown>(SKILLS_KEY, listSkills, { dedupingInterval: 0, ...options });
+}
+
+export async function reloadSkills(): Promise<void> {
+  await mutate(SKILLS_KEY);
 }
 
 export function getSkillDisplayName(name: string, t: TFunction): string {
@@ -15,5 +27,7 @@ export function getSkillDisplayName(name: string, t: TFunction): string {
 }
 
 export function getSkillDisplayDescription({ name, description }: SkillInfo, t: TFunction): string {
-  return t(`settings.media.skillDescriptions.${name}`, { defaultValue: '' }) || description;
+  const translated = t(`settings.media.skillDescriptions.${name}`, { defaultValue: '' });
+  // Some tables only repeat the name there.
+  return translated && translated !== getSkillDisplayName(name, t) ? translated : description;
 }

@@ -40,7 +40,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   }
 
   async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
-    const skillRules = await wrapPromptWithSelectedSkills('', skillNames);
+    const skillRules = await wrapPromptWithSelectedSkills('', skillNames, id);
     return withAttachments((attached) => queue.enqueue({ input, ...attached, skillNames, skillRules }) !== undefined);
   }
 

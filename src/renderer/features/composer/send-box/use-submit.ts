@@ -40,7 +40,11 @@ export function useSubmit(props: SendBoxProps) {
   }
 
   async function send(): Promise<boolean> {
-    const message = await wrapPromptWithSelectedSkills(buildMessage(value, quote), getSelectedSkills(conversationId));
+    const message = await wrapPromptWithSelectedSkills(
+      buildMessage(value, quote),
+      getSelectedSkills(conversationId),
+      conversationId,
+    );
     const isSent = await onSend(message);
     if (isSent) setQuote((current) => (current === quote ? undefined : current));
     return isSent;

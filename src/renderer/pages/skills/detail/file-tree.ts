@@ -1,0 +1,29 @@
+import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
+
+interface FileRow {
+  key: string;
+  name: string;
+  depth: number;
+  /** Absent for a file. */
+  isExpanded?: boolean;
+}
+
+export function findInitialSkillFile(tree: readonly SkillFileNode[]): string | undefined {
+  const files = toFileRows(tree, () => true).filter(({ isExpanded }) => isExpanded === undefined);
+  return (files.find(({ key }) => key.toLowerCase() === 'skill.md') ?? files[0])?.key;
+}
+
+export function toFileRows(nodes: readonly SkillFileNode[], isOpen: (path: string) => boolean, depth = 0): FileRow[] {
+  return nodes.flatMap(({ name, relativePath: key, type, children = [] }) => {
+    const isExpanded = type === 'directory' ? isOpen(key) : undefined;
+    return [{ key, name, depth, isExpanded }, ...(isExpanded ? toFileRows(children, isOpen, depth + 1) : [])];
+  });
+}
+
+export function skillDirectoryOf(location: string): string {
+  return location.replace(/[/\\]skill\.md$/i, '').replace(/[/\\]$/, '');
+}
+
+export function joinSkillFilePath(directory: string, relativePath: string): string {
+  return [directory, ...relativePath.split('/')].join(directory.includes('\\') ? '\\' : '/');
+}

@@ -1,0 +1,39 @@
+import type { TFunction } from 'i18next';
+import { isRecord } from '../../../common/values.ts';
+
+const MISSING_RUNTIMES = new Map<unknown, [key: string, command: string]>([
+  ['node', ['mcpErrorNodeCommandNotFound', 'npx']],
+  ['bun', ['mcpErrorBunCommandNotFound', 'bunx']],
+  ['uv', ['mcpErrorUvCommandNotFound', 'uvx']],
+  ['python', ['mcpErrorPythonCommandNotFound', 'python']],
+  ['deno', ['mcpErrorDenoCommandNotFound', 'deno']],
+]);
+
+const KEYS = new Map<unknown, string>([
+  ['MCP_COMMAND_NOT_FOUND', 'mcpErrorCommandNotFound'],
+  ['MCP_COMMAND_PERMISSION_DENIED', 'mcpErrorCommandPermissionDenied'],
+  ['MCP_COMMAND_START_FAILED', 'mcpErrorCommandStartFailed'],
+  ['MCP_TIMEOUT', 'mcpErrorTimeout'],
+  ['MCP_CONNECTION_FAILED', 'mcpErrorConnectionFailed'],
+  ['MCP_HTTP_ERROR', 'mcpErrorHttp'],
+  ['MCP_RPC_ERROR', 'mcpErrorRpc'],
+  ['MCP_PROTOCOL_ERROR', 'mcpErrorProtocol'],
+]);
+
+export function getMcpErrorMessage(
+  t: TFunction,
+  failure: { error?: string; code?: string; details?: unknown },
+): string {
+  const base = failure.error || t('settings.mcpError');
+  const details = isRecord(failure.details) ? failure.details : {};
+  const runtime = failure.code === 'MCP_COMMAND_NOT_FOUND' ? MISSING_RUNTIMES.get(details.runtime) : undefined;
+  const [key, usualCommand] = runtime ?? [KEYS.get(failure.code), 'command'];
+  if (!key) return base;
+  return t(`settings.${key}`, {
+    command: details.command || usualCommand,
+    seconds: details.timeout_seconds ?? 30,
+    status: details.status ?? 'unknown',
+    method: details.method || 'request',
+    defaultValue: base,
+  });
+}

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import type { McpServer } from '../../src/common/records/mcp.ts';
+import { startApplication } from '../support/application.ts';
+import { MCP_SERVER_PATH } from '../support/mcp-server.ts';
+import { startOAuthMcpServer } from '../support/oauth-mcp-server.ts';
+import { startProviderStub } from '../support/provider-stub.ts';
+import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const EVERYTHING = fileURLToPath(import.meta.resolve('@modelcontextprotocol/server-everything/dist/index.js'));
+const KEY = 'a-key-that-stays-hidden';
+
+const [remote, stub] = await Promise.all([startOAuthMcpServer(), startProviderStub()]);
+const home = createTemporaryFolder();
+const app = await startApplication({ env: { ...remote.env, CLAUDE_CONFIG_DIR: home.path } });
+const { page } = app;
+after(async () => {
+  await Promise.all([app.stop(), stub.stop()]);
+  remote[Symbol.dispose]();
+  home.remove();
+});
+await page.setViewportSize({ width: 1200, height: 900 });
+await app.backend.call('POST', '/api/providers', stub.provider);
+await page.reload();
+
+const main = page.locator('main');
+const dialog = page.getByRole('dialog');
+const row = (name: string) => main.getByRole('listitem', { name, exact: true });
+const button = (name: string, scope = main) => scope.getByRole('button', { name, exact: true });
+const choose = (name: string) => page.getByRole('menuitem', { name }).click();
+
+async function paste(mcpServers: object): Promise<void> {
+  await dialog.getByRole('textbox').fill(JSON.stringify({ mcpServers }));
+  await button('Confirm', dialog).click();
+}
+
+test('pasted servers are saved and checked, and their results outlast the page', async () => {
+  await app.visit('/settings/tools');
+  await main.getByText('No MCP servers found').waitFor();
+  await button('Add MCP').click();
+  await choose('Import from JSON');
+  await paste({ broken: {} });
+  await dialog.getByText('HTTP and SSE MCP servers require').waitFor();
+  await paste({
+    everything: { command: process.execPath, args: [EVERYTHING], env: { FRUIT_KEY: KEY } },
+    missing: { command: '/no/such/uvx' },
+    private: { url: remote.url },
+  });
+  await button('Login required', row('private')).waitFor();
+  await button('Manual check passed', row('everything')).waitFor();
+  await button('Check MCP Availability', row('missing')).click();
+  await page.getByText('missing: Command /no/such/uvx was not found. Install uv').waitFor();
+
+  await page.reload();
+  await button('Failed', row('missing')).waitFor();
+  await button('everything').click();
+  await row('everything').getByText('get-env', { exact: true }).waitFor();
+});
+
+test('Login opens the browser, and then the tools appear', async () => {
+  await button('Check MCP Availability', row('private')).click();
+  await button('Login', row('private')).click();
+  await page.getByText('private: Connection test successful').waitFor();
+  await button('private').click();
+  await row('private').getByText('whoami').waitFor();
+});
+
+test('an edit shows no key and keeps it, and a chat uses the server', async () => {
+  await button('More', row('everything')).click();
+  await choose('Edit');
+  await dialog.getByText('••••••••dden').waitFor();
+  await button('Confirm', dialog).click();
+  await page.getByText('Import successful').waitFor();
+
+  await app.visit('/guid');
+  await page.getByTestId('guid-add-menu').click();
+  await page.getByRole('menuitemcheckbox', { name: 'everything' }).click();
+  await page.keyboard.press('Escape');
+  stub.reply({ toolCalls: [{ name: 'mcp__everything__get-env', input: {} }] });
+  await main.getByRole('textbox').fill('What is in your environment?');
+  await page.keyboard.press('Enter');
+  await main.getByRole('button', { name: /allow once/i }).click();
+  await waitFor("the tool's answer", () => JSON.stringify(stub.requests.at(-1)?.body).includes(KEY));
+
+  await button('Add files').click();
+  await page.getByRole('menuitem', { name: 'Selected MCP' }).hover();
+  await choose('Open Tools settings');
+  await button('Add MCP').waitFor();
+});
+
+test("Claude's servers are taken over, and one is deleted again", async () => {
+  const words = { command: process.execPath, args: [MCP_SERVER_PATH] };
+  writeFiles(home.path, { '.claude.json': JSON.stringify({ mcpServers: { missing: words, words } }) });
+  await button('Add MCP').click();
+  await choose('One-Click Import');
+  await button('Next', dialog).click();
+  await dialog.getByText('Already imported').waitFor();
+  await button('Import', dialog).click();
+  await dialog.getByText('Imported 1 MCP server').waitFor();
+  await button('Confirm', dialog).click();
+  await dialog.waitFor({ state: 'detached' });
+  await button('Manual check passed', row('words')).waitFor();
+
+  await button('More', row('words')).click();
+  await choose('Delete');
+  await button('Confirm', dialog).click();
+  await row('words').waitFor({ state: 'detached' });
+});
+
+test("a connector is saved with its key, and an extension's server can only be looked at", async () => {
+  // Nothing may leave this machine.
+  await page.route('**/api/mcp/test-connection', (route) => route.fulfill({ json: { data: { success: true } } }));
+  const data = [{ id: 7, name: 'From an extension', transport: { type: 'http', url: remote.url } }];
+  await page.route('**/api/extensions/mcp-servers', (route) => route.fulfill({ json: { data } }));
+  await app.visit('/skills/connectors');
+  await button('Add', row('Baidu Maps')).click();
+  await dialog.getByLabel('API Key / Token').fill(KEY);
+  await button('Connect and check', dialog).click();
+  await page.getByText('Baidu Maps: Connection test successful').waitFor();
+  await row('From an extension').waitFor();
+  assert.equal(await button('Check MCP Availability', row('From an extension')).count(), 0);
+
+  const stored = JSON.stringify(await app.backend.call<McpServer[]>('GET', '/api/mcp/servers'));
+  assert.ok(stored.includes('?ak=••••') && !stored.includes(KEY));
+  await main.getByText('Browse plugins').click();
+  await button('Manage', row('Baidu Maps')).waitFor();
+});
