@@ -43,12 +43,15 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
     });
     return { title: t('conversation.mediaQuote.title'), operationKind, options };
   }
+  const isWholeInput = content.raw_input !== undefined && typeof content.raw_input.command !== 'string';
   const title = content.title || description || t('messages.permissionRequest');
   return {
     title,
     description: description === title ? undefined : description,
     operationKind,
-    detail: command_type ? { label: t('messages.command'), text: command_type } : undefined,
+    detail: command_type
+      ? { label: t(isWholeInput ? 'messages.requestDetails' : 'messages.command'), text: command_type }
+      : undefined,
     options: offered
       .filter(({ value }) => !(call_id.startsWith(ONE_TIME_PREFIX) && value.includes('always')))
       .map(({ value, label, params }, index) => ({

@@ -33,8 +33,8 @@ export function createLifecycle(): Lifecycle {
     on: (name, listener) => events.on(name, listener),
     quit,
     exit: (exitCode) => process.exit(exitCode),
-    relaunch() {
-      if (!isRelaunching) startSuccessor();
+    relaunch(options) {
+      if (!isRelaunching) startSuccessor(process.argv.slice(1).filter((argument) => !options?.without(argument)));
       isRelaunching = true;
     },
     holdQuitFor(work) {
@@ -44,9 +44,9 @@ export function createLifecycle(): Lifecycle {
   };
 }
 
-function startSuccessor(): void {
+function startSuccessor(args: readonly string[]): void {
   const waiter = join(import.meta.dirname, 'relaunch.ts');
-  spawn(process.execPath, [waiter, ...process.execArgv, ...process.argv.slice(1)], {
+  spawn(process.execPath, [waiter, ...process.execArgv, ...args], {
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
     windowsHide: true,

@@ -26,7 +26,7 @@ export interface Lifecycle extends EventSource<LifecycleEvents> {
   /** Ends the process at once, without the events. The windows go with it. */
   exit(exitCode: number): never;
   /** Starts the same command again once this process has ended; follow it with `quit` or `exit`. */
-  relaunch(): void;
+  relaunch(options?: { without(argument: string): boolean }): void;
   /** Work that a quit waits for between "before-quit" and "will-quit". */
   holdQuitFor(work: () => Promise<void>): Unsubscribe;
 }
@@ -65,7 +65,7 @@ export interface Display {
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 /** Full screen is always allowed; whatever is not granted is denied without asking the person. */
-export type PagePermission = 'microphone' | 'clipboard-write' | 'local-fonts';
+export type PagePermission = 'microphone' | 'clipboard-read' | 'clipboard-write' | 'local-fonts';
 
 /** The one site that windows may show. */
 export interface Site {

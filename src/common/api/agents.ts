@@ -29,7 +29,7 @@ export const acpConversation = {
   refreshCustomAgents: httpPost<unknown>('/api/agents/refresh'),
   testCustomAgent: httpPost<AgentConnectionTest, UnsavedAgent>('/api/agents/custom/try-connect'),
   createCustomAgent: httpPost<ManagedAgent, CustomAgentDraft>('/api/agents/custom'),
-  updateCustomAgent: httpPut<ManagedAgent, ById<CustomAgentDraft>>(customPath, withoutId),
+  updateCustomAgent: httpPut<ManagedAgent, ById<Partial<CustomAgentDraft>>>(customPath, withoutId),
   deleteCustomAgent: httpDelete<void, ById>(customPath),
   setAgentEnabled: httpPatch<unknown, ById<{ enabled: boolean }>>(
     ({ id }) => path`/api/agents/${id}/enabled`,

@@ -15,7 +15,7 @@ import { initWebuiBridge } from '../webui/desktop-webui.ts';
 import { locateBrowser, startBrowser } from '../window/browser.ts';
 import { createMainWindow, type MainWindow } from '../window/main-window.ts';
 import { provideLocalAccount } from '../window-calls/account.ts';
-import { provideApplication } from '../window-calls/application.ts';
+import { isForOneLaunch, provideApplication } from '../window-calls/application.ts';
 import { provideOpenDialog } from '../window-calls/open-dialog.ts';
 import { provideSkills } from '../window-calls/skills.ts';
 import { provideStartOnBoot, wasLaunchedAtLogin } from '../window-calls/start-on-boot.ts';
@@ -48,7 +48,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   const browser = startBrowser(located.path, site);
 
   function restart(): void {
-    lifecycle.relaunch();
+    lifecycle.relaunch({ without: isForOneLaunch });
     lifecycle.exit(0);
   }
   const preferences = createPreferences(config, backend);

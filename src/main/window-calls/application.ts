@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
+import { findDeepLink } from '../deep-links/deep-links.ts';
 import { getPlatformFolder } from '../platform/folders.ts';
 import type { HostStorage } from '../storage/storage.ts';
 import type { MainWindow } from '../window/main-window.ts';
+import { START_ON_BOOT_ARG } from './start-on-boot.ts';
 
 const HOME_SUBFOLDERS = new Map([
   ['desktop', 'Desktop'],
@@ -14,7 +16,7 @@ export function provideApplication(lifecycle: Lifecycle, mainWindow: MainWindow,
   const { application } = ipcBridge;
 
   application.restart.provider(() => {
-    lifecycle.relaunch();
+    lifecycle.relaunch({ without: isForOneLaunch });
     // The answer leaves before the window closes.
     setImmediate(() => lifecycle.quit());
     return { manualRestartRequired: false };
@@ -36,4 +38,9 @@ export function provideApplication(lifecycle: Lifecycle, mainWindow: MainWindow,
     const write = level === 'error' || level === 'warn' || level === 'debug' ? console[level] : console.info;
     write('%s', `[Renderer:${tag}] ${message}`, ...(data === undefined ? [] : [data]));
   });
+}
+
+/** A successor would follow the link again, or come up hidden. */
+export function isForOneLaunch(argument: string): boolean {
+  return argument === START_ON_BOOT_ARG || findDeepLink([argument]) !== undefined;
 }

@@ -4,7 +4,7 @@ import { isLoginItemEnabled, setLoginItem } from '../../runtime/index.ts';
 import { hasCommand } from '../launch/flags.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
 
-const START_ON_BOOT_ARG = '--start-on-boot';
+export const START_ON_BOOT_ARG = '--start-on-boot';
 const START_ON_BOOT_UNSUPPORTED_MESSAGE = 'Start on boot is only available in packaged macOS and Windows apps.';
 
 const { isPackaged } = installation;

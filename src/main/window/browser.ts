@@ -36,7 +36,7 @@ export function startBrowser(browserPath: string, site: Site) {
       profileFolder: join(getPlatformFolder('userData'), 'browser'),
       appId: installation.appId,
       site,
-      permissions: ['microphone', 'clipboard-write', 'local-fonts'],
+      permissions: ['microphone', 'clipboard-read', 'clipboard-write', 'local-fonts'],
       defaultZoom: FONT_SCALE_DEFAULT,
       isHeadless: isHiddenE2E,
       exposesDevtools: isE2ETestMode,

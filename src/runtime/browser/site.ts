@@ -4,7 +4,6 @@ import { ignoreIfGone, type Session } from './connection.ts';
 /** The protocol's names of all that is never granted, and about which the browser would otherwise ask the person. */
 const ALWAYS_DENIED = [
   'camera',
-  'clipboard-read',
   'display-capture',
   'geolocation',
   'idle-detection',
@@ -12,7 +11,7 @@ const ALWAYS_DENIED = [
   'notifications',
   'window-management',
 ];
-const GRANTABLE: readonly PagePermission[] = ['microphone', 'clipboard-write', 'local-fonts'];
+const GRANTABLE: readonly PagePermission[] = ['microphone', 'clipboard-read', 'clipboard-write', 'local-fonts'];
 
 /** The browser forgets it whenever its last window closes, and so never writes it to disk. */
 export async function setSiteCookie(browser: Session, { cookie, origin }: Site): Promise<void> {

@@ -7,9 +7,17 @@ import type { LinkNames, PageMessage, PageSite } from '../window/messages.ts';
 import { createCloseGuard } from './close-guard.ts';
 import { connectHost } from './connect-host.ts';
 import { blockBrowserActions, isBrowserShortcut, onUnhandled } from './input.ts';
-import { divertLinks } from './links.ts';
+import { divertLinks, hideLinkAddresses } from './links.ts';
 
-export { blockBrowserActions, connectHost, createCloseGuard, divertLinks, isBrowserShortcut, onUnhandled };
+export {
+  blockBrowserActions,
+  connectHost,
+  createCloseGuard,
+  divertLinks,
+  hideLinkAddresses,
+  isBrowserShortcut,
+  onUnhandled,
+};
 
 export function startPage(names: LinkNames, site: PageSite, startScript: (host: StartScriptHost) => void): void {
   // The browser hands the binding to every frame, also to foreign ones.
@@ -20,6 +28,7 @@ export function startPage(names: LinkNames, site: PageSite, startScript: (host: 
   const post = (message: PageMessage) => binding(JSON.stringify(message));
   const host = connectHost(names.receiver, post, createCloseGuard());
   blockBrowserActions(post);
+  hideLinkAddresses();
   divertLinks(post);
   addEventListener('resize', () => post({ type: 'resize' }));
   const reportFocus = () => post({ type: 'focus', isFocused: document.hasFocus() });

@@ -19,12 +19,7 @@ export function blockBrowserActions(post: (message: PageMessage) => void): void 
   addEventListener('keyup', (event) => event.ctrlKey || removeEventListener('wheel', cancelWheelZoom), true);
   onUnhandled('keydown', (event) => isBrowserShortcut(event, isMac) && cancel(event));
 
-  onUnhandled('contextmenu', (event) => {
-    // On text the menu is wanted, for copying, pasting and spelling.
-    const [target] = event.composedPath();
-    const isEditable = target instanceof Element && target.matches(':read-write');
-    if (!isEditable && !getSelection()?.toString()) cancel(event);
-  });
+  onUnhandled('contextmenu', cancel);
 
   for (const name of ['dragover', 'drop'] as const) {
     onUnhandled(name, (event) => {
@@ -36,6 +31,8 @@ export function blockBrowserActions(post: (message: PageMessage) => void): void 
 
 export function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
   if (/^F(1|3|5|6|7|12)$/.test(event.key)) return true;
+  // The browser's task manager.
+  if (event.key === 'Escape' && event.shiftKey) return true;
   // Control with Alt types characters on many keyboards.
   const hasModifier = isMac ? event.metaKey : event.ctrlKey && !event.altKey;
   if (!hasModifier) return false;

@@ -30,3 +30,48 @@ export function divertLinks(post: (message: PageMessage) => void): void {
     return null;
   };
 }
+
+/**
+ * The browser shows the address of a link under the pointer in a bubble that cannot be switched off. So the link goes
+ * without its address while it is only pointed at, and has it back before anything can follow it.
+ */
+export function hideLinkAddresses(): void {
+  let hidden: { link: HTMLAnchorElement; restore(): void } | undefined;
+
+  function show(): void {
+    hidden?.restore();
+    hidden = undefined;
+  }
+
+  function hide(link: HTMLAnchorElement, address: string): void {
+    const { color, cursor, textDecorationLine } = getComputedStyle(link);
+    const look = { color, cursor, textDecorationLine };
+    const keptLook = link.animate([look, look], { fill: 'forwards' });
+    const { role, tabIndex } = link;
+    // Without them it would be no link to a screen reader, and lose the focus.
+    Object.assign(link, { role: role ?? 'link', tabIndex });
+    link.removeAttribute('href');
+    hidden = {
+      link,
+      restore() {
+        if (!link.hasAttribute('href')) link.setAttribute('href', address);
+        link.role = role;
+        keptLook.cancel();
+      },
+    };
+  }
+
+  addEventListener(
+    'pointermove',
+    (event) => {
+      const link =
+        event.buttons === 0 ? event.composedPath().find((node) => node instanceof HTMLAnchorElement) : undefined;
+      if (link === hidden?.link) return;
+      show();
+      const address = link?.getAttribute('href');
+      if (link && address) hide(link, address);
+    },
+    true,
+  );
+  for (const name of ['pointerdown', 'keydown', 'click']) addEventListener(name, show, true);
+}

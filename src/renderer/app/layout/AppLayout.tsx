@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
 import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
@@ -9,6 +10,7 @@ import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
+import { EditMenuHolder } from './frame/EditMenuHolder.tsx';
 import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
 import { PageAndPreview } from './frame/PageAndPreview.tsx';
 import { SiderFrame } from './frame/SiderFrame.tsx';
@@ -43,6 +45,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
           </main>
         </div>
       </div>
+      {isDesktopApp() && <EditMenuHolder />}
     </LayoutContext>
   );
 }

@@ -46,7 +46,6 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
             onClick={() => setSiderCollapsed(!siderCollapsed)}
           />
         )}
-        <HistoryButtons isHidden={isMobile} />
         {!isMobile && (
           <ConversationSearchPopover
             renderTrigger={({ onClick, isActive }) => (
@@ -60,6 +59,7 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
             )}
           />
         )}
+        <HistoryButtons isHidden={isMobile} />
         {isDesktopApp() && !isMobile && <UpdateBadge />}
       </div>
       <div className={styles.title}>

@@ -11,7 +11,9 @@ import './config/adjustments.css';
 const NO_WAVE = { disabled: true };
 const BUTTON = { autoInsertSpace: false };
 const MODAL = { mask: { blur: false } };
-const TOASTS = { maxCount: 10, top: 48 };
+// In the title bar, whose middle is empty, and so clear of the page's own title.
+const TOASTS = { maxCount: 10, top: 4 };
+const NOTICE_TOP_PX = 48;
 
 /** Gives the kit the page's theme, language and direction. It needs no other provider, so start-up screens use it too. */
 export function UiConfigProvider({ children }: { children: ReactNode }) {
@@ -30,7 +32,7 @@ export function UiConfigProvider({ children }: { children: ReactNode }) {
         <App
           component={false}
           message={TOASTS}
-          notification={{ top: TOASTS.top, placement: direction === 'rtl' ? 'topLeft' : 'topRight' }}
+          notification={{ top: NOTICE_TOP_PX, placement: direction === 'rtl' ? 'topLeft' : 'topRight' }}
         >
           <Holders />
           {children}

@@ -42,3 +42,6 @@ export function getRouteConversationId(pathname: string): string | undefined {
 export function isSettingsPath(path: string): boolean {
   return path.startsWith('/settings');
 }
+
+/** The Model page with its dialog open. */
+export const ADD_MODEL_PATH = `${MODEL_SETTINGS_PATH}?add`;

@@ -5,6 +5,7 @@ export interface PageEventDetails extends TrayEventDetails {
   'kestui-update-badge-state-changed': { status: string; version: string };
   'kestui-open-update-modal': { source?: string };
   'kestui-chat-message-jump': { conversation_id: string; messageId: string; msgId?: string };
+  'kestui-chat-search-panel-open': { conversation_id: string };
   'preview-panel-resize': { ratio: number };
   'kestui-workspace-toggle': undefined;
   'kestui-workspace-state': { collapsed: boolean };

@@ -6,6 +6,7 @@ import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { PreviewSplit } from '../preview/PreviewSplit.tsx';
 import styles from './ChatLayout.module.css';
 import { ChatTitleEditor } from './layout/ChatTitleEditor.tsx';
+import { ConversationTitleMinimap } from './minimap/ConversationTitleMinimap.tsx';
 
 type ChatLayoutProps = PropsWithChildren<{
   conversation_id: string;
@@ -43,6 +44,7 @@ export function ChatLayout({
           <div className={styles.titleArea}>
             {headerLeading}
             <ChatTitleEditor conversationId={conversation_id} title={title} />
+            <ConversationTitleMinimap key={conversation_id} conversation_id={conversation_id} />
           </div>
           <div className={styles.extra}>{headerExtra}</div>
         </div>

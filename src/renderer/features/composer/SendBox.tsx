@@ -6,7 +6,7 @@ import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
-import { useEventBusListener } from '../../state/events/event-bus.ts';
+import { isForConversation, useEventBusListener } from '../../state/events/event-bus.ts';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
@@ -67,7 +67,7 @@ function Composer(props: SendBoxProps) {
     focusAtEnd();
   });
   useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
-  useEventBusListener('sendbox.reply', focusAtEnd);
+  useEventBusListener('sendbox.reply', (_, id) => isForConversation(id, conversationId) && focusAtEnd());
 
   useEffect(() => {
     abortUploads({ source: 'sendbox', exceptConversationId: conversationId });

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../common/records/message.ts';
-import { parseFileListMarker, parseMentionedSessions } from '../../state/messages/marker-blocks.ts';
+import { withoutMarkerBlocks } from '../../state/messages/marker-blocks.ts';
 import { cleanReplyText, stripThinkTags } from '../../state/messages/reply-markup.ts';
 
 const MAX_TITLE_LENGTH = 50;
@@ -35,7 +35,7 @@ function toTitle(text: string): string {
 
 function listTypedTexts(messages: readonly ChatMessage[]): string[] {
   return listTexts(messages, 'right')
-    .map((text) => parseMentionedSessions(parseFileListMarker(text).text).text)
+    .map(withoutMarkerBlocks)
     .filter((text) => text.trim());
 }
 

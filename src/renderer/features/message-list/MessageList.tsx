@@ -1,5 +1,6 @@
-import { memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useRef, useState } from 'react';
 import { useStore } from '../../base/react/store.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { FailedState } from '../../base/widgets/states.tsx';
 import { useOpenMessages } from '../../state/messages/context.ts';
 import { createFollower } from './list/follower.ts';
@@ -11,6 +12,7 @@ import { type Display, useDisplayItems } from './list/use-display-items.ts';
 import { VirtualList } from './list/VirtualList.tsx';
 import styles from './MessageList.module.css';
 import { MessageAnchorRail } from './rail/MessageAnchorRail.tsx';
+import { SelectionReplyToolbar } from './selection/SelectionReplyToolbar.tsx';
 
 interface MessageListProps {
   /** A turn is running. */
@@ -27,6 +29,8 @@ export const MessageList = memo(function MessageList({ isProcessing, emptySlot }
   const { conversationId, loader } = useOpenMessages();
   const { isLoading, loadError, hasMoreBefore } = useStore(loader.paging);
   const display = useDisplayItems(isProcessing, hasMoreBefore);
+  const list = useRef<HTMLDivElement>(null);
+  const isMobile = useIsMobile();
 
   function renderContent(): ReactNode {
     if (display.items.length > 0) return <Messages key={conversationId} display={display} />;
@@ -36,9 +40,10 @@ export const MessageList = memo(function MessageList({ isProcessing, emptySlot }
   }
 
   return (
-    <div className={`${styles.list} conversation-messages`} data-measure-before-paint>
+    <div ref={list} className={`${styles.list} conversation-messages`} data-measure-before-paint>
       {isProcessing && <RetryingNotice />}
       {renderContent()}
+      {!isMobile && <SelectionReplyToolbar list={list} />}
     </div>
   );
 });

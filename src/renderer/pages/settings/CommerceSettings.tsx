@@ -1,6 +1,7 @@
 import { Cpu, Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useSearchParams } from 'react-router';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 import { Button } from '../../base/kit/index.ts';
 import { EmptyState, FailedState, Skeleton } from '../../base/widgets/states.tsx';
@@ -13,8 +14,14 @@ import { ProviderDialog } from './models/ProviderDialog.tsx';
 export function CommerceSettings() {
   const { t } = useTranslation();
   const { data: providers, error, mutate } = useProvidersQuery();
-  const [editing, setEditing] = useState<{ provider?: ModelProvider }>();
+  const [query, setQuery] = useSearchParams();
+  const [editing, setEditing] = useState<{ provider?: ModelProvider } | undefined>(query.has('add') ? {} : undefined);
   const isEmpty = providers?.length === 0;
+
+  function closeDialog(): void {
+    setEditing(undefined);
+    if (query.has('add')) setQuery({}, { replace: true });
+  }
 
   const addButton = (
     <Button type="primary" icon={<Plus size={16} />} onClick={() => setEditing({})}>
@@ -38,7 +45,7 @@ export function CommerceSettings() {
       {providers?.map((provider) => (
         <ProviderCard key={provider.id} provider={provider} onEdit={() => setEditing({ provider })} />
       ))}
-      {editing && <ProviderDialog provider={editing.provider} onClosed={() => setEditing(undefined)} />}
+      {editing && <ProviderDialog provider={editing.provider} onClosed={closeDialog} />}
     </SettingsPageWrapper>
   );
 }

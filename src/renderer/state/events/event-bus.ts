@@ -19,7 +19,7 @@ export interface WindowEvents {
   'sendbox.fill': [text: string];
   'sendbox.focus': [conversationId?: string];
   'sendbox.mention.session': [session: { id: string; name: string }, conversationId?: string];
-  'sendbox.reply': [quote: { messageId: string; content: string; position?: MessagePosition }];
+  'sendbox.reply': [quote: { messageId: string; content: string; position?: MessagePosition }, conversationId?: string];
   'sendbox.reply.clear': [];
   'chat.history.refresh': [];
   'conversation.deleted': [conversationId: string];

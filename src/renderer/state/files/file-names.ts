@@ -42,9 +42,3 @@ export function getDisplayFileName(path: string): string {
 export function getDisplayFileNames(paths: readonly string[]): string[] {
   return paths.map(getDisplayFileName);
 }
-
-export function buildPastedImageName(image: Pick<File, 'name' | 'type'>, index: number): string {
-  if (image.name.trim()) return image.name;
-  const time = new Date().toISOString().replace(/[:.]/g, '-');
-  return `pasted-screenshot-${time}-${index + 1}.${image.type.split('/')[1] || 'png'}`;
-}

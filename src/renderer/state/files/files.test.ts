@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildPastedImageName, getDisplayFileName, getPathBaseName } from './file-names.ts';
+import { getDisplayFileName, getPathBaseName } from './file-names.ts';
 import { isFileRef, makeProjectFileRef } from './file-ref.ts';
 import { getSelectedFileKey, toSelectedFileItems } from './selected-file.ts';
 
@@ -28,8 +28,4 @@ test('files of the same path in two project folders are different attachments', 
 test('only a whole reference counts as one', () => {
   const values = [{ kind: 'upload', path: '/a' }, { kind: 'upload' }, { kind: 'project', path: '/a' }, null];
   assert.deepEqual(values.map(isFileRef), [true, false, false, false]);
-});
-
-test('a pasted image without a name gets one', () => {
-  assert.match(buildPastedImageName({ name: ' ', type: 'image/jpeg' }, 1), /^pasted-screenshot-[\dTZ-]+-2\.jpeg$/);
 });

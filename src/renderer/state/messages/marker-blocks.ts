@@ -50,6 +50,11 @@ export function parseSessionMessageSource(text: string): { text: string; source?
   return { text: block.text, source: { fromName, fromId, workspace: read('workspace: '), replyTo } };
 }
 
+/** What was written, without the blocks that the backend has added. */
+export function withoutMarkerBlocks(text: string): string {
+  return parseSessionMessageSource(parseMentionedSessions(parseFileListMarker(text).text).text).text;
+}
+
 function extractMarkedBlock(text: string, open: string, close: string) {
   const start = text.indexOf(open);
   const end = start < 0 ? -1 : text.indexOf(close, start + open.length);

@@ -28,3 +28,7 @@ export function byCreation(a: { created_at?: number }, b: { created_at?: number 
 export function haveSameElements(a: readonly unknown[] | undefined, b: readonly unknown[] | undefined): boolean {
   return a === b || (a?.length === b?.length && (a ?? []).every((element, index) => element === b?.[index]));
 }
+
+export function isTextMessage(row: ChatMessage): row is ChatMessage<'text'> {
+  return row.type === 'text' && typeof row.content?.content === 'string';
+}

@@ -1,8 +1,8 @@
-import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/feedback.ts';
-import { buildPastedImageName, getExtensionWithDot, SUPPORTED_FILE_EXTENSIONS } from '../files/file-names.ts';
 import { type DroppedFileInfo, processDroppedFiles } from './upload-file.ts';
+import { usePasteService } from './use-paste-service.ts';
 
 /** Uploads the files that are dropped on a composer or pasted into it. The result goes onto its panel. */
 export function useFileIntake(conversationId: string | undefined, onUploaded: (files: DroppedFileInfo[]) => void) {
@@ -11,13 +11,16 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
 
   async function upload(files: File[], failureKey: string): Promise<void> {
     try {
-      onUploaded(await processDroppedFiles(files, conversationId));
-    } catch {
+      const uploaded = await processDroppedFiles(files, conversationId);
+      if (uploaded.length > 0) onUploaded(uploaded);
+    } catch (error) {
+      console.error('Failed to process dropped files:', error);
       toast.error(t(failureKey));
     }
   }
 
   return {
+    ...usePasteService((files) => void upload(files, 'common.fileAttach.failed')),
     'data-dragging': isFileDragging || undefined,
     onDragOver(event: DragEvent): void {
       if (!event.dataTransfer.types.includes('Files')) return;
@@ -33,19 +36,5 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
       event.preventDefault();
       void upload([...event.dataTransfer.files], 'conversation.workspace.dragFailed');
     },
-    onPaste(event: ClipboardEvent): void {
-      const files = [...event.clipboardData.files].map(withName).filter(isSupported);
-      if (files.length === 0) return;
-      event.preventDefault();
-      void upload(files, 'common.fileAttach.failed');
-    },
   };
-}
-
-function isSupported({ name }: File): boolean {
-  return SUPPORTED_FILE_EXTENSIONS.includes(getExtensionWithDot(name));
-}
-
-function withName(file: File, index: number): File {
-  return new File([file], buildPastedImageName(file, index), { type: file.type });
 }

@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
-import { toConversationAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { getConversationBackend } from '../../../state/agents/conversation-agent.ts';
+import { useConversationAssistantInfo } from '../../../state/assistants/use-conversation-assistant-info.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 
 /** The open conversation's logo and name; the product's name while there is none. */
@@ -12,7 +12,7 @@ export function MobileTitle({ conversationId }: { conversationId: string | undef
   const { data: conversation } = useSWR(conversationId && conversationCacheKey(conversationId), () =>
     conversationId ? getConversationOrNull(conversationId) : null,
   );
-  const assistant = conversation?.assistant && toConversationAssistantDisplayInfo(conversation.assistant);
+  const assistant = useConversationAssistantInfo(conversation).info;
   return (
     <>
       {conversation && (

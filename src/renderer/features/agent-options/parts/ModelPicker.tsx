@@ -4,7 +4,7 @@ import { Tooltip } from '../../../base/kit/index.ts';
 import { MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
-import { globalNavigate, MODEL_SETTINGS_PATH } from '../../../base/navigation/navigation.ts';
+import { ADD_MODEL_PATH, globalNavigate } from '../../../base/navigation/navigation.ts';
 import { RuntimeModelMenu, type RuntimeModelMenuProps } from '../RuntimeModelMenu.tsx';
 
 interface ModelPickerProps extends RuntimeModelMenuProps {
@@ -39,7 +39,7 @@ export function ModelPicker({ label, testId, loading, offersAddModel, onSelect, 
           {offersAddModel && (
             <>
               <MenuDivider />
-              <MenuItem icon={Plus} onClick={() => globalNavigate(MODEL_SETTINGS_PATH)}>
+              <MenuItem icon={Plus} onClick={() => globalNavigate(ADD_MODEL_PATH)}>
                 {t('settings.addModel')}
               </MenuItem>
             </>

@@ -78,14 +78,21 @@ function readGroupItem(item: ToolGroupItem): ToolStepItem {
   const { call_id, name, confirmationDetails: details } = item;
   const description = asText(item.description);
   const { title: _title, type: _type, ...fields } = details ?? {};
+  const { result_display: result } = item;
   return {
     key: call_id,
     name,
     status: GROUP_STATUSES[item.status] ?? 'running',
     description: (details && describeConfirmation(details)) ?? description?.slice(0, MAX_DESCRIPTION_LENGTH),
-    input: details ? formatFields(fields) : description,
-    output: readResult(item.result_display),
+    input: details ? formatFields(fields) : (formatArguments(item.input) ?? description),
+    output: readResult(result),
+    imagePath: isRecord(result) && 'img_url' in result ? result.img_url : undefined,
   };
+}
+
+/** A script reads better as it is than as JSON. */
+function formatArguments(input: unknown): string | undefined {
+  return (isRecord(input) && Object.keys(input).length === 1 && asText(input.command)) || formatValue(input);
 }
 
 function describeConfirmation(details: ToolConfirmationDetails): string | undefined {
@@ -103,7 +110,7 @@ function describeConfirmation(details: ToolConfirmationDetails): string | undefi
 
 function readResult(result: ToolResultDisplay | undefined): string | undefined {
   if (!result || typeof result === 'string') return result;
-  return 'file_diff' in result ? result.file_diff : result.relative_path || result.img_url;
+  return 'file_diff' in result ? result.file_diff : result.text || result.relative_path || result.img_url;
 }
 
 function readAcpCall({

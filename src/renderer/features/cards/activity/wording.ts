@@ -38,8 +38,16 @@ export function toolStepDisplay(step: ToolStepItem, t: TFunction): { name: strin
   const isIdle =
     [...GENERIC_WORDS, '', given, tool, name].includes(description) ||
     TOOL_DISPLAY_KEYS.has(description) ||
-    description.endsWith(`:${tool}`);
-  return { name, description: isIdle ? undefined : description };
+    description.endsWith(`:${tool}`) ||
+    (!keys && tool.includes(description)) ||
+    (keys && description.startsWith(`${tool} (`));
+  if (isIdle) return { name, description: undefined };
+  return !keys && beginsWithVerbOf(tool, description) ? { name: description } : { name, description };
+}
+
+/** As "Read src/cart.ts" does for "ReadFile". */
+function beginsWithVerbOf(tool: string, description: string): boolean {
+  return [tool, /^[A-Z][a-z]+(?=[A-Z])/.exec(tool)?.[0]].some((verb) => verb && description.startsWith(`${verb} `));
 }
 
 export function describeActivity(rows: readonly ChatMessage[], isRunning: boolean, t: TFunction) {

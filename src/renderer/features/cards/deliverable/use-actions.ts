@@ -3,6 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../../common/backend-client/error.ts';
 import { downloadBlob } from '../../../base/platform/download.ts';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
+import { mayBeProgram } from '../../../state/files/program-files.ts';
 import { useConversationArtifacts } from '../../../state/messages/ConversationArtifactsProvider.tsx';
 import { getFileExtension } from '../../../state/preview-tabs/file-types.ts';
 import { openFileInPreview } from '../../../state/preview-tabs/open-file.ts';
@@ -34,7 +35,11 @@ export function useDeliverableActions(target: VersionOfArtifact) {
   }
 
   const download = async () => downloadBlob(await artifactContent.invoke(toVersionRef(target)), file_name);
-  const openInSystem = () => ipcBridge.fs.openSystem.invoke({ file: makeLocalFileRef(file_path) });
+  // An agent chose the file, and the system would run a program: that is only shown in its folder.
+  const openInSystem = () =>
+    mayBeProgram(file_path)
+      ? ipcBridge.shell.showItemInFolder.invoke(file_path)
+      : ipcBridge.fs.openSystem.invoke({ file: makeLocalFileRef(file_path) });
   const viewDetails = () =>
     openFileInPreview(artifactContentType(target.version), {
       title: target.artifact.payload.title,

@@ -1,30 +1,45 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PermissionRequest } from '../../../../common/permission-request.ts';
+import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
+import { ProposedChange } from './ProposedChange.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
 interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
+  /** What is approved is shown openly: the command, or the changes to files. */
+  command?: string;
+  changes?: FileChange[];
   requestKey: string;
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
 }
 
 export function PermissionCard(props: PermissionCardProps) {
-  const { requestKey, testIdPrefix, title, description, operationKind, detail, onConfirm, children } = props;
+  const { requestKey, testIdPrefix, description, operationKind, detail, command, changes, onConfirm, children } = props;
   const { t } = useTranslation();
+  // Many agents make the command its own title, where a script would be a wall of bold type.
+  const title =
+    command && props.title.includes(command.trim()) ? t('messages.permissionSummary.commandTitle') : props.title;
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
 
   return (
-    <section className={card.card} aria-label={title} aria-busy={isSending} data-testid={`${testIdPrefix}-card`}>
+    <section
+      className={card.card}
+      aria-label={title}
+      aria-busy={isSending}
+      tabIndex={-1}
+      data-open-request={answer.phase !== 'sent' || undefined}
+      data-testid={`${testIdPrefix}-card`}
+    >
       <div className={card.stack}>
         <p className={styles.heading}>
           <bdi className={card.title}>{title}</bdi>
@@ -36,7 +51,11 @@ export function PermissionCard(props: PermissionCardProps) {
           </p>
         )}
         {children}
-        {detail && (
+        {command && <CodeText>{command}</CodeText>}
+        {changes?.map((change) => (
+          <ProposedChange key={change.file_name + change.file_diff} {...change} />
+        ))}
+        {detail && detail.text !== command && (
           <Details>
             <CodeText label={detail.label}>{detail.text}</CodeText>
           </Details>

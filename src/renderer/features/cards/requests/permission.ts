@@ -16,7 +16,8 @@ const SUMMARIES = new Map<string | undefined, { name: string; operationKind: Ope
   ['FileChange', { name: 'edit', operationKind: 'edit' }],
 ]);
 
-export function describeAcpPermission({ tool_call, options }: AcpPermissionContent, t: TFunction): PermissionRequest {
+export function describeAcpPermission(content: AcpPermissionContent, t: TFunction): PermissionRequest {
+  const { tool_call, options } = content;
   const { description: given, ...input } = tool_call.raw_input ?? {};
   const summary = SUMMARIES.get(tool_call.title);
   const title = summary

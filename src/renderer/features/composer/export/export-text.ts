@@ -1,6 +1,7 @@
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { parseFileListMarker, withoutMarkerBlocks } from '../../../state/messages/marker-blocks.ts';
 
 const FALLBACK_NAME = 'conversation';
 
@@ -18,7 +19,7 @@ export function buildConversationExportText(conversation: Exported, messages: re
     .filter((message) => message.type === 'text' || message.type === 'tips')
     .map(({ position, content }) => {
       const role = position === 'right' ? 'user' : position === 'left' ? 'assistant' : 'system';
-      return `${label(role)}:\n${content.content}`;
+      return `${label(role)}:\n${role === 'user' ? toTextAndFiles(content.content) : content.content}`;
     });
   const body = blocks.length > 0 ? blocks : [i18n.t('messages.export.noMessages')];
   return [header.join('\n'), ...body].join('\n\n').trimEnd();
@@ -27,7 +28,7 @@ export function buildConversationExportText(conversation: Exported, messages: re
 export function proposeExportFileName(conversation: Exported, messages: readonly ChatMessage[], now: Date): string {
   const date = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'));
   const question = messages.filter((message) => message.type === 'text').find(({ position }) => position === 'right');
-  const slug = sanitize(question?.content.content.trim() || conversation.name)
+  const slug = sanitize(withoutMarkerBlocks(question?.content.content ?? '').trim() || conversation.name)
     .toLocaleLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .replace(/^-/, '')
@@ -41,6 +42,10 @@ export function buildExportPath(directory: string, typedName: string, copy = 1):
   const name = `${sanitize(typedName.trim().replace(/\.txt$/i, ''))}${copy > 1 ? ` (${copy})` : ''}.txt`;
   if (!directory || /[/\\]$/.test(directory)) return directory + name;
   return directory + (directory.includes('\\') ? '\\' : '/') + name;
+}
+
+function toTextAndFiles(stored: string): string {
+  return [withoutMarkerBlocks(stored), ...parseFileListMarker(stored).files].filter(Boolean).join('\n');
 }
 
 function sanitize(name: string): string {

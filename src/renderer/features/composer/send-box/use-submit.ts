@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
-import { useEventBusListener } from '../../../state/events/event-bus.ts';
+import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
 import { getSelectedSkills } from '../selected-skills.ts';
@@ -24,7 +24,10 @@ export function useSubmit(props: SendBoxProps) {
   const sideQuestion = useSideQuestion(conversationId);
   const isReady = !props.disabled && !isSubmitting && !isUploading && value.trim() !== '';
 
-  useEventBusListener('sendbox.reply', ({ content }) => setQuote(content));
+  useEventBusListener(
+    'sendbox.reply',
+    ({ content }, id) => isForConversation(id, props.conversationId) && setQuote(content),
+  );
   useEventBusListener('sendbox.reply.clear', () => setQuote(undefined));
 
   async function handOver(deliver: () => Promise<boolean>): Promise<void> {

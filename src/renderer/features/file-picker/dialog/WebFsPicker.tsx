@@ -36,7 +36,11 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
         )}
       </div>
       <Button onClick={() => finish()}>{t('common.cancel')}</Button>
-      <Button type="primary" disabled={!choice} onClick={() => finish(choice)}>
+      <Button
+        type="primary"
+        disabled={!choice}
+        onClick={() => picker.confirm().then((paths) => paths && finish(paths))}
+      >
         {t('common.confirm')}
       </Button>
     </>

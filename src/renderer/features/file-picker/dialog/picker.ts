@@ -50,6 +50,22 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     else change({ selected: properties.includes('multiSelections') ? [...selected, path] : [path] });
   }
 
+  /** What confirming would answer; nothing while there is nothing to confirm. */
+  function getChoice(): string[] | undefined {
+    const { folder, status, selected } = store.get();
+    if (selected.length > 0) return selected;
+    return picksFolder && folder && status !== 'loading' ? [folder] : undefined;
+  }
+
+  /** A folder that was only typed is opened first. Answers nothing when it cannot be, which the dialog then says. */
+  async function confirm(): Promise<string[] | undefined> {
+    const { folder, typedPath, selected } = store.get();
+    const typed = typedPath.trim();
+    if (selected.length > 0 || typed === '' || typed === folder) return getChoice();
+    await list(typed);
+    return store.get().folder === typed ? getChoice() : undefined;
+  }
+
   return {
     store,
     picksFolder,
@@ -58,12 +74,8 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     goToTyped: () => list(store.get().typedPath.trim() || ROOT),
     goUp: () => list(getParentFolder(store.get().folder)),
     choose: ({ fullPath, isDir }: PickerEntry) => (isDir ? list(fullPath) : toggle(fullPath)),
-    /** What confirming would answer; nothing while there is nothing to confirm. */
-    getChoice(): string[] | undefined {
-      const { folder, status, selected } = store.get();
-      if (selected.length > 0) return selected;
-      return picksFolder && folder && status !== 'loading' ? [folder] : undefined;
-    },
+    getChoice,
+    confirm,
   };
 }
 

@@ -3,16 +3,20 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MessageSearchHit } from '../../../../common/records/message.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
+import { splitAtKeyword } from '../../../base/values/text.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { ConversationAvatar } from '../ConversationAvatar.tsx';
 import styles from './SearchDialog.module.css';
-import { buildSearchSnippet, splitAtKeyword } from './snippet.ts';
+import { buildSearchSnippet, withoutMarkdown } from './snippet.ts';
 
-const TIME_FORMAT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
+const TIME_FORMAT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
 
 export function SearchHit({ hit, keyword, onOpen }: { hit: MessageSearchHit; keyword: string; onOpen(): void }) {
   const { t, i18n } = useTranslation();
   const { conversation, message_created_at, preview_text } = hit;
+  const plain = withoutMarkdown(preview_text);
+  // The marks themselves may be what was searched for.
+  const text = splitAtKeyword(plain, keyword).length > 1 ? plain : preview_text;
   return (
     <button type="button" className={styles.hit} data-search-stop onClick={onOpen}>
       <span className={styles.source}>
@@ -25,7 +29,7 @@ export function SearchHit({ hit, keyword, onOpen }: { hit: MessageSearchHit; key
         )}
       </span>
       <span className={styles.snippet} dir="auto">
-        {highlightKeyword(buildSearchSnippet(preview_text, keyword), keyword)}
+        {highlightKeyword(buildSearchSnippet(text, keyword), keyword)}
       </span>
     </button>
   );

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { answerRequests, silenceConsole } from '../../../../../test/support/page-globals.ts';
+import { splitAtKeyword } from '../../../base/values/text.ts';
 import { createMessageSearch } from './message-search.ts';
-import { buildSearchSnippet, splitAtKeyword } from './snippet.ts';
+import { buildSearchSnippet, withoutMarkdown } from './snippet.ts';
 
 silenceConsole();
 
@@ -37,4 +38,10 @@ test('an answer that comes after the keyword was cleared is dropped, and a faile
   await search.search('new');
   for (isDown of [true, false]) await Promise.all([search.loadMore(), search.loadMore()]);
   assert.deepEqual(listPages(), ['0', '1']);
+});
+
+test('a hit is shown without the marks of Markdown, and with those that mean something else', () => {
+  const hit =
+    '# Why The loop in `src/cart.ts` added **each** _unit_ [price](https://a.example): 2 * 3 of a_b_c in C# now';
+  assert.equal(withoutMarkdown(hit), 'Why The loop in src/cart.ts added each unit price: 2 * 3 of a_b_c in C# now');
 });

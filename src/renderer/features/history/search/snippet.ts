@@ -1,4 +1,5 @@
 import { clamp } from '../../../base/values/clamp.ts';
+import { collapseWhitespace, toKeywordPattern } from '../../../base/values/text.ts';
 
 const SNIPPET_MAX_CHARS = 110;
 const SNIPPET_CONTEXT_BEFORE = 34;
@@ -6,8 +7,8 @@ const SNIPPET_CONTEXT_AFTER = 58;
 
 /** One line of a message, around the first place where the keyword occurs. */
 export function buildSearchSnippet(message: string, keyword: string, maxLength = SNIPPET_MAX_CHARS): string {
-  const text = message.replace(/\s+/g, ' ').trim();
-  const match = toPattern(keyword)?.exec(text);
+  const text = collapseWhitespace(message);
+  const match = toKeywordPattern(keyword)?.exec(text);
   if (!match) return text.length <= maxLength ? text : `${text.slice(0, maxLength).trimEnd()}...`;
 
   let start = Math.max(0, match.index - SNIPPET_CONTEXT_BEFORE);
@@ -20,13 +21,11 @@ export function buildSearchSnippet(message: string, keyword: string, maxLength =
   return `${start > 0 ? '...' : ''}${text.slice(start, end).trim()}${end < text.length ? '...' : ''}`;
 }
 
-/** The text in pieces, of which every second one is the keyword. */
-export function splitAtKeyword(text: string, keyword: string): string[] {
-  const pattern = toPattern(keyword);
-  return pattern ? text.split(pattern) : [text];
-}
-
-function toPattern(keyword: string): RegExp | undefined {
-  const literal = keyword.trim().replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-  return literal ? new RegExp(`(${literal})`, 'i') : undefined;
+/** The backend sends a cut piece on one line, which no parser could read, so the commonest marks are taken out. */
+export function withoutMarkdown(text: string): string {
+  return text
+    .replace(/!?\[([^\]]*)]\([^)]*\)/g, '$1')
+    .replace(/```\w*|`|\*\*|~~|\|(\s*:?-{3,}:?\s*\|)+/g, '')
+    .replace(/(?<=^|\s)#{1,6}\s|(?<=^|\s)- \[[ x]] /g, '')
+    .replace(/(?<=^|\s)([*_])(\S(?:[^*_]*\S)?)\1(?=$|[\s.,:;!?])/g, '$2');
 }

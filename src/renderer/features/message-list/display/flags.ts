@@ -18,7 +18,9 @@ export function deriveDisplayFlags(conversation: Conversation): (item: DisplayIt
   const resultTurns = new Set(items.map((item) => turnOf(resultRowId(item, streamingId))));
   resultTurns.delete(undefined);
   const turnTextsById = computeCopyRows(items, isProcessing);
-  const lastMessage = isProcessing ? undefined : items.findLast(isMessageItem);
+  const lastMessage = isProcessing
+    ? undefined
+    : items.findLast((item) => isMessageItem(item) && item.type !== 'agent_status');
   const lastActivity = isProcessing && items.findLast((item) => item.type === 'tool_summary' || isFromUser(item));
 
   return (item) => ({
@@ -30,6 +32,12 @@ export function deriveDisplayFlags(conversation: Conversation): (item: DisplayIt
     running: item.type === 'tool_summary' && item === lastActivity,
     hasResult: item.type === 'tool_summary' && item.sourceMessageIds.some((id) => resultTurns.has(turnOf(id))),
   });
+}
+
+/** Nothing has come of the user's last message yet. */
+export function isAwaitingReply(items: readonly DisplayItem[]): boolean {
+  const last = items.findLast(({ type }) => type !== 'agent_status' && type !== 'tips');
+  return last !== undefined && isFromUser(last);
 }
 
 /** Streamed rows have no turn id, so turns are told apart by the user's rows too. */

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
 import { useOpenMessages } from '../../../state/messages/context.ts';
 import { displayItemContains, displayItemKey } from '../../../state/messages/display-item.ts';
@@ -11,7 +12,14 @@ import { useJump } from './use-jump.ts';
 import styles from './VirtualList.module.css';
 import { createViewport } from './viewport.ts';
 
-export function VirtualList({ display: { items, flagsOf }, follower }: { display: Display; follower: Follower }) {
+export function VirtualList({
+  display: { items, flagsOf, isWaiting },
+  follower,
+}: {
+  display: Display;
+  follower: Follower;
+}) {
+  const { t } = useTranslation();
   const { conversationId, loader } = useOpenMessages();
   const keys = useMemo(() => items.map(displayItemKey), [items]);
   const [viewport] = useState(() => createViewport(follower));
@@ -59,6 +67,14 @@ export function VirtualList({ display: { items, flagsOf }, follower }: { display
         </div>
         <div className={styles.space} style={{ blockSize: slice.spaceAfter }} />
         <div className={getChatSurfaceWidthClass()}>
+          {isWaiting && (
+            <div
+              className={styles.waiting}
+              role="status"
+              aria-label={t('conversation.stream.activityRunning')}
+              data-testid="reply-pending"
+            />
+          )}
           <TaskCheckpointBanner conversationId={conversationId} />
         </div>
       </div>

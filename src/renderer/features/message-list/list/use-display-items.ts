@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useArtifactList } from '../../../state/messages/ConversationArtifactsProvider.tsx';
 import { useMessageHistory, useStreamingTailMessage } from '../../../state/messages/use-messages.ts';
 import { buildArtifactItems } from '../artifacts/items.ts';
-import { deriveDisplayFlags } from '../display/flags.ts';
+import { deriveDisplayFlags, isAwaitingReply } from '../display/flags.ts';
 import { buildDisplayItems } from '../display/items.ts';
 
 export type Display = ReturnType<typeof useDisplayItems>;
@@ -20,6 +20,7 @@ export function useDisplayItems(isProcessing: boolean, hasMoreBefore: boolean) {
   return useMemo(() => {
     const rows = streaming ? [...history, streaming] : history;
     const items = buildDisplayItems(rows, artifacts, buildArtifactItems(artifacts, rows, hasMoreBefore));
-    return { rows, items, flagsOf: deriveDisplayFlags({ items, rows, isProcessing, streamingId: streaming?.id }) };
+    const flagsOf = deriveDisplayFlags({ items, rows, isProcessing, streamingId: streaming?.id });
+    return { rows, items, flagsOf, isWaiting: isProcessing && isAwaitingReply(items) };
   }, [history, streaming, artifacts, isProcessing, hasMoreBefore]);
 }

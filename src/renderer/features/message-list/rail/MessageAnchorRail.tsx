@@ -1,10 +1,21 @@
+import { Search } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useOpenMessages } from '../../../state/messages/context.ts';
-import { dispatchChatMessageJump } from '../../../state/messages/message-jump.ts';
+import { dispatchChatMessageJump, dispatchChatSearchPanelOpen } from '../../../state/messages/message-jump.ts';
 import type { Rows } from '../../../state/messages/rows.ts';
 import type { AnchorRailEntry } from './entries.ts';
-import { cardTop, offsetShowing, railViewportHeight, tickCenter, tickIndexAt, ticksHeight } from './geometry.ts';
+import {
+  cardTop,
+  offsetShowing,
+  RAIL_RESERVED_TOP,
+  railSearchButtonTop,
+  railViewportHeight,
+  tickCenter,
+  tickIndexAt,
+  ticksHeight,
+} from './geometry.ts';
 import styles from './MessageAnchorRail.module.css';
 import { useAnchorRailEntries } from './use-entries.ts';
 import { useHeight } from './use-height.ts';
@@ -33,7 +44,8 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
 
   const count = entries.length;
   const height = railViewportHeight(railHeight, count);
-  const top = (railHeight - height) / 2;
+  const searchTop = railSearchButtonTop(railHeight, count);
+  const top = searchTop + RAIL_RESERVED_TOP;
   const active = pointerY === undefined ? focused : tickIndexAt(pointerY + offset, count);
   const activeEntry = active === undefined ? undefined : entries[active];
   const lastInView = tickIndexAt(offset + height, count);
@@ -95,6 +107,15 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
       aria-label={t('messages.anchorRail.label')}
       data-testid="message-anchor-rail"
     >
+      <div className={styles.search} style={{ insetBlockStart: searchTop }}>
+        <IconButton
+          icon={Search}
+          size="small"
+          label={t('messages.anchorRail.searchAria')}
+          data-testid="message-anchor-rail-search"
+          onClick={() => dispatchChatSearchPanelOpen({ conversation_id: conversationId })}
+        />
+      </div>
       <div className={styles.frame} style={{ insetBlockStart: top, blockSize: height }}>
         {offset > 1 && <span className={styles.moreUp} data-testid="message-anchor-rail-more-up" aria-hidden />}
         {/* biome-ignore lint/a11y: the zone only widens the ticks for the pointer; each tick is a button */}

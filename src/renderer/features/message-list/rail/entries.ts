@@ -1,5 +1,7 @@
 import type { TextMessageContent } from '../../../../common/records/message.ts';
-import type { Rows } from '../../../state/messages/rows.ts';
+import { collapseWhitespace, truncateWithEllipsis } from '../../../base/values/text.ts';
+import { withoutMarkerBlocks } from '../../../state/messages/marker-blocks.ts';
+import { isTextMessage, type Rows } from '../../../state/messages/rows.ts';
 
 const ANCHOR_TEXT_MAX = 120;
 
@@ -17,7 +19,7 @@ const previews = new WeakMap<TextMessageContent, string>();
 export function buildAnchorRailEntries(rows: Rows): AnchorRailEntry[] {
   const entries: AnchorRailEntry[] = [];
   for (const row of rows) {
-    if (row.hidden || row.type !== 'text' || typeof row.content?.content !== 'string') continue;
+    if (row.hidden || !isTextMessage(row)) continue;
     const open = entries.at(-1);
     if (row.position === 'right') {
       const question = previewOf(row.content);
@@ -39,8 +41,10 @@ export function joinEntries(fetched: AnchorRailEntry[], held: AnchorRailEntry[])
 function previewOf(content: TextMessageContent): string {
   const known = previews.get(content);
   if (known !== undefined) return known;
-  const text = content.content.replace(/\s+/g, ' ').trim();
-  const preview = text.length > ANCHOR_TEXT_MAX ? `${text.slice(0, ANCHOR_TEXT_MAX - 1)}…` : text;
+  const preview = truncateWithEllipsis(
+    collapseWhitespace(withoutMarkerBlocks(content.content) || content.content),
+    ANCHOR_TEXT_MAX,
+  );
   previews.set(content, preview);
   return preview;
 }

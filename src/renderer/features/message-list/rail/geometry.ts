@@ -4,8 +4,8 @@ const RAIL_TICK_HEIGHT = 2;
 const RAIL_TICK_GAP = 10;
 const RAIL_TICK_PITCH = RAIL_TICK_HEIGHT + RAIL_TICK_GAP;
 const RAIL_MAX_VISIBLE_TICKS = 20;
-/** For the hints above and below the ticks. */
-const RAIL_RESERVED_HEIGHT = 38;
+/** For the search button. */
+export const RAIL_RESERVED_TOP = 38;
 const RAIL_CARD_MARGIN = 8;
 
 export function ticksHeight(count: number): number {
@@ -17,7 +17,12 @@ export function tickCenter(index: number): number {
 }
 
 export function railViewportHeight(railHeight: number, count: number): number {
-  return clamp(railHeight - RAIL_RESERVED_HEIGHT, 0, ticksHeight(Math.min(count, RAIL_MAX_VISIBLE_TICKS)));
+  return clamp(railHeight - RAIL_RESERVED_TOP, 0, ticksHeight(Math.min(count, RAIL_MAX_VISIBLE_TICKS)));
+}
+
+/** The button and the ticks are centred together. */
+export function railSearchButtonTop(railHeight: number, count: number): number {
+  return Math.max(0, (railHeight - RAIL_RESERVED_TOP - railViewportHeight(railHeight, count)) / 2);
 }
 
 export function tickIndexAt(y: number, count: number): number {

@@ -73,9 +73,10 @@ function resolveProviderModel(providers: readonly ModelProvider[], chosen?: Mode
   return found && ({ ...found.provider, use_model: found.model } satisfies ProviderModel);
 }
 
-function resolveMode({ options, currentMode }: RuntimeModeOptions, chosen?: string, defaultMode?: string): string {
+/** Nothing for an agent that has not told its modes yet: a guess would be remembered as the user's choice. */
+function resolveMode({ options, currentMode }: RuntimeModeOptions, chosen?: string, defaultMode?: string) {
   const offered = findChoice(options, chosen) ?? findChoice(options, defaultMode ?? currentMode) ?? options[0];
-  return offered?.value ?? defaultMode ?? 'default';
+  return offered?.value ?? defaultMode;
 }
 
 function resolveLevel(option: RuntimeSelectOption, chosen?: string, defaultLevel?: string): RuntimeSelectOption {

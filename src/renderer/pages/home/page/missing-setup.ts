@@ -1,6 +1,6 @@
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
-import { AGENT_SETTINGS_PATH, MODEL_SETTINGS_PATH } from '../../../base/navigation/navigation.ts';
+import { ADD_MODEL_PATH, AGENT_SETTINGS_PATH } from '../../../base/navigation/navigation.ts';
 import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
 
 export interface MissingSetup {
@@ -23,5 +23,5 @@ export function findMissingSetup(
     return inAgents(needsSignIn ? 'settings.agentManagement.testConnectionAuth' : 'settings.assistantAgentUnavailable');
   }
   if (!lacksModel || !isKestrixAssistant(assistant)) return undefined;
-  return { textKey: 'conversation.noModelConfigured', actionKey: 'settings.addModel', path: MODEL_SETTINGS_PATH };
+  return { textKey: 'conversation.noModelConfigured', actionKey: 'settings.addModel', path: ADD_MODEL_PATH };
 }

@@ -11,7 +11,7 @@ export interface NewConversation {
   assistantId: string;
   locale: string;
   models: { kind: 'provider'; current: ModelChoice | undefined } | { kind: 'agent'; selectedId: string | undefined };
-  mode: string;
+  mode?: string;
   thoughtLevel: { currentValue: string | null } | null;
   skills: readonly Pick<SkillInfo, 'name' | 'source' | 'is_auto_inject'>[];
   skillNames: readonly string[];

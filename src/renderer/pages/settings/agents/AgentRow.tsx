@@ -23,6 +23,8 @@ export function AgentRow({ agent, tests, children }: AgentRowProps) {
   const name = agent.name_i18n?.[i18n.language] ?? agent.name;
   const { tone, label } = describeStatus(agent);
   const test = tests.states[agent.id];
+  // The user's own agent can be tested all the same, to learn what is wrong with its command.
+  const isAbsent = agent.status === 'missing' && agent.backend !== 'custom';
   const failure = agent.enabled && test !== 'running' ? (test ?? agent.last_failure) : undefined;
 
   function setEnabled(enabled: boolean): void {
@@ -30,7 +32,7 @@ export function AgentRow({ agent, tests, children }: AgentRowProps) {
   }
 
   return (
-    <li className={styles.row} aria-label={name}>
+    <li className={styles.row} aria-label={name} data-absent={isAbsent || undefined}>
       <div className={styles.identity}>
         <span className={styles.logo}>
           <AssistantAvatar
@@ -46,11 +48,18 @@ export function AgentRow({ agent, tests, children }: AgentRowProps) {
         </div>
       </div>
       <div className={styles.actions}>
-        <Button size="small" disabled={!agent.enabled} loading={test === 'running'} onClick={() => tests.run(agent)}>
-          {t('settings.agentManagement.testConnection')}
-        </Button>
+        {!isAbsent && (
+          <Button size="small" disabled={!agent.enabled} loading={test === 'running'} onClick={() => tests.run(agent)}>
+            {t('settings.agentManagement.testConnection')}
+          </Button>
+        )}
         {children}
-        <Switch aria-label={name} checked={agent.enabled} onChange={setEnabled} />
+        <Switch
+          aria-label={name}
+          checked={agent.enabled && !isAbsent}
+          disabled={isAbsent && agent.enabled}
+          onChange={setEnabled}
+        />
       </div>
       {failure && (
         <div className={styles.failure} role="status">

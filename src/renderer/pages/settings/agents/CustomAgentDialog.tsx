@@ -45,7 +45,9 @@ export function CustomAgentDialog({ agent, onSaved, onClosed }: CustomAgentDialo
 
   async function save(): Promise<boolean> {
     const draft = { name, ...launch };
-    const request = agent ? updateCustomAgent.invoke({ id: agent.id, ...draft }) : createCustomAgent.invoke(draft);
+    // The name that is shown may be a rewording of the stored one, so it is sent only when it was edited.
+    const changes = name === agent?.name ? launch : draft;
+    const request = agent ? updateCustomAgent.invoke({ id: agent.id, ...changes }) : createCustomAgent.invoke(draft);
     onSaved(await withAgentRefresh(request));
     return true;
   }

@@ -34,6 +34,7 @@ export function FontFamilyPicker({ label, value, onChange }: FontFamilyPickerPro
   return (
     <Select
       className={styles.family}
+      prefix={<span className={styles.prefix}>{t('settings.fontFamily')}</span>}
       aria-label={label}
       value={value}
       options={options}

@@ -37,6 +37,7 @@ export function FontRow({ target }: { target: FontTarget }) {
       />
       <Select
         className={styles.weight}
+        prefix={<span className={styles.prefix}>{t('settings.fontWeight')}</span>}
         aria-label={`${label}: ${t('settings.fontWeight')}`}
         value={fontWeights[target]}
         options={WEIGHTS.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))}

@@ -14,13 +14,15 @@ import {
 interface AccessFieldsProps {
   form: ProviderForm;
   errors: ProviderFormErrors;
+  /** The provider's own words. */
+  keyRefusal?: string;
   /** The keys are then masks, one a line, among which the user may add and remove. */
   isSaved: boolean;
   onChange(changes: Partial<ProviderForm>): void;
 }
 
 /** Platform, address and key. */
-export function AccessFields({ form, errors, isSaved, onChange }: AccessFieldsProps) {
+export function AccessFields({ form, errors, keyRefusal, isSaved, onChange }: AccessFieldsProps) {
   const { t } = useTranslation();
   const ownAddress = getPlatformAddress(form.platform);
   const markOptional = (label: string, isOptional: boolean) =>
@@ -67,7 +69,7 @@ export function AccessFields({ form, errors, isSaved, onChange }: AccessFieldsPr
       <Field
         label={markOptional(t('settings.apiKey'), isKeyOptional(form.platform))}
         hint={isSaved ? t('settings.multiApiKeyEditTip') : undefined}
-        error={errors.api_key && t(errors.api_key)}
+        error={errors.api_key ? t(errors.api_key) : keyRefusal}
       >
         {(control) =>
           isSaved ? (

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { confirmDelete, toastFailure } from '../../../base/forms/feedback.ts';
 import { Button, Switch, toast } from '../../../base/kit/index.ts';
-import { formatNumber } from '../../../base/language/format.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { ModelRow } from './ModelRow.tsx';
@@ -17,14 +16,14 @@ const MODELS_SHOWN_AT_FIRST = 6;
 const MODELS_SHOWN_PER_STEP = 50;
 
 export function ProviderCard({ provider, onEdit }: { provider: ModelProvider; onEdit(): void }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const { id, name, models } = provider;
   const [shownCount, setShownCount] = useState(MODELS_SHOWN_AT_FIRST);
   const saveFailed = toastFailure('settings.saveModelConfigFailed');
   const facts = [
     getPlatformName(provider.platform),
-    `${t('settings.modelCount')} ${formatNumber(models.length, i18n.language)}`,
-    `${t('settings.apiKeyCount')} ${formatNumber(splitKeys(provider.api_key).length, i18n.language)}`,
+    t('settings.providerModels', { count: models.length }),
+    t('settings.providerKeys', { count: splitKeys(provider.api_key).length }),
   ];
 
   function clearHealth(): void {

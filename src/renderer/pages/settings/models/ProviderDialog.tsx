@@ -32,6 +32,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
     change({ base_url });
     toast.info(t('settings.baseUrlAutoFix', { base_url }));
   });
+  const isKeyRefused = /\(HTTP 40[13]\)$|api.key/i.test(offer.error ?? '');
   const hasMoved = provider !== undefined && form.base_url !== provider.base_url;
   const lostModel = hasMoved ? form.models.find((model) => offer.models?.includes(model) === false) : undefined;
 
@@ -58,6 +59,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
       <AccessFields
         form={form}
         errors={errors}
+        keyRefusal={isKeyRefused ? offer.error : undefined}
         isSaved={provider !== undefined}
         onChange={(changes) => {
           change(changes);
@@ -67,7 +69,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
       <Field
         label={t('settings.modelName')}
         hint={lostModel && t('settings.modelNotFoundAfterUrlChange', { model: lostModel })}
-        error={offer.error ?? (errors.models && t(errors.models))}
+        error={(isKeyRefused ? undefined : offer.error) ?? (errors.models && t(errors.models))}
       >
         {(control) => (
           <Select

@@ -1,0 +1,49 @@
+import { type FocusEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { SUPPORTED_FILE_EXTENSIONS } from '../files/file-names.ts';
+import { namePastedFiles, trimPastedText } from './pasted-files.ts';
+
+const OTHER_FIELDS = 'input, textarea, [contenteditable]:not([contenteditable="false" i]), [aria-modal="true"]';
+
+/** The text field of the composer that had the focus last. */
+let lastFocused: HTMLTextAreaElement | undefined;
+
+/** Gives a composer what is pasted into it, and, while it was focused last, what is pasted where no field takes it. */
+export function usePasteService(onFiles: (files: File[]) => void) {
+  const field = useRef<HTMLTextAreaElement>(undefined);
+  const imageCount = useRef(0);
+
+  const handlePaste = useEffectEvent((event: ClipboardEvent) => {
+    const { clipboardData, defaultPrevented } = event;
+    const area = field.current;
+    if (!clipboardData || defaultPrevented || !area || area !== lastFocused) return;
+    if (area.disabled || area.readOnly || (event.target !== area && shouldAllowNativePaste(event))) return;
+
+    const text = clipboardData.getData('text/plain');
+    if (clipboardData.files.length > 0) {
+      event.preventDefault();
+      onFiles(namePastedFiles([...clipboardData.files], SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current));
+    } else if (text !== '' && !/iPhone|iPad|iPod/.test(navigator.userAgent)) {
+      area.focus();
+      // The only way to insert text that Undo takes back.
+      if (document.execCommand('insertText', false, trimPastedText(text))) event.preventDefault();
+    }
+  });
+
+  useEffect(() => {
+    const listening = new AbortController();
+    document.addEventListener('paste', (event) => handlePaste(event), { signal: listening.signal });
+    return () => listening.abort();
+  }, []);
+
+  return {
+    onFocus({ currentTarget }: FocusEvent): void {
+      field.current = currentTarget.querySelector('textarea') ?? undefined;
+      lastFocused = field.current;
+    },
+  };
+}
+
+function shouldAllowNativePaste(event: ClipboardEvent): boolean {
+  const [target] = event.composedPath();
+  return target instanceof Element && target.closest(OTHER_FIELDS) !== null;
+}

@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import type { Locator } from 'playwright-core';
+import type { ModelProvider } from '../../src/common/records/provider.ts';
+import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { STUB_MODEL, type StubReply, startProviderStub } from '../support/provider-stub.ts';
+import { PICTURE } from '../support/scripted-agent/samples.ts';
+import { findAssistantOf, registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+let respond = (_lastMessage: string): StubReply => ({ text: 'Done.' });
+const [app, stub] = await Promise.all([
+  startApplication(),
+  startProviderStub({ respond: ({ body }) => respond(JSON.stringify(body.messages?.at(-1))) }),
+]);
+after(() => app.stop().finally(stub.stop));
+const { page } = app;
+const chat = driveChatPage(app);
+const scripted = (await registerScriptedAgent(app.backend)).assistant.id;
+const kestrix = (await findAssistantOf(app.backend, 'kestrix')).id;
+const provider = await app.backend.call<ModelProvider>('POST', '/api/providers', stub.provider);
+await page.setViewportSize({ width: 1200, height: 800 });
+await page.reload();
+
+const shown = (text: string | RegExp) => chat.messages.getByText(text);
+const hasFocus = (locator: Locator) =>
+  waitFor('the focus', () => locator.evaluate((node) => node === document.activeElement));
+const write = (path: string, content: string) => ({ name: 'WriteFile', input: { path, content } });
+const withEngine = (permission: string) => ({
+  model: { provider_id: provider.id, model: STUB_MODEL },
+  assistant: { id: kestrix, conversation_overrides: { permission } },
+});
+
+function pasteOutside(content: { text: string } | { picture: string }): Promise<void> {
+  return page.evaluate((given) => {
+    const clipboardData = new DataTransfer();
+    if ('text' in given) clipboardData.setData('text/plain', given.text);
+    else {
+      const bytes = Uint8Array.from(atob(given.picture), (character) => character.charCodeAt(0));
+      clipboardData.items.add(new File([bytes], 'image.png', { type: 'image/png' }));
+    }
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, content);
+}
+
+test('an edit shows its diff and a script its lines before the answer, and the keyboard goes back to the composer', async () => {
+  const { extra } = await chat.open(kestrix, withEngine('default'));
+  const file = join(extra.workspace ?? '', 'cart.ts');
+  writeFileSync(file, 'let total = 0;\ntotal += price;\nreturn total;\n');
+  const firstToken = Promise.withResolvers<void>();
+  const command = 'cat cart.ts\nprintf "\\033[32mPASS\\033[0m"';
+  stub.reply({
+    holdUntil: firstToken.promise,
+    toolCalls: [
+      { name: 'ReadFile', input: { path: 'cart.ts' } },
+      { name: 'Edit', input: { path: 'cart.ts', old_string: 'price', new_string: 'price * count' } },
+      { name: 'Shell', input: { command } },
+    ],
+  });
+  await chat.send('Mend the cart');
+  await page.getByTestId('reply-pending').waitFor();
+  firstToken.resolve();
+
+  const card = page.getByTestId('message-permission-card');
+  await card.getByTestId('diff-view').getByText('total += price * count;').waitFor();
+  assert.doesNotMatch(readFileSync(file, 'utf8'), /count/);
+  await card.getByRole('button', { name: /allow once/i }).press('Enter');
+  await card.locator('pre', { hasText: 'cat cart.ts' }).waitFor();
+  await card.getByRole('button', { name: /allow once/i }).press('Enter');
+  await hasFocus(chat.input);
+
+  await chat.waitUntilIdle();
+  await page.getByTestId('tool-step').last().getByRole('button').click();
+  await shown(/return total;\s+PASS$/).waitFor();
+});
+
+test('an agent of the protocol shows its diff too, also when it asks after its turn', async () => {
+  await chat.open(scripted);
+  await chat.send('say Started ; later write notes.txt quince');
+  const card = page.getByTestId('message-acp-permission-card');
+  await card.getByTestId('diff-view').getByText('quince').waitFor();
+  await card.getByRole('button', { name: 'Allow once' }).click();
+  await shown('I wrote notes.txt.').waitFor();
+  await chat.waitUntilIdle();
+});
+
+test('a file that is published twice is one card, whose versions each give their own bytes', async () => {
+  await chat.open(kestrix, withEngine('auto_edit'));
+  const publish = { name: 'mcp__orvel__orvel_publish_output', input: { path: 'report.md', title: 'Report' } };
+  stub.reply({ toolCalls: [write('report.md', 'First draft'), publish, write('report.md', 'Second draft'), publish] });
+  await chat.send('Write a report');
+  await shown('Done.').waitFor();
+  const card = chat.messages.getByRole('article', { name: 'Report' });
+  await card.getByRole('button', { name: 'View details' }).click();
+  await page.getByText('Second draft', { exact: true }).waitFor();
+  await card.getByRole('combobox').click();
+  await page.getByTitle('Version 1').click();
+  await card.getByRole('button', { name: 'View details' }).click();
+  await page.getByText('First draft', { exact: true }).waitFor();
+});
+
+test('two agents that answer each other raise the loop guard, and "Stop both" stops them', async () => {
+  const other = await chat.create(kestrix, { name: 'Pong', ...withEngine('yolo') });
+  const { id } = await chat.open(kestrix, withEngine('yolo'));
+  const never = new Promise(() => {});
+  const tell = (conversation_id: string) => ({
+    toolCalls: [{ name: 'mcp__orvel__orvel_send_message', input: { conversation_id, message: 'Your turn' } }],
+  });
+  respond = (last) => {
+    if (last.includes('too often')) return { text: 'Trying again', holdUntil: never };
+    if (last.includes('"role":"tool"')) return { text: 'Sent.' };
+    return tell(last.includes(`conversation ${id}`) ? id : other.id);
+  };
+  await app.backend.call('POST', `/api/conversations/${id}/messages`, {
+    content: 'Play',
+    sessions: [{ id: other.id }],
+  });
+  await shown('Trying again').waitFor();
+  await shown(/From.*Pong/)
+    .last()
+    .waitFor();
+  await page.getByRole('button', { name: 'Stop both conversations' }).click();
+  await waitFor('both to rest', async () => (await app.backend.call('GET', '/api/conversations/active-count')) === 0);
+});
+
+test('what is pasted outside the composer goes into it, and an attached picture opens large', async () => {
+  await chat.open(scripted);
+  await hasFocus(chat.input);
+  for (const number of [1, 2, 3]) {
+    await pasteOutside({ picture: PICTURE });
+    await chat.composer.getByAltText(`image-${number}.png`).waitFor();
+  }
+  await pasteOutside({ text: 'say Look \n  \n' });
+  assert.equal(await chat.input.inputValue(), 'say Look ');
+
+  await chat.input.press('Enter');
+  await chat.messages.getByAltText('image-2.png').click({ force: true });
+  await page.getByRole('button', { name: 'Zoom in' }).waitFor();
+  await page.keyboard.press('Escape');
+});
+
+test('a reply shows a picture from outside the workspace, and no other file', async () => {
+  using folder = createTemporaryFolder();
+  writeFileSync(join(folder.path, 'a.png'), PICTURE, 'base64');
+  writeFileSync(join(folder.path, 'a.txt'), 'secret');
+  await chat.open(scripted);
+  await chat.send(`say ![Chart](${folder.path}/a.png) ![Notes](${folder.path}/a.txt)`);
+  await chat.messages.locator('img[alt="Chart"][src^="data:image/png"]').waitFor();
+  await shown('Failed to load image').waitFor();
+});
+
+test('selected text of a reply is quoted, and offers only the commands of editing', async () => {
+  await chat.open(scripted);
+  await chat.send('say Quinces ripen late.');
+  const reply = page.getByTestId('message-text-left').getByText('Quinces ripen late.');
+  await chat.waitUntilIdle();
+  await reply.click({ clickCount: 3, position: { x: 20, y: 10 } });
+  await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
+  await chat.composer.getByText('Quinces ripen late.').waitFor();
+  await hasFocus(chat.input);
+
+  await reply.click({ clickCount: 3, position: { x: 20, y: 10 } });
+  await reply.click({ button: 'right', position: { x: 20, y: 10 } });
+  await page.getByRole('menuitem', { name: 'Copy' }).click();
+  await chat.input.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Paste' }).click();
+  await waitFor('the pasted text', async () => (await chat.input.inputValue()) === 'Quinces ripen late.');
+});
+
+test('Ctrl+F finds a word in the whole conversation, and Enter goes to its turn', async () => {
+  await chat.open(scripted);
+  for (const word of ['apple', 'pear', 'ripe pear', 'plum']) {
+    await chat.send(`say ${word}`);
+    await page.getByTestId('message-text-left').getByText(word, { exact: true }).waitFor();
+    await chat.waitUntilIdle();
+  }
+  await page.keyboard.press('ControlOrMeta+f');
+  const panel = page.getByRole('dialog', { name: 'Search conversation' });
+  await panel.getByText('4 turns').waitFor();
+  await page.keyboard.type('PEAR');
+  await panel.getByText('2/4').waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await chat.messages.locator('[data-highlighted]').getByText('say ripe pear').waitFor();
+
+  await page.getByTestId('message-anchor-rail-search').click();
+  await panel.waitFor();
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'detached' });
+});

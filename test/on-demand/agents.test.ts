@@ -1,0 +1,93 @@
+// `npm run test:agents`: the backend with real agents. They are a large download, and so no part of `npm test`.
+import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { test } from 'node:test';
+import type { ConfigOptionAnswer } from '../../src/common/records/config-option.ts';
+import { createLongCommand } from '../support/chat.ts';
+import { startScriptedBackend } from '../support/scripted-backend.ts';
+import { findAssistantOf } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+import { startModelStub } from './model-stub.ts';
+import { fetchAgent, REAL_AGENTS } from './real-agents.ts';
+
+for (const agent of REAL_AGENTS) {
+  test(`${agent.id} is found on the PATH and holds a conversation`, async (t) => {
+    using stub = await startModelStub();
+    using home = createTemporaryFolder();
+    // Agents start login shells, which must not run the developer's own start-up files.
+    const env = {
+      ...agent.setUp(home.path, stub.origin),
+      HOME: home.path,
+      PATH: fetchAgent(agent) + delimiter + process.env.PATH,
+    };
+    await using backend = await startScriptedBackend({ env });
+    const assistantId = (await findAssistantOf(backend, agent.id)).id;
+    const chat = await backend.openChat({ assistantId });
+    const setMode = (value: string) => chat.call<ConfigOptionAnswer>('PUT', '/config-options/mode', { value });
+
+    await t.test('it passes the connection test and takes a mode', async () => {
+      assert.partialDeepStrictEqual(await backend.call('POST', `/api/agents/${agent.id}/health-check`), {
+        success: true,
+      });
+      assert.equal((await setMode(agent.askingMode)).confirmation, 'observed');
+    });
+
+    await t.test('it streams text', async () => {
+      const { text, turn_id } = await chat.talk('My word is quince');
+      assert.match(text, /Hello from the stub\.$/);
+      assert.ok(chat.framesOf('content', turn_id).length >= 3);
+    });
+
+    await t.test('a new file is made only after it was allowed', async () => {
+      const path = join(chat.workspace, 'marker.txt');
+      const call = agent.create(path);
+      stub.reply(call);
+      const sent = await chat.send('Leave a mark');
+      const request = await chat.waitForRequest();
+      assert.equal(existsSync(path), false);
+      if ('content' in call.input) assert.match(request.file_changes?.[0]?.file_diff ?? '', /\+pear/);
+      await chat.confirm(request, 'allow');
+      assert.equal((await chat.outcomeOf(sent)).state, 'ai_waiting_input');
+      assert.equal(existsSync(path), true);
+    });
+
+    await t.test('it publishes a file without asking', { skip: !agent.publishTool }, async () => {
+      stub.reply({ name: agent.publishTool ?? '', input: { path: 'marker.txt' } });
+      await chat.talk('Hand it over');
+      assert.partialDeepStrictEqual(await chat.call('GET', '/artifacts'), [{ payload: { title: 'marker.txt' } }]);
+    });
+
+    await t.test('stop ends the command that it runs', async () => {
+      await setMode(agent.freeMode);
+      const sleep = createLongCommand();
+      stub.reply(agent.run(sleep.line));
+      const sent = await chat.send('Sleep');
+      await waitFor('the command', () => sleep.isRunning() && chat.framesOf('acp_tool_call', sent.turn_id).length > 0);
+      await chat.call('POST', '/cancel', sent);
+      assert.equal((await chat.outcomeOf(sent)).state, 'stopped');
+      await waitFor('the command to be gone', () => !sleep.isRunning(), 5_000);
+    });
+
+    await t.test('after a restart it resumes its session, and the replayed history adds no row', async () => {
+      const rowCount = (await chat.rows()).length;
+      await chat.call('POST', '/runtime/restart');
+      const { text } = await chat.talk('Which word?');
+      assert.match(stub.requests.at(-1) ?? '', /My word is quince/);
+      assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far/);
+      assert.doesNotMatch(text, /stub.*stub/s);
+      assert.equal((await chat.rows()).length, rowCount + 2);
+    });
+
+    await t.test('what it does after its turn asks, and is stored', { skip: !agent.runInBackground }, async () => {
+      await setMode(agent.askingMode);
+      const path = join(chat.workspace, 'late.txt');
+      stub.reply(agent.runInBackground?.('sleep 3') ?? [], ['It runs.'], agent.create(path), ['It is through.']);
+      assert.equal((await chat.talk('Wait in the background')).text, 'It runs.');
+      await chat.confirm(await chat.waitForRequest(), 'allow');
+      await waitFor('its last words', async () => JSON.stringify(await chat.rows()).includes('It is through.'));
+      assert.equal(existsSync(path), true);
+    });
+  });
+}

@@ -1,0 +1,90 @@
+import { execSync } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ToolCall } from './model-stub.ts';
+
+interface RealAgent {
+  id: string;
+  package: string;
+  /** Writes its settings into `home`, without telemetry and updates, and gives its variables. */
+  setUp(home: string, origin: string): Record<string, string>;
+  askingMode: string;
+  freeMode: string;
+  /** How its model makes a new file, and runs a command. */
+  create(path: string): ToolCall;
+  run(command: string): ToolCall;
+  /** A command that it leaves running, and takes up again after its turn has ended. */
+  runInBackground?(command: string): ToolCall;
+  /** As its model is offered the tool; absent where that needs more than a name. */
+  publishTool?: string;
+}
+
+export const REAL_AGENTS: readonly RealAgent[] = [
+  {
+    id: 'codex',
+    package: '@zed-industries/codex-acp@0.16.0',
+    setUp(home, origin) {
+      const provider = `[model_providers.stub]\nname = "Stub"\nbase_url = "${origin}/v1"\nwire_api = "responses"`;
+      const settings = 'model = "gpt-5.2"\nmodel_provider = "stub"\ncheck_for_update_on_startup = false';
+      writeFileSync(join(home, 'config.toml'), `${settings}\n[analytics]\nenabled = false\n${provider}`);
+      return { CODEX_HOME: home };
+    },
+    askingMode: 'read-only',
+    freeMode: 'full-access',
+    create: (path) => ({
+      name: 'exec_command',
+      input: { cmd: `touch '${path}'`, sandbox_permissions: 'require_escalated', justification: 'To mark' },
+    }),
+    run: (cmd) => ({ name: 'exec_command', input: { cmd, yield_time_ms: 30_000 } }),
+  },
+  {
+    id: 'claude',
+    package: '@agentclientprotocol/claude-agent-acp@0.101.0',
+    setUp: (_home, origin) => ({
+      ANTHROPIC_BASE_URL: origin,
+      ANTHROPIC_API_KEY: 'sk-stub-0123456789',
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+      DISABLE_AUTOUPDATER: '1',
+      DISABLE_TELEMETRY: '1',
+      // Else root is refused the mode that never asks.
+      IS_SANDBOX: '1',
+    }),
+    askingMode: 'default',
+    freeMode: 'bypassPermissions',
+    create: (file_path) => ({ name: 'Write', input: { file_path, content: 'pear\n' } }),
+    run: (command) => ({ name: 'Bash', input: { command: `true && ${command}` } }),
+    runInBackground: (command) => ({ name: 'Bash', input: { command, run_in_background: true } }),
+    publishTool: 'mcp__orvel__orvel_publish_output',
+  },
+  {
+    id: 'gemini',
+    package: '@google/gemini-cli@0.72.0',
+    setUp(home, origin) {
+      const settings = {
+        general: { enableAutoUpdate: false, enableAutoUpdateNotification: false },
+        privacy: { usageStatisticsEnabled: false },
+        security: { auth: { selectedType: 'gemini-api-key' } },
+        model: { name: 'gemini-2.5-flash' },
+      };
+      mkdirSync(join(home, '.gemini'));
+      writeFileSync(join(home, '.gemini/settings.json'), JSON.stringify(settings));
+      return { GOOGLE_GEMINI_BASE_URL: origin, GEMINI_API_KEY: 'stub-0123456789' };
+    },
+    askingMode: 'default',
+    freeMode: 'yolo',
+    create: (file_path) => ({ name: 'write_file', input: { file_path, content: 'pear\n' } }),
+    run: (command) => ({ name: 'run_shell_command', input: { command } }),
+    publishTool: 'mcp_orvel_orvel_publish_output',
+  },
+];
+
+/** Gives the folder that holds the agent's command. */
+export function fetchAgent(agent: RealAgent): string {
+  const folder = join(import.meta.dirname, '../../.cache', agent.package.replace(/.*\//, ''));
+  const binFolder = join(folder, 'node_modules/.bin');
+  if (!existsSync(binFolder)) {
+    mkdirSync(folder, { recursive: true });
+    execSync(`npm install --prefix . --ignore-scripts ${agent.package}`, { cwd: folder, stdio: 'inherit' });
+  }
+  return binFolder;
+}
