@@ -6,6 +6,7 @@ import { surviveUncaughtErrors } from './log/failures.ts';
 import { DesktopPlatformServices } from './platform/desktop-services.ts';
 import { getPlatformFolder } from './platform/folders.ts';
 import { installation } from './platform/installation.ts';
+import { readPackagedEnvironment } from './platform/packaged-environment.ts';
 import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
 
@@ -20,6 +21,7 @@ export async function runApplication(): Promise<void> {
     isQuitting = true;
   });
   try {
+    if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     registerPlatformServices(DesktopPlatformServices());
     if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle);
 
