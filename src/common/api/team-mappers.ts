@@ -36,6 +36,10 @@ const SLOT_STATUSES = new Map<string | undefined, TeamSlotStatus>([
   ['dormant', 'dormant'],
 ]);
 
+export function normalizeTeamAgentStatus(status: string | undefined): TeamSlotStatus {
+  return SLOT_STATUSES.get(status) ?? 'idle';
+}
+
 export function fromApiTeam(record: ApiTeam | null | undefined): Team {
   const raw = record ?? {};
   const leaderId = raw.leader_assistant_id ?? raw.leader_agent_id ?? '';
@@ -67,7 +71,7 @@ export function fromApiTeamSlot(raw: ApiTeamSlot): TeamSlot {
     icon: raw.icon,
     cli_path: raw.cli_path,
     model: raw.model,
-    status: SLOT_STATUSES.get(raw.status) ?? 'idle',
+    status: normalizeTeamAgentStatus(raw.status),
     pending_confirmations: raw.pending_confirmations ?? raw.pendingConfirmations ?? 0,
     context_reset: parseContextReset(raw.context_reset),
   };

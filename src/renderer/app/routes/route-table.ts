@@ -14,7 +14,7 @@ export const PAGES: Record<string, LazyView> = {
   '/guid': lazyView(() => import('../../pages/home/GuidPage.tsx'), 'GuidPage'),
   '/canvas': UnavailablePage,
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
-  '/team/:id': UnavailablePage,
+  '/team/:id': lazyView(() => import('../../pages/team/TeamPage.tsx'), 'TeamPage'),
   '/assistants': lazyView(() => import('../../pages/assistants/AssistantManagement.tsx'), 'AssistantManagement'),
   '/skills': SkillCenterPage,
   '/skills/market': SkillCenterPage,

@@ -15,10 +15,7 @@ import styles from './AppSider.module.css';
 import { useLogoutShortcut } from './parts/logout-shortcut.ts';
 import { SiderFooter } from './parts/SiderFooter.tsx';
 
-const GroupedHistoryList = lazyView(
-  () => import('../../features/history/GroupedHistoryList.tsx'),
-  'GroupedHistoryList',
-);
+const SiderLists = lazyView(() => import('./parts/SiderLists.tsx'), 'SiderLists');
 const SettingsSider = lazyView(() => import('../../features/settings-frame/SettingsSider.tsx'), 'SettingsSider');
 
 const ENTRIES = [
@@ -109,7 +106,7 @@ export function AppSider() {
             <hr className={`orvel-sider-divider ${styles.divider}`} />
             <RouteErrorBoundary whileLoading={null}>
               {isFramePainted && (
-                <GroupedHistoryList
+                <SiderLists
                   batchMode={batchMode}
                   onBatchModeChange={setBatchMode}
                   onSessionClick={onSessionClick}

@@ -39,6 +39,14 @@ export function getRouteConversationId(pathname: string): string | undefined {
   return /^\/conversation\/([^/]+)$/.exec(pathname)?.[1];
 }
 
+export function teamPath(id: string): string {
+  return `/team/${encodeURIComponent(id)}`;
+}
+
+export function getRouteTeamId(pathname: string): string | undefined {
+  return /^\/team\/([^/]+)$/.exec(pathname)?.[1];
+}
+
 export function isSettingsPath(path: string): boolean {
   return path.startsWith('/settings');
 }

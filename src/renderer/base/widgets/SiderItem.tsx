@@ -15,6 +15,7 @@ interface SiderItemProps {
   pinned?: boolean;
   menuItems?: { key: string; label: string; icon?: ReactNode; danger?: boolean }[];
   onMenuAction?(key: string): void;
+  tabIndex?: number;
   onClick(): void;
   onContextMenu?(event: MouseEvent): void;
 }
@@ -48,6 +49,7 @@ export function SiderItem({ icon, name, selected, pinned, menuItems = [], onMenu
             icon={Ellipsis}
             label={t('common.more')}
             tooltip={null}
+            tabIndex={events.tabIndex}
             aria-expanded={isMenuOpen}
             className={clsx(styles.menu, (isMobile || isMenuOpen) && styles.shown)}
           />

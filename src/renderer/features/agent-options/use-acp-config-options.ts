@@ -1,3 +1,4 @@
+import { useTeamConfig } from './team-config.ts';
 import { useCallback, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
@@ -35,8 +36,9 @@ export async function revalidateAcpConfigOptions(conversationId: string): Promis
 }
 
 export function useAcpConfigOptions(source: ConfigOptionsSource) {
-  const { conversation_id: id, prepareRuntime, prepareSetRuntime, enabled = true } = source;
-  const port = source.configOptionsPort ?? DEFAULT_CONFIG_OPTIONS_PORT;
+  const team = useTeamConfig();
+  const { conversation_id: id, prepareRuntime, prepareSetRuntime = team?.warmupSession, enabled = true } = source;
+  const port = source.configOptionsPort ?? team?.configOptionsPort ?? DEFAULT_CONFIG_OPTIONS_PORT;
   const { t } = useTranslation();
   const { configOptions, setStatus, pendingValues } = useStore(
     configStore,

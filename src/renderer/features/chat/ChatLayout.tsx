@@ -13,6 +13,10 @@ type ChatLayoutProps = PropsWithChildren<{
   title: string;
   /** Before the title, such as the agent's logo. */
   headerLeading?: ReactNode;
+  /** Takes a new title in the conversation's place, and answers whether it was stored. */
+  onRenameTitle?(title: string): Promise<boolean>;
+  /** Under the header. */
+  tabsSlot?: ReactNode;
   /** Controls at the header's end. */
   headerExtra?: ReactNode;
   /** The page belongs to a project, whose preview the frame shows. */
@@ -32,23 +36,26 @@ export function ChatLayout({
   title,
   headerLeading,
   headerExtra,
+  onRenameTitle,
+  tabsSlot,
   previewHosted,
   children,
 }: ChatLayoutProps) {
   return (
     <div className={styles.layout}>
       {useIsMobile() ? (
-        <TitleBarActions key={conversation_id}>{headerExtra}</TitleBarActions>
+        <TitleBarActions key={tabsSlot ? undefined : conversation_id}>{headerExtra}</TitleBarActions>
       ) : (
         <div className={`chat-layout-header ${styles.header}`}>
           <div className={styles.titleArea}>
             {headerLeading}
-            <ChatTitleEditor conversationId={conversation_id} title={title} />
+            <ChatTitleEditor conversationId={conversation_id} title={title} onRename={onRenameTitle} />
             <ConversationTitleMinimap key={conversation_id} conversation_id={conversation_id} />
           </div>
           <div className={styles.extra}>{headerExtra}</div>
         </div>
       )}
+      {tabsSlot}
       <PreviewSplit previewHosted={previewHosted}>{children}</PreviewSplit>
     </div>
   );

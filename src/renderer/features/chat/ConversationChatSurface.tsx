@@ -1,4 +1,6 @@
-import { useMemo } from 'react';
+import { useStore } from '../../base/react/store.ts';
+import type { TeamRuntimeBinding } from './team-binding.ts';
+import { type ReactNode, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
@@ -17,7 +19,7 @@ import { ChatLayout } from './ChatLayout.tsx';
 import { ChatColumn } from './chat/ChatColumn.tsx';
 import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
 import { LiveChat } from './chat/LiveChat.tsx';
-import { RuntimeRestartButton } from './restart/RuntimeRestartButton.tsx';
+import { RuntimeRestartButton } from './RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
 
 const ConversationWorkspacePanel = lazyView(
@@ -37,6 +39,7 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
   const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
   const session = useMemo(() => createAgentSession(id), [id]);
   const isMobile = useIsMobile();
+  const availability = useStore(session, ({ status }) => (status === 'starting' ? 'initializing' : 'ready'));
 
   useActiveLease({ type: 'conversation', id });
 
@@ -49,7 +52,7 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
       agentLogoIsFallback={info?.isFallback}
     />
   );
-  const restartButton = <RuntimeRestartButton conversationId={id} session={session} />;
+  const restartButton = <RuntimeRestartButton conversation_id={id} availability={availability} />;
   const emptySlot = <ConversationEmptyState name={agentName} backend={backend} assistant={info} />;
 
   return (
@@ -78,6 +81,31 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
         )}
       </ChatColumn>
     </ChatLayout>
+  );
+}
+
+interface MemberChatSurfaceProps {
+  conversation: Conversation;
+  agentName: string;
+  team: TeamRuntimeBinding;
+  emptySlot: ReactNode;
+}
+
+/** One of the chats on a team's page, which draws the header and starts the agent. It too needs the id as its key. */
+export function MemberChatSurface({ conversation, ...props }: MemberChatSurfaceProps) {
+  const { id } = conversation;
+  const { info } = useConversationAssistantInfo(conversation);
+  const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
+  const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
+  const session = useMemo(() => createAgentSession(id, { skipWarmup: true }), [id]);
+  return (
+    <ChatColumn context={context}>
+      {context.hideSendBox ? (
+        <MessageList isProcessing={false} emptySlot={props.emptySlot} />
+      ) : (
+        <LiveChat {...{ id, type: context.type, conversation, backend, session }} {...props} />
+      )}
+    </ChatColumn>
   );
 }
 

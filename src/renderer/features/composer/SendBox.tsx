@@ -40,12 +40,12 @@ export function SendBox(props: SendBoxProps) {
 }
 
 function Composer(props: SendBoxProps) {
-  const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
+  const { conversationId, value, onChange, disabled = false, active = true, onMobilePlusClick } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const isCompact = isMobile && onMobilePlusClick !== undefined;
   const panelRef = useRef<HTMLDivElement>(null);
-  const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled);
+  const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled || !active);
   const isSingleLine = useSingleLine(value, textRef, isCompact);
   const { selectedSkills, setSelectedSkills } = useConversationSelectedSkills(conversationId);
   const intakeProps = useFileIntake(conversationId, props.onFilesAdded);
@@ -70,8 +70,9 @@ function Composer(props: SendBoxProps) {
   useEventBusListener('sendbox.reply', (_, id) => isForConversation(id, conversationId) && focusAtEnd());
 
   useEffect(() => {
-    abortUploads({ source: 'sendbox', exceptConversationId: conversationId });
-    return () => abortUploads({ source: 'sendbox' });
+    // Those of the home page. Every other composer ends its own, and may stand beside this one.
+    abortUploads({ source: 'sendbox', conversationId: null });
+    return () => abortUploads({ source: 'sendbox', conversationId });
   }, [conversationId]);
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
@@ -92,7 +93,7 @@ function Composer(props: SendBoxProps) {
   const showsHint = placeholder !== hint && !isCompact && !disabled;
 
   return (
-    <ComposerPanel ref={panelRef} className={props.className} data-testid={props['data-testid']} {...intakeProps}>
+    <ComposerPanel onFocus={props.onFocused} ref={panelRef} className={props.className} data-testid={props['data-testid']} {...intakeProps}>
       {(exportFlow.state || slashMenu.isOpen) && (
         <div className={styles.menu}>
           {exportFlow.state ? (
@@ -106,7 +107,7 @@ function Composer(props: SendBoxProps) {
       <div className={styles.above}>
         {props.prefix}
         {quote !== undefined && <QuoteCard content={quote} onRemove={submission.removeQuote} />}
-        <UploadProgressList source="sendbox" />
+        <UploadProgressList source="sendbox" conversationId={conversationId} />
       </div>
       <div className={clsx(styles.body, isSingleLine && styles.singleLine)}>
         {mentions.highlight}

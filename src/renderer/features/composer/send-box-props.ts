@@ -20,6 +20,12 @@ export interface SendBoxProps {
   /** False when the queue refused it. Otherwise the composer clears the text. */
   onAddToDraft?(draft: { input: string; skillNames: string[] }): Promise<boolean>;
   onStop(): Promise<void>;
+  /** As `onSend`, but the message ends the running turn. */
+  onInterruptSend?(message: string): Promise<boolean>;
+
+  /** Of several composers on a page, only the active one takes the focus. */
+  active?: boolean;
+  onFocused?(): void;
 
   /** The agent works. */
   loading?: boolean;

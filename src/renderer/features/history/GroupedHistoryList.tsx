@@ -20,7 +20,7 @@ import { HistoryContext, type HistoryControls } from './list/context.ts';
 import { useFolding } from './list/folding.ts';
 import { useFollowOpenConversation } from './list/open-conversation.ts';
 import { PinnedReorder } from './list/PinnedReorder.tsx';
-import { buildHistoryRows } from './list/rows.ts';
+import { buildHistoryRows, type GuestRow } from './list/rows.ts';
 import styles from './list/VirtualRows.module.css';
 import { VirtualRows } from './list/VirtualRows.tsx';
 
@@ -32,10 +32,11 @@ interface GroupedHistoryListProps {
   onBatchModeChange(batchMode: boolean): void;
   /** After every navigation that starts here. */
   onSessionClick(): void;
+  afterPinnedContent: readonly GuestRow[];
 }
 
 /** The conversations in the sider: the pinned ones, those of each project, and the rest. */
-export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClick }: GroupedHistoryListProps) {
+export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClick, afterPinnedContent }: GroupedHistoryListProps) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const openId = getRouteConversationId(useLocation().pathname);
@@ -43,7 +44,7 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   const { conversations, isLoaded } = useStore(conversationList);
   const history = useMemo(() => groupConversationHistory(conversations, t), [conversations, t]);
   const folding = useFolding(history.timelineSections);
-  const rows = useMemo(() => buildHistoryRows(history, folding), [history, folding]);
+  const rows = useMemo(() => buildHistoryRows(history, folding, afterPinnedContent), [history, folding, afterPinnedContent]);
   const selection = useBatchSelection(batchMode, conversations);
   const [renaming, startRename] = useState<Conversation>();
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
@@ -85,8 +86,9 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   if (!isLoaded) return <Skeleton rows={6} className={styles.skeleton} />;
   return (
     <HistoryContext value={controls}>
-      {rows.length === 0 ? (
-        <div className={styles.frame}>
+      {rows.length === afterPinnedContent.length ? (
+        <div className={styles.bare}>
+{afterPinnedContent.map(({ key, draw }) => (<div key={key} className={styles.item}>{draw(0)}</div>))}
           <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
         </div>
       ) : (

@@ -5,9 +5,9 @@ import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './UploadProgressList.module.css';
 import { abortUpload, getOverallPercent, type UploadSource, useUploadItems } from './upload-tracker.ts';
 
-export function UploadProgressList({ source }: { source: UploadSource }) {
+export function UploadProgressList({ source, conversationId }: { source: UploadSource; conversationId?: string }) {
   const { t } = useTranslation();
-  const items = useUploadItems(source);
+  const items = useUploadItems(source, conversationId);
   if (items.length === 0) return null;
   const title = t('common.fileAttach.uploading', { count: items.length });
   const overall = getOverallPercent(items);

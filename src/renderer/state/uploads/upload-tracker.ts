@@ -42,22 +42,24 @@ export function abortUpload(id: number): void {
   for (const upload of uploads.get()) if (upload.id === id) upload.controller.abort();
 }
 
-export function abortUploads({ source, conversationId, exceptConversationId }: UploadFilter): void {
-  for (const upload of uploads.get()) {
-    const owner = upload.conversationId ?? null;
-    const isOfSource = source === undefined || upload.source === source;
-    const isOfConversation = conversationId === undefined || owner === conversationId;
-    if (isOfSource && isOfConversation && owner !== exceptConversationId) upload.controller.abort();
-  }
+export function abortUploads(filter: UploadFilter): void {
+  for (const upload of uploads.get()) if (isOf(upload, filter)) upload.controller.abort();
 }
 
-export function useUploadItems(source: UploadSource): UploadItem[] {
-  return useStore(uploads).filter((upload) => upload.source === source);
+function isOf(upload: UploadItem, { source, conversationId, exceptConversationId }: UploadFilter): boolean {
+  const owner = upload.conversationId ?? null;
+  const isOfSource = source === undefined || upload.source === source;
+  const isOfConversation = conversationId === undefined || owner === conversationId;
+  return isOfSource && isOfConversation && owner !== exceptConversationId;
+}
+
+export function useUploadItems(source: UploadSource, conversationId?: string): UploadItem[] {
+  return useStore(uploads).filter((upload) => isOf(upload, { source, conversationId }));
 }
 
 /** Does not re-render with the progress. */
-export function useIsUploading(source: UploadSource): boolean {
-  return useStore(uploads, (all) => all.some((upload) => upload.source === source));
+export function useIsUploading(source: UploadSource, conversationId?: string): boolean {
+  return useStore(uploads, (all) => all.some((upload) => isOf(upload, { source, conversationId })));
 }
 
 /** Larger files weigh more. */

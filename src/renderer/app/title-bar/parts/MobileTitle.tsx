@@ -1,3 +1,5 @@
+import { Users } from 'lucide-react';
+import { useTeam } from '../../../state/teams/team-cache.ts';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -6,12 +8,13 @@ import { getConversationBackend } from '../../../state/agents/conversation-agent
 import { useConversationAssistantInfo } from '../../../state/assistants/use-conversation-assistant-info.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 
-/** The open conversation's logo and name; the product's name while there is none. */
-export function MobileTitle({ conversationId }: { conversationId: string | undefined }) {
+/** The open conversation's or team's logo and name; the product's name while there is none. */
+export function MobileTitle({ conversationId, teamId }: { conversationId?: string; teamId?: string }) {
   const { t } = useTranslation();
   const { data: conversation } = useSWR(conversationId && conversationCacheKey(conversationId), () =>
     conversationId ? getConversationOrNull(conversationId) : null,
   );
+  const team = useTeam(teamId).data;
   const assistant = useConversationAssistantInfo(conversation).info;
   return (
     <>
@@ -24,7 +27,8 @@ export function MobileTitle({ conversationId }: { conversationId: string | undef
           agentLogoIsFallback={assistant?.isFallback}
         />
       )}
-      <EllipsisText dir="auto">{conversation?.name || t('login.brand')}</EllipsisText>
+      {team && <Users aria-hidden />}
+      <EllipsisText dir="auto">{team?.name || conversation?.name || t('login.brand')}</EllipsisText>
     </>
   );
 }

@@ -50,11 +50,19 @@ export function ModelPicker({ label, testId, loading, offersAddModel, onSelect, 
   );
 }
 
+interface StaticModelPillProps {
+  label: string;
+  testId: string;
+  tooltip: string;
+  loading?: boolean;
+  onClick?(): void;
+}
+
 /** A model that cannot be changed here. */
-export function StaticModelPill({ tooltip, ...pill }: { label: string; testId: string; tooltip: string }) {
+export function StaticModelPill({ tooltip, ...pill }: StaticModelPillProps) {
   return (
     <Tooltip title={tooltip} arrow={false} trigger={['hover', 'focus']}>
-      <RuntimeSelectorPill aria-disabled {...pill} />
+      <RuntimeSelectorPill aria-disabled={!pill.onClick} {...pill} />
     </Tooltip>
   );
 }

@@ -1,13 +1,12 @@
 import { clsx } from 'clsx';
 import { Clock } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import useSWRImmutable from 'swr/immutable';
 import type { TextMessageContent } from '../../../../common/records/message.ts';
 import { TEAM_SYSTEM_SENDER } from '../../../../common/records/team.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
 import { useConversationAssistantInfo } from '../../../state/assistants/use-conversation-assistant-info.ts';
-import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+import { useMemberConversation } from '../../../state/teams/team-cache.ts';
 import card from '../parts/card.module.css';
 
 const TRIGGER_TIME = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
@@ -25,7 +24,7 @@ export function MessageOrigin({ content }: { content: TextMessageContent }) {
         </p>
       )}
       {teammateMessage && senderName && (
-        <p className={clsx(card.line, card.caption)}>
+        <p className={clsx(card.line, card.caption)} style={{ color: 'var(--member-ink, var(--text-secondary))' }}>
           <TeammateSenderAvatar {...content} />
           {senderName === TEAM_SYSTEM_SENDER ? t('team.systemNotice.sender') : senderName}
         </p>
@@ -35,10 +34,7 @@ export function MessageOrigin({ content }: { content: TextMessageContent }) {
 }
 
 function TeammateSenderAvatar({ senderName, senderConversationId, senderAgentType }: TextMessageContent) {
-  const { data: sender } = useSWRImmutable(
-    senderConversationId ? ['team-conversation', senderConversationId] : null,
-    ([, id]) => getConversationOrNull(id),
-  );
+  const sender = useMemberConversation(senderConversationId);
   const { info } = useConversationAssistantInfo(sender);
   return (
     <AgentLogo

@@ -1,3 +1,4 @@
+import { toMemberStyle, useConversationColor } from '../../../state/teams/conversation-color.ts';
 import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -36,6 +37,7 @@ export function MessageText({ message, isStreaming = false, showCopyRow, turnTex
   const isMobile = useIsMobile();
   const shown = useMemo(() => readTextRow(message, t), [message, t]);
   const { position, status, content } = message;
+  const senderColor = useConversationColor(content.senderConversationId);
   const hasText = /\S/.test(shown.text);
   if (!hasText && !shown.source && shown.files.length + shown.sessions.length === 0) return null;
 
@@ -45,6 +47,7 @@ export function MessageText({ message, isStreaming = false, showCopyRow, turnTex
   return (
     <div
       className={clsx(styles.message, position === 'right' && styles.own)}
+      style={toMemberStyle(senderColor)}
       data-message-shell={author}
       data-layout={isAssistant && isDocumentLayout(shown.text) ? 'document' : 'bubble'}
       data-streaming={isStreaming}

@@ -1,3 +1,4 @@
+import type { TeamRuntimeBinding } from '../team-binding.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { ConversationRuntimeView } from '../../../state/conversations/runtime-view.ts';
 import type { AgentSession } from '../stream/agent-session.ts';
@@ -12,4 +13,5 @@ export interface OpenChat {
   agentName: string | undefined;
   session: AgentSession;
   runtime: ConversationRuntimeView;
+  team?: TeamRuntimeBinding;
 }

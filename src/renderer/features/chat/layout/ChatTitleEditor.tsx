@@ -8,9 +8,15 @@ import { useTitleRename } from './use-title-rename.ts';
 
 const MAX_TITLE_LENGTH = 120;
 
-export function ChatTitleEditor({ conversationId, title }: { conversationId: string; title: string }) {
+interface ChatTitleEditorProps {
+  conversationId: string;
+  title: string;
+  onRename?(title: string): Promise<boolean>;
+}
+
+export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEditorProps) {
   const { t } = useTranslation();
-  const { draft, setDraft, isSaving, submit } = useTitleRename(conversationId, title);
+  const { draft, setDraft, isSaving, submit } = useTitleRename(conversationId, title, onRename);
   /** A key ended the editing: the input's last blur must not submit, and the title gets the focus back. */
   const isEndedByKey = useRef(false);
 

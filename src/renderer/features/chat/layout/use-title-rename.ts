@@ -5,7 +5,7 @@ import { toast } from '../../../base/kit/index.ts';
 import { refreshConversationCache } from '../../../state/conversations/conversation-cache.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 
-export function useTitleRename(conversationId: string, title: string) {
+export function useTitleRename(conversationId: string, title: string, onRename = (name: string) => rename(conversationId, name)) {
   const { t } = useTranslation();
   /** Nothing while the title is not being edited. */
   const [draft, setDraft] = useState<string>();
@@ -16,7 +16,7 @@ export function useTitleRename(conversationId: string, title: string) {
     const name = draft?.trim();
     if (!name || name === title.trim()) return setDraft(undefined);
     setSaving(true);
-    const isRenamed = await rename(conversationId, name);
+    const isRenamed = await onRename(name);
     setSaving(false);
     if (!isRenamed) return toast.error(t('conversation.history.renameFailed'));
     setDraft(undefined);

@@ -1,3 +1,5 @@
+import { useTeamConfig } from '../../agent-options/team-config.ts';
+import { TeamStatusLine } from './TeamStatusLine.tsx';
 import { clsx } from 'clsx';
 import { type ReactNode, Suspense, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -38,7 +40,7 @@ interface ChatSendBoxProps extends SendConditions {
 
 /** The composer of every live chat, with its queue above it. */
 export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...props }: ChatSendBoxProps) {
-  const { id, type, backend, session, conversation } = chat;
+  const { id, type, backend, session, conversation, team } = chat;
   const { extra } = conversation;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
@@ -53,7 +55,9 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   const dynamicModes = useStore(session, ({ modes }) => modes);
   useDraftEvents(chat);
 
-  const modeSource = { backend, conversation_id: id, initialMode: extra.session_mode, dynamicModes };
+  const teamConfig = useTeamConfig();
+  const onModeChanged = teamConfig?.leaderConversationId === id ? teamConfig.propagateMode : undefined;
+  const modeSource = { backend, conversation_id: id, initialMode: extra.session_mode, dynamicModes, onModeChanged };
   const fileSources = {
     conversationId: id,
     openFileSelector: attachments.openFileSelector,
@@ -64,7 +68,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   return (
     <div className={clsx(getChatSurfaceWidthClass(), styles.column)}>
       <CommandQueuePanel queue={queue} {...queueActions} />
-      <CrossSessionDisabledBanner />
+      {team ? <TeamStatusLine {...team} /> : <CrossSessionDisabledBanner />}
       <DraftSendBox
         {...composerActions}
         data-testid={`${type}-sendbox`}
@@ -72,7 +76,10 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         loadedSkills={extra.skills}
         loading={isWorking}
         allowSendWhileLoading
-        disabled={!props.hasModel}
+        disabled={!props.hasModel || team?.canSendMessage === false}
+        isTeamConversation={Boolean(team)}
+        active={team?.isActive}
+        onFocused={team?.onFocus}
         sendDisabled={isBlocked}
         sendDisabledTooltip={t('conversation.commandQueue.midturnBlockedSendHint')}
         placeholder={
@@ -85,7 +92,8 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         prefix={<DraftAttachments conversationId={id} promptCapability={conversation.prompt_capability} />}
         tools={<SendBoxAttachMenu {...fileSources} />}
         permissionTools={<AgentModeSelector {...modeSource} agent_name={chat.agentName} />}
-        rightTools={modelSelector}
+        // A member's model stands in the header of its pane.
+        rightTools={!team && modelSelector}
         sendButtonPrefix={props.sendButtonPrefix}
         onMobilePlusClick={() => setSheetOpen(true)}
       />

@@ -13,12 +13,13 @@ import { type SendConditions, useSendMessage } from '../send/use-send-message.ts
 
 /** What the buttons of the composer and of its queue do. */
 export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
-  const { id, type, runtime } = chat;
+  const { id, type, runtime, team } = chat;
   const { t } = useTranslation();
   const { send, execute } = useSendMessage(chat, conditions);
-  const queue = useConversationCommandQueue({ conversation_id: id, onExecute: execute });
-  const takesMidturn = type === 'acp' && runtime.supportsMidturnDelivery;
-  const isWorking = runtime.isProcessing || !runtime.canSendMessage;
+  const queue = useConversationCommandQueue({ conversation_id: id, onExecute: execute, isGateOpen: team?.canSendMessage });
+  // A team keeps what a busy member is sent in a queue of its own.
+  const takesMidturn = team !== undefined || (type === 'acp' && runtime.supportsMidturnDelivery);
+  const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
   const isBlocked = isWorking && !takesMidturn;
 
   /** The attachments leave the draft only when `handOver` has found them a taker. */
@@ -45,9 +46,15 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   }
 
   async function onStop(): Promise<void> {
-    await stopActiveTurn(id).catch((error: unknown) => console.warn('[ChatSendBox] stop request failed', error));
+    await (team ? team.onStop() : stopActiveTurn(id)).catch((error: unknown) => console.warn('[ChatSendBox] stop request failed', error));
     queue.resetActiveExecution('stop');
   }
+
+  const interrupt = team?.onInterruptSend;
+  const onInterruptSend =
+    interrupt &&
+    // The team has told the person of a failure; the text stays in the composer.
+    ((input: string) => withAttachments(({ files }) => interrupt({ input, files }).then(() => true, () => false)));
 
   function onEdit(item: QueuedCommand): void {
     queue.remove(item.id);
@@ -69,7 +76,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     queue,
     isWorking,
     isBlocked,
-    composerActions: { onSend, onAddToDraft, onStop },
+    composerActions: { onSend, onAddToDraft, onStop, onInterruptSend },
     queueActions: { onEdit, onSendNow },
   };
 }

@@ -6,19 +6,22 @@ import { updateSendBoxDraft } from '../../composer/drafts.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 
 /** Lets other views put text and files into the open chat's draft. */
-export function useDraftEvents({ id, type }: OpenChat): void {
+export function useDraftEvents({ id, type, team }: OpenChat): void {
+  const isActive = team?.isActive ?? true;
+  const isForMe = (target: Parameters<typeof isForConversation>[0]) => (target ? isForConversation(target, id) : isActive);
   useEffect(() => {
+    if (!isActive) return;
     setSendBoxHandler((text) =>
       updateSendBoxDraft(id, ({ content }) => ({ content: content ? `${content}\n${text}` : text })),
     );
     return () => setSendBoxHandler(null);
-  }, [id]);
-  useEventBusListener('sendbox.fill', (text) => updateSendBoxDraft(id, ({ content }) => ({ content: content + text })));
+  }, [id, isActive]);
+  useEventBusListener('sendbox.fill', (text) => isActive && updateSendBoxDraft(id, ({ content }) => ({ content: content + text })));
   useEventBusListener(`${type}.selected.file`, (atPath, target) => {
-    if (isForConversation(target, id)) updateSendBoxDraft(id, () => ({ atPath }));
+    if (isForMe(target)) updateSendBoxDraft(id, () => ({ atPath }));
   });
   useEventBusListener(`${type}.selected.file.append`, (items, target) => {
-    if (!isForConversation(target, id)) return;
+    if (!isForMe(target)) return;
     updateSendBoxDraft(id, ({ atPath }) => ({ atPath: mergeSelectedFiles(atPath, items) }));
   });
 }

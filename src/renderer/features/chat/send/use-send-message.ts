@@ -30,8 +30,12 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   async function deliver({ input, files, sessions, skillRules = '' }: CommandDraft): Promise<void> {
     if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
     await assertCreditAdmission(billedModel, i18n.language);
-    void checkAndUpdateTitle(id, input);
+    if (chat.team) {
+ await chat.team.send({ input: input + skillRules, files });
+ } else {
+ void checkAndUpdateTitle(id, input);
     await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
+}
     if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
   }
 

@@ -23,7 +23,7 @@ interface AgentSessionState {
 export type AgentSession = ReturnType<typeof createAgentSession>;
 
 /** What an open chat knows of its agent besides the turns. */
-export function createAgentSession(conversation_id: string) {
+export function createAgentSession(conversation_id: string, { skipWarmup = false } = {}) {
   const state = createStore<AgentSessionState>({
     status: 'starting',
     modes: [],
@@ -39,7 +39,7 @@ export function createAgentSession(conversation_id: string) {
 
   async function warmUp(): Promise<void> {
     try {
-      await ensureConversationRuntime(conversation_id);
+      if (!skipWarmup) await ensureConversationRuntime(conversation_id);
     } catch (error) {
       change({ status: 'failed' });
       throw error;

@@ -40,6 +40,7 @@ function dropCommandQueue(conversationId: string): void {
 function connectQueue(conversationId: string) {
   /** That of the chat which was open last; it goes on serving when the chat is closed. */
   let executor: Executor | undefined;
+  let isGateOpen: boolean | undefined;
   let openViews = 0;
   let stopFollowing: (() => void) | undefined;
 
@@ -48,7 +49,7 @@ function connectQueue(conversationId: string) {
     storage: sessionStorage,
     isFree() {
       const { hydrated, canSendMessage, isProcessing } = getRuntimeView(conversationId);
-      return executor !== undefined && hydrated && canSendMessage && !isProcessing;
+      return executor !== undefined && (isGateOpen ?? (hydrated && canSendMessage && !isProcessing));
     },
     execute: async (item) => executor?.(item),
     log: (event, data) => logCommandQueueEvent(conversationId, event, data),
@@ -80,6 +81,10 @@ function connectQueue(conversationId: string) {
     ...queue,
     setExecutor(next: Executor): void {
       executor = next;
+    },
+    setGate(isOpen: boolean | undefined): void {
+      isGateOpen = isOpen;
+      queue.examine();
     },
     /** Until the returned function is called, a chat shows this queue. */
     open(): () => void {

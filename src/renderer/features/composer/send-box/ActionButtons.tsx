@@ -1,4 +1,4 @@
-import { ListPlus } from 'lucide-react';
+import { ListPlus, Zap } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isMacPlatform } from '../../../base/platform/platform.ts';
@@ -20,6 +20,9 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
 
   return (
     <>
+      {props.onInterruptSend && (
+<IconButton icon={Zap} label={t('team.interruptAndSend')} disabled={!isReady} onMouseDown={keepFocus} onClick={submission.interrupt} />
+)}
       {props.onAddToDraft && (
         <IconButton
           icon={ListPlus}

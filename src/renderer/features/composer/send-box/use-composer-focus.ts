@@ -8,12 +8,16 @@ const TAP_WINDOW_MS = 1500;
 export function useComposerFocus(conversationId: string, isMobile: boolean, isDisabled: boolean) {
   const textRef = useRef<HTMLTextAreaElement>(null);
   const tappedAt = useRef(0);
+  const handledCount = useRef(0);
   const [requestCount, setRequestCount] = useState(0);
   /** Takes effect with the next render, when a text that was just set is there. */
   const focusAtEnd = () => setRequestCount((count) => count + 1);
 
   useLayoutEffect(() => {
     if (!textRef.current || isMobile || isDisabled) return;
+    // A click into the text has made this composer the active one, and has placed the caret.
+    if (document.activeElement === textRef.current && handledCount.current === requestCount) return;
+    handledCount.current = requestCount;
     textRef.current.focus({ preventScroll: true });
     moveCaretToEnd(textRef.current);
   }, [requestCount, isMobile, isDisabled]);

@@ -20,7 +20,7 @@ export function useSubmit(props: SendBoxProps) {
   const { t } = useTranslation();
   const [isSubmitting, setSubmitting] = useState(false);
   const [quote, setQuote] = useState<string>();
-  const isUploading = useIsUploading('sendbox');
+  const isUploading = useIsUploading('sendbox', conversationId);
   const sideQuestion = useSideQuestion(conversationId);
   const isReady = !props.disabled && !isSubmitting && !isUploading && value.trim() !== '';
 
@@ -42,13 +42,13 @@ export function useSubmit(props: SendBoxProps) {
     }
   }
 
-  async function send(): Promise<boolean> {
+  async function send(deliver = onSend): Promise<boolean> {
     const message = await wrapPromptWithSelectedSkills(
       buildMessage(value, quote),
       getSelectedSkills(conversationId),
       conversationId,
     );
-    const isSent = await onSend(message);
+    const isSent = await deliver(message);
     if (isSent) setQuote((current) => (current === quote ? undefined : current));
     return isSent;
   }
@@ -82,6 +82,7 @@ export function useSubmit(props: SendBoxProps) {
     isSubmitting,
     isSideQuestion: question !== undefined,
     submit,
+    interrupt: () => void handOver(() => send(props.onInterruptSend)),
     addToDraft,
     sideQuestion,
     quote,

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import { type GroupedHistory, splitTimeline, type WorkspaceGroup } from '../grouping.ts';
 
@@ -8,14 +9,22 @@ interface Place {
   group?: WorkspaceGroup;
 }
 
+/** A row that somebody else draws. */
+export interface GuestRow {
+  key: string;
+  draw(tabIndex: number): ReactNode;
+}
+
 /** The history is drawn as one flat list, so that only the rows in view need to exist. */
-export type HistoryRow = Place & { key: string } & (
+export type HistoryRow = OwnRow | (GuestRow & Partial<Place> & { kind: 'guest' });
+
+type OwnRow = Place & { key: string } & (
     | { kind: 'section'; isOpen: boolean }
     | { kind: 'project'; isOpen: boolean; group: WorkspaceGroup }
     | { kind: 'conversation'; conversation: Conversation }
   );
 
-export type HeadingRow = Exclude<HistoryRow, { kind: 'conversation' }>;
+export type HeadingRow = Exclude<OwnRow, { kind: 'conversation' }>;
 
 export interface Folding {
   collapsedSections: readonly string[];
@@ -26,7 +35,7 @@ export function conversationRowKey(id: string): string {
   return `c-${id}`;
 }
 
-export function buildHistoryRows(history: GroupedHistory, folding: Folding): HistoryRow[] {
+export function buildHistoryRows(history: GroupedHistory, folding: Folding, afterPinned: readonly GuestRow[] = []): HistoryRow[] {
   const { groups, singles } = splitTimeline(history.timelineSections);
   const expanded = new Set(folding.expandedWorkspaces);
 
@@ -45,6 +54,7 @@ export function buildHistoryRows(history: GroupedHistory, folding: Folding): His
 
   return [
     ...toSection('pinned', toRows(history.pinnedConversations, { section: 'pinned' })),
+    ...afterPinned.map((row) => ({ ...row, kind: 'guest' as const })),
     ...toSection('projects', groups.flatMap(toProject)),
     ...toSection('conversations', toRows(singles, { section: 'conversations' })),
   ];

@@ -1,0 +1,21 @@
+import { useParams } from 'react-router';
+import type { Team } from '../../../common/records/team.ts';
+import { hasErrorCode } from '../../../common/values.ts';
+import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { useTeam } from '../../state/teams/team-cache.ts';
+import { TeamWorkspaceView } from './layout/TeamWorkspaceView.tsx';
+import { TeamTabsProvider, useTeamTabsValue } from './tabs/team-tabs.ts';
+
+export function TeamPage() {
+  const { data: team, error, mutate } = useTeam(useParams().id);
+  if (team && !hasErrorCode(error, 'NOT_FOUND')) return <TeamView key={team.id} team={team} />;
+  return error || team === null ? <FailedState error={error} onRetry={mutate} /> : <LoadingState />;
+}
+
+function TeamView({ team }: { team: Team }) {
+  return (
+    <TeamTabsProvider value={useTeamTabsValue(team)}>
+      <TeamWorkspaceView team={team} />
+    </TeamTabsProvider>
+  );
+}

@@ -1,0 +1,97 @@
+import { Users } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import type { Team } from '../../../../common/records/team.ts';
+import { useStore } from '../../../base/react/store.ts';
+import { createTeamConfig, TeamConfigProvider } from '../../../features/agent-options/team-config.ts';
+import { useActiveLease } from '../../../features/chat/active-lease.ts';
+import { ChatLayout } from '../../../features/chat/ChatLayout.tsx';
+import { getConversationProjectId } from '../../../state/conversations/conversation-list.ts';
+import { setCurrentConversationId } from '../../../state/conversations/current-conversation.ts';
+import { usePreviewScope } from '../../../state/preview-tabs/use-preview-scope.ts';
+import { ConversationColorProvider } from '../../../state/teams/conversation-color.ts';
+import { useMemberConversation } from '../../../state/teams/team-cache.ts';
+import { TeamActivityBoard } from '../board/TeamActivityBoard.tsx';
+import { TeamMemberPane } from '../member/TeamMemberPane.tsx';
+import { isLeader } from '../model/members.ts';
+import { TeamWarmupOverlay } from '../session/TeamWarmupOverlay.tsx';
+import { useTeamMembership } from '../session/use-membership.ts';
+import { useTeamRunView } from '../session/use-run-view.ts';
+import { useTeamSessionWarmup } from '../session/use-warmup.ts';
+import { TeamTabBar } from '../tabs/TeamTabBar.tsx';
+import { useTeamTabs } from '../tabs/team-tabs.ts';
+import styles from './layout.module.css';
+import { ParallelPanes } from './ParallelPanes.tsx';
+import { TeamViewModeToggle } from './TeamViewModeToggle.tsx';
+import { useTeamViewMode } from './view-mode.ts';
+
+export function TeamWorkspaceView({ team }: { team: Team }) {
+  const { assistants, activeSlotId, switchTab, colorOfConversation } = useTeamTabs();
+  const warmup = useTeamSessionWarmup(team.id);
+  const membership = useTeamMembership(team, warmup);
+  const runView = useTeamRunView(team.id);
+  const [chosenMode, setMode] = useTeamViewMode(team.id);
+  const [focusCount, setFocusCount] = useState(0);
+  const hasToggle = assistants.length > 1;
+  // Without the toggle there would be no way back from the board.
+  const mode = chosenMode === 'board' && !hasToggle ? 'parallel' : chosenMode;
+  const active = assistants.find(({ slot_id }) => slot_id === activeSlotId);
+  const leaderId = assistants.find(isLeader)?.conversation_id ?? '';
+  const projectId = useLeadersProject(team, leaderId, active?.conversation_id);
+  useActiveLease({ type: 'team', id: team.id });
+
+  // As one text, since a list would be a new one at every change of the run.
+  const startingIds = useStore(runView, ({ slotRezuBySlot }) =>
+    assistants
+      .filter(({ slot_id }) => slotRezuBySlot[slot_id]?.blocked_reason === 'runtime_starting')
+      .map(({ conversation_id }) => conversation_id)
+      .join(),
+  );
+  const config = useMemo(() => createTeamConfig(team.id, leaderId, startingIds.split(',').filter(Boolean)), [team.id, leaderId, startingIds]);
+
+  function focusMember(slotId: string): void {
+    switchTab(slotId);
+    setFocusCount(focusCount + 1);
+  }
+
+  function showAlone(slotId: string): void {
+    switchTab(slotId);
+    setMode('single');
+  }
+
+  return (
+    <TeamConfigProvider value={config}>
+      <ConversationColorProvider value={colorOfConversation}>
+        <ChatLayout
+          conversation_id={active?.conversation_id ?? ''}
+          title={team.name}
+          onRenameTitle={membership.renameTeam}
+          headerLeading={<Users className={styles.icon} aria-hidden />}
+          headerExtra={hasToggle && <TeamViewModeToggle value={mode} onChange={setMode} />}
+          tabsSlot={<TeamTabBar {...{ membership, warmup }} onTabClick={focusMember} />}
+          previewHosted={Boolean(projectId)}
+        >
+          <div className={styles.body}>
+            {mode === 'board' && <TeamActivityBoard />}
+            {mode === 'single' && active && (
+              <TeamMemberPane key={activeSlotId} member={active} {...{ runView, warmup }} isFullScreen onToggleFullScreen={() => setMode('parallel')} />
+            )}
+            {mode === 'parallel' && <ParallelPanes {...{ runView, warmup, focusCount }} onFocusMember={focusMember} onFullScreen={showAlone} />}
+            <TeamWarmupOverlay {...warmup} />
+          </div>
+        </ChatLayout>
+      </ConversationColorProvider>
+    </TeamConfigProvider>
+  );
+}
+
+/** Binds the file panel and the preview to the leader's project, and what they hand to a chat to the active member. */
+function useLeadersProject(team: Team, leaderId: string, activeId: string | undefined) {
+  const leader = useMemberConversation(leaderId);
+  const projectId = getConversationProjectId(leaderId) ?? leader?.project_id;
+  usePreviewScope(projectId || leader ? { projectId, workspace: team.workspace.trim() || leader?.extra.workspace } : undefined);
+  useEffect(() => {
+    setCurrentConversationId(projectId && activeId);
+    return () => setCurrentConversationId(null);
+  }, [projectId, activeId]);
+  return projectId;
+}
