@@ -75,9 +75,8 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     return { reset_status: isReset ? 'completed' : 'not_applied', runtime_status };
   }
 
-  /** Looking does not wake a member. */
+  /** Looking neither wakes a member nor waits for it: a browser has only six connections for all panes. */
   async function listOptions() {
-    await runtimes.awaitStart(slotId);
     return getRuntime() === 'ready' ? sessions.ensure(conversationId) : {};
   }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
-import { type StubReply, type StubRequest, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { type ProviderStub, type StubReply, type StubRequest, startProviderStub } from '../../../../test/support/provider-stub.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf, registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
@@ -20,6 +20,11 @@ async function openTeam(members: Record<string, string> = { Lead: direct, Ann: d
   const team = await createTeam(backend, members);
   const driver = driveTeam(backend, team);
   return { ...driver, id: team.id, [Symbol.asyncDispose]: async () => void (await call('DELETE', driver.path)) };
+}
+
+async function addProvider({ provider }: ProviderStub) {
+  const { id } = await call<{ id: string }>('POST', '/api/providers', provider);
+  return { [Symbol.asyncDispose]: async () => void (await call('DELETE', `/api/providers/${id}`)) };
 }
 
 test('members write to each other, also one whose agent cannot speak HTTP, and the leader goes on by itself', async () => {
@@ -64,11 +69,22 @@ test('kestrix leads agents of the protocol with the same tools, and never asks f
     return tool('send_message', { to: 'Ann', content: 'say 391' });
   }
   using stub = await startProviderStub({ respond });
-  await call('POST', '/api/providers', stub.provider);
+  await using _provider = await addProvider(stub);
   await using team = await openTeam({ Lead: (await findAssistantOf(backend, KESTRIX_AGENT_ID)).id, Ann: direct });
 
   assert.equal(await team.ask('Lead', 'Have Ann compute 17×23'), 'Result: 391');
   assert.match(JSON.stringify(stub.requests[0]?.body.messages), /You lead the team.*Ann/);
+});
+
+test('members who thank each other for ever are paused, and the leader chat says why', async () => {
+  const thanks = { toolCalls: [{ name: 'mcp__orvel-team__send_message', input: { to: '*', content: 'Thanks' } }] };
+  using stub = await startProviderStub({ respond: ({ body }) => (body.messages?.at(-1)?.role === 'tool' ? { text: 'Sent.' } : thanks) });
+  await using _provider = await addProvider(stub);
+  const { id } = await findAssistantOf(backend, KESTRIX_AGENT_ID);
+  await using team = await openTeam({ Lead: id, Ann: id });
+  await team.ask('Lead', 'Be polite');
+  await socket.waitForEvent<TeamRun>('team.runFailed', ({ reason }) => reason === 'round_limit');
+  assert.match((await team.listRows('Lead')).at(-1)?.content.content ?? '', /round_limit/);
 });
 
 test('the leader adds a member, who works in the same folder; a teammate can neither add one nor leave its team', async () => {

@@ -106,11 +106,7 @@ export function AppSider() {
             <hr className={`orvel-sider-divider ${styles.divider}`} />
             <RouteErrorBoundary whileLoading={null}>
               {isFramePainted && (
-                <SiderLists
-                  batchMode={batchMode}
-                  onBatchModeChange={setBatchMode}
-                  onSessionClick={onSessionClick}
-                />
+                <SiderLists batchMode={batchMode} onBatchModeChange={setBatchMode} onSessionClick={onSessionClick} />
               )}
             </RouteErrorBoundary>
           </>

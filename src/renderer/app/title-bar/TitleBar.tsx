@@ -3,7 +3,7 @@ import { ArrowLeft, PanelLeft, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { getLastNonSettingsPath } from '../../base/navigation/last-page.ts';
-import { getRouteTeamId, getRouteConversationId, isSettingsPath } from '../../base/navigation/navigation.ts';
+import { getRouteConversationId, getRouteTeamId, isSettingsPath } from '../../base/navigation/navigation.ts';
 import { isDesktopApp, isFrameless, isMacPlatform } from '../../base/platform/platform.ts';
 import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
 import type { Layout } from '../../base/viewport/layout-context.ts';
@@ -63,7 +63,9 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
         {isDesktopApp() && !isMobile && <UpdateBadge />}
       </div>
       <div className={styles.title}>
-        {isMobile && <MobileTitle conversationId={getRouteConversationId(pathname)} teamId={getRouteTeamId(pathname)} />}
+        {isMobile && (
+          <MobileTitle conversationId={getRouteConversationId(pathname)} teamId={getRouteTeamId(pathname)} />
+        )}
       </div>
       <div className={styles.toolbar}>
         {isMobile && <div id={TITLEBAR_ACTIONS_SLOT_ID} className={styles.slot} />}

@@ -62,9 +62,15 @@ export function AcpModelSelector({ onRuntimeReadyChange, warmup, ...source }: Ac
         <StaticModelPill
           testId={TEST_ID}
           label={label}
-          tooltip={trigger ? t('agent.warmup.clickToWake') : model_info ? label : t('conversation.welcome.modelSwitchNotSupported')}
- loading={isStarting}
- onClick={trigger ? wake : undefined}
+          tooltip={
+            trigger
+              ? t('agent.warmup.clickToWake')
+              : model_info
+                ? label
+                : t('conversation.welcome.modelSwitchNotSupported')
+          }
+          loading={isStarting}
+          onClick={trigger ? wake : undefined}
         />
       )}
     </RuntimeSelector>

@@ -20,7 +20,11 @@ export const useTeamConfig = () => use(TeamConfigProvider);
 const ensureTeamSession = shareInFlight((team_id) => ipcBridge.team.ensureSession.invoke({ team_id }));
 
 /** `startingIds`: the conversations whose agents are being started. */
-export function createTeamConfig(team_id: string, leaderConversationId: string, startingIds: readonly string[]): TeamConfig {
+export function createTeamConfig(
+  team_id: string,
+  leaderConversationId: string,
+  startingIds: readonly string[],
+): TeamConfig {
   const { team } = ipcBridge;
   return {
     leaderConversationId,
@@ -30,7 +34,8 @@ export function createTeamConfig(team_id: string, leaderConversationId: string, 
       team.setSessionMode.invoke({ team_id, session_mode }).catch(() => {});
     },
     configOptionsPort: {
-      load: async (conversation_id) => (await team.getConfigOptions.invoke({ team_id, conversation_id })).config_options,
+      load: async (conversation_id) =>
+        (await team.getConfigOptions.invoke({ team_id, conversation_id })).config_options,
       setConfigOption: (conversation_id, option_id, value) =>
         team.setConfigOption.invoke({ team_id, conversation_id, option_id, value }),
       isConfigOptionBlocked: (id, _optionId, category) =>

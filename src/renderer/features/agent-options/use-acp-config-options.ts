@@ -1,4 +1,3 @@
-import { useTeamConfig } from './team-config.ts';
 import { useCallback, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
@@ -16,6 +15,7 @@ import {
   selectConfigOption,
   selectThoughtLevel,
 } from './config-options.ts';
+import { useTeamConfig } from './team-config.ts';
 
 export interface ConfigOptionsSource {
   conversation_id: string;

@@ -1,9 +1,8 @@
-import { useStore } from '../../base/react/store.ts';
-import type { TeamRuntimeBinding } from './team-binding.ts';
 import { type ReactNode, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
+import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { AgentLogo } from '../../state/agents/AgentLogo.tsx';
 import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity.ts';
@@ -21,6 +20,7 @@ import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
 import { LiveChat } from './chat/LiveChat.tsx';
 import { RuntimeRestartButton } from './RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
+import type { TeamRuntimeBinding } from './team-binding.ts';
 
 const ConversationWorkspacePanel = lazyView(
   () => import('../explorer/WorkspaceExplorerPanel.tsx'),

@@ -8,9 +8,12 @@ export type ConversationCommandQueue = ReturnType<typeof useConversationCommandQ
  * The messages that wait for a conversation's agent. The queue reads the runtime view by itself. `onExecute` must
  * reject with the backend's error, and is still called after the chat has closed.
  */
-export function useConversationCommandQueue(options: { conversation_id: string; onExecute: Executor;
- /** A team's verdict, in place of the runtime view. */
- isGateOpen?: boolean }) {
+export function useConversationCommandQueue(options: {
+  conversation_id: string;
+  onExecute: Executor;
+  /** A team's verdict, in place of the runtime view. */
+  isGateOpen?: boolean;
+}) {
   const queue = getCommandQueue(options.conversation_id);
   useEffect(() => queue.setExecutor(options.onExecute), [queue, options.onExecute]);
   useEffect(() => queue.setGate(options.isGateOpen), [queue, options.isGateOpen]);

@@ -93,7 +93,13 @@ function Composer(props: SendBoxProps) {
   const showsHint = placeholder !== hint && !isCompact && !disabled;
 
   return (
-    <ComposerPanel onFocus={props.onFocused} ref={panelRef} className={props.className} data-testid={props['data-testid']} {...intakeProps}>
+    <ComposerPanel
+      onFocus={props.onFocused}
+      ref={panelRef}
+      className={props.className}
+      data-testid={props['data-testid']}
+      {...intakeProps}
+    >
       {(exportFlow.state || slashMenu.isOpen) && (
         <div className={styles.menu}>
           {exportFlow.state ? (

@@ -36,7 +36,12 @@ interface GroupedHistoryListProps {
 }
 
 /** The conversations in the sider: the pinned ones, those of each project, and the rest. */
-export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClick, afterPinnedContent }: GroupedHistoryListProps) {
+export function GroupedHistoryList({
+  batchMode,
+  onBatchModeChange,
+  onSessionClick,
+  afterPinnedContent,
+}: GroupedHistoryListProps) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const openId = getRouteConversationId(useLocation().pathname);
@@ -44,7 +49,10 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
   const { conversations, isLoaded } = useStore(conversationList);
   const history = useMemo(() => groupConversationHistory(conversations, t), [conversations, t]);
   const folding = useFolding(history.timelineSections);
-  const rows = useMemo(() => buildHistoryRows(history, folding, afterPinnedContent), [history, folding, afterPinnedContent]);
+  const rows = useMemo(
+    () => buildHistoryRows(history, folding, afterPinnedContent),
+    [history, folding, afterPinnedContent],
+  );
   const selection = useBatchSelection(batchMode, conversations);
   const [renaming, startRename] = useState<Conversation>();
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
@@ -88,7 +96,11 @@ export function GroupedHistoryList({ batchMode, onBatchModeChange, onSessionClic
     <HistoryContext value={controls}>
       {rows.length === afterPinnedContent.length ? (
         <div className={styles.bare}>
-{afterPinnedContent.map(({ key, draw }) => (<div key={key} className={styles.item}>{draw(0)}</div>))}
+          {afterPinnedContent.map(({ key, draw }) => (
+            <div key={key} className={styles.item}>
+              {draw(0)}
+            </div>
+          ))}
           <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
         </div>
       ) : (

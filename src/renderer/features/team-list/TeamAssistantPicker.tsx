@@ -19,7 +19,12 @@ interface TeamAssistantPickerProps {
   searchVariant?: 'default' | 'inline';
 }
 
-export function TeamAssistantPicker({ assistants, onSelect, pendingAssistantId, searchVariant }: TeamAssistantPickerProps) {
+export function TeamAssistantPicker({
+  assistants,
+  onSelect,
+  pendingAssistantId,
+  searchVariant,
+}: TeamAssistantPickerProps) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
   if (assistants.length === 0) return <MenuNote>{t('team.create.noSupportedAgents')}</MenuNote>;
@@ -28,7 +33,12 @@ export function TeamAssistantPicker({ assistants, onSelect, pendingAssistantId, 
 
   return (
     <>
-      <Search value={query} onChange={setQuery} placeholder={t('team.create.searchPlaceholder')} className={styles.search} />
+      <Search
+        value={query}
+        onChange={setQuery}
+        placeholder={t('team.create.searchPlaceholder')}
+        className={styles.search}
+      />
       <div className={styles.list} data-scrolls>
         {found.length === 0 && <MenuNote>{t('team.create.noSearchResults')}</MenuNote>}
         {found.map((option) => {
@@ -61,10 +71,24 @@ interface PopoverProps extends Pick<ComponentProps<typeof Popup>, 'renderTrigger
   renderFooter?(closing: Closing): ReactNode;
 }
 
-export function TeamAssistantPickerPopover({ renderTrigger, isDisabled, onSelect, subtitle, renderFooter, ...picker }: PopoverProps) {
+export function TeamAssistantPickerPopover({
+  renderTrigger,
+  isDisabled,
+  onSelect,
+  subtitle,
+  renderFooter,
+  ...picker
+}: PopoverProps) {
   const title = useTranslation().t('team.addMember.title');
   return (
-    <Popup label={title} kind="dialog" side="bottom" align="end" className={styles.panel} {...{ renderTrigger, isDisabled }}>
+    <Popup
+      label={title}
+      kind="dialog"
+      side="bottom"
+      align="end"
+      className={styles.panel}
+      {...{ renderTrigger, isDisabled }}
+    >
       {(closing) => (
         <>
           {subtitle && (
@@ -73,7 +97,16 @@ export function TeamAssistantPickerPopover({ renderTrigger, isDisabled, onSelect
               {subtitle}
             </header>
           )}
-          <TeamAssistantPicker {...picker} searchVariant="inline" onSelect={(option) => onSelect(option, closing(() => {}))} />
+          <TeamAssistantPicker
+            {...picker}
+            searchVariant="inline"
+            onSelect={(option) =>
+              onSelect(
+                option,
+                closing(() => {}),
+              )
+            }
+          />
           {renderFooter && <footer className={styles.note}>{renderFooter(closing)}</footer>}
         </>
       )}

@@ -73,11 +73,23 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
 
   const drawHeader = (tabIndex: number) => (
     <div className={styles.header}>
-      <button type="button" className={styles.label} tabIndex={tabIndex} aria-expanded={isExpanded} onClick={() => expand(!isExpanded)}>
+      <button
+        type="button"
+        className={styles.label}
+        tabIndex={tabIndex}
+        aria-expanded={isExpanded}
+        onClick={() => expand(!isExpanded)}
+      >
         {t('team.sider.title')}
         <ChevronRight size={12} aria-hidden />
       </button>
-      <IconButton size="small" icon={Plus} label={t('team.sider.createTeam')} tabIndex={tabIndex} onClick={() => setCreating(true)} />
+      <IconButton
+        size="small"
+        icon={Plus}
+        label={t('team.sider.createTeam')}
+        tabIndex={tabIndex}
+        onClick={() => setCreating(true)}
+      />
     </div>
   );
 

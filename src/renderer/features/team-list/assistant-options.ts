@@ -5,7 +5,8 @@ import type { TeamMemberDraft } from '../../../common/records/team.ts';
 import { getAssistantBackend, toAssistantDisplayInfo } from '../../state/agents/assistant-identity.ts';
 import { usePresetAssistants } from '../../state/assistants/preset-assistants.ts';
 
-export interface TeamAssistantOption extends Pick<Assistant, 'id' | 'name' | 'avatar' | 'team_selectable' | 'team_block_reason'> {
+export interface TeamAssistantOption
+  extends Pick<Assistant, 'id' | 'name' | 'avatar' | 'team_selectable' | 'team_block_reason'> {
   backend: string;
 }
 
@@ -18,7 +19,10 @@ export function useTeamSelectableAssistants(): TeamAssistantOption[] {
   }));
 }
 
-export async function toMemberSpec(option: TeamAssistantOption, role: TeamMemberDraft['role']): Promise<TeamMemberDraft> {
+export async function toMemberSpec(
+  option: TeamAssistantOption,
+  role: TeamMemberDraft['role'],
+): Promise<TeamMemberDraft> {
   return { role, assistant_name: option.name, assistant_id: option.id, model: await resolveDefaultModelId(option) };
 }
 

@@ -1,5 +1,4 @@
 import { Users } from 'lucide-react';
-import { useTeam } from '../../../state/teams/team-cache.ts';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -7,6 +6,7 @@ import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
 import { getConversationBackend } from '../../../state/agents/conversation-agent.ts';
 import { useConversationAssistantInfo } from '../../../state/assistants/use-conversation-assistant-info.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+import { useTeam } from '../../../state/teams/team-cache.ts';
 
 /** The open conversation's or team's logo and name; the product's name while there is none. */
 export function MobileTitle({ conversationId, teamId }: { conversationId?: string; teamId?: string }) {

@@ -1,4 +1,3 @@
-import { toMemberStyle, useConversationColor } from '../../../state/teams/conversation-color.ts';
 import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,6 +6,7 @@ import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
 import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
+import { toMemberStyle, useConversationColor } from '../../../state/teams/conversation-color.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CollapsibleContent } from '../parts/CollapsibleContent.tsx';
 import card from '../parts/card.module.css';

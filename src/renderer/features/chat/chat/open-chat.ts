@@ -1,7 +1,7 @@
-import type { TeamRuntimeBinding } from '../team-binding.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { ConversationRuntimeView } from '../../../state/conversations/runtime-view.ts';
 import type { AgentSession } from '../stream/agent-session.ts';
+import type { TeamRuntimeBinding } from '../team-binding.ts';
 
 /** What the parts of a live chat share. */
 export interface OpenChat {

@@ -5,7 +5,11 @@ import { toast } from '../../../base/kit/index.ts';
 import { refreshConversationCache } from '../../../state/conversations/conversation-cache.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 
-export function useTitleRename(conversationId: string, title: string, onRename = (name: string) => rename(conversationId, name)) {
+export function useTitleRename(
+  conversationId: string,
+  title: string,
+  onRename = (name: string) => rename(conversationId, name),
+) {
   const { t } = useTranslation();
   /** Nothing while the title is not being edited. */
   const [draft, setDraft] = useState<string>();

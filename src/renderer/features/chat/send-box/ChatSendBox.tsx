@@ -1,5 +1,3 @@
-import { useTeamConfig } from '../../agent-options/team-config.ts';
-import { TeamStatusLine } from './TeamStatusLine.tsx';
 import { clsx } from 'clsx';
 import { type ReactNode, Suspense, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +7,7 @@ import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useCrossSessionMessageSetting } from '../../../state/settings/cross-session-setting.ts';
 import { AgentModeSelector } from '../../agent-options/AgentModeSelector.tsx';
+import { useTeamConfig } from '../../agent-options/team-config.ts';
 import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
 import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
 import { CrossSessionDisabledBanner } from '../../composer/CrossSessionDisabledBanner.tsx';
@@ -23,6 +22,7 @@ import { getChatSurfaceWidthClass } from '../../message-list/chat-surface.ts';
 import type { OpenChat } from '../chat/open-chat.ts';
 import type { SendConditions } from '../send/use-send-message.ts';
 import styles from './ChatSendBox.module.css';
+import { TeamStatusLine } from './TeamStatusLine.tsx';
 import { useComposerActions } from './use-composer-actions.ts';
 import { useDraftEvents } from './use-draft-events.ts';
 

@@ -16,7 +16,11 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const { id, type, runtime, team } = chat;
   const { t } = useTranslation();
   const { send, execute } = useSendMessage(chat, conditions);
-  const queue = useConversationCommandQueue({ conversation_id: id, onExecute: execute, isGateOpen: team?.canSendMessage });
+  const queue = useConversationCommandQueue({
+    conversation_id: id,
+    onExecute: execute,
+    isGateOpen: team?.canSendMessage,
+  });
   // A team keeps what a busy member is sent in a queue of its own.
   const takesMidturn = team !== undefined || (type === 'acp' && runtime.supportsMidturnDelivery);
   const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
@@ -46,7 +50,9 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   }
 
   async function onStop(): Promise<void> {
-    await (team ? team.onStop() : stopActiveTurn(id)).catch((error: unknown) => console.warn('[ChatSendBox] stop request failed', error));
+    await (team ? team.onStop() : stopActiveTurn(id)).catch((error: unknown) =>
+      console.warn('[ChatSendBox] stop request failed', error),
+    );
     queue.resetActiveExecution('stop');
   }
 
@@ -54,7 +60,13 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const onInterruptSend =
     interrupt &&
     // The team has told the person of a failure; the text stays in the composer.
-    ((input: string) => withAttachments(({ files }) => interrupt({ input, files }).then(() => true, () => false)));
+    ((input: string) =>
+      withAttachments(({ files }) =>
+        interrupt({ input, files }).then(
+          () => true,
+          () => false,
+        ),
+      ));
 
   function onEdit(item: QueuedCommand): void {
     queue.remove(item.id);

@@ -8,7 +8,8 @@ import type { OpenChat } from '../chat/open-chat.ts';
 /** Lets other views put text and files into the open chat's draft. */
 export function useDraftEvents({ id, type, team }: OpenChat): void {
   const isActive = team?.isActive ?? true;
-  const isForMe = (target: Parameters<typeof isForConversation>[0]) => (target ? isForConversation(target, id) : isActive);
+  const isForMe = (target: Parameters<typeof isForConversation>[0]) =>
+    target ? isForConversation(target, id) : isActive;
   useEffect(() => {
     if (!isActive) return;
     setSendBoxHandler((text) =>
@@ -16,7 +17,10 @@ export function useDraftEvents({ id, type, team }: OpenChat): void {
     );
     return () => setSendBoxHandler(null);
   }, [id, isActive]);
-  useEventBusListener('sendbox.fill', (text) => isActive && updateSendBoxDraft(id, ({ content }) => ({ content: content + text })));
+  useEventBusListener(
+    'sendbox.fill',
+    (text) => isActive && updateSendBoxDraft(id, ({ content }) => ({ content: content + text })),
+  );
   useEventBusListener(`${type}.selected.file`, (atPath, target) => {
     if (isForMe(target)) updateSendBoxDraft(id, () => ({ atPath }));
   });

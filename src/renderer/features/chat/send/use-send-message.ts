@@ -31,11 +31,11 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
     if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
     await assertCreditAdmission(billedModel, i18n.language);
     if (chat.team) {
- await chat.team.send({ input: input + skillRules, files });
- } else {
- void checkAndUpdateTitle(id, input);
-    await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
-}
+      await chat.team.send({ input: input + skillRules, files });
+    } else {
+      void checkAndUpdateTitle(id, input);
+      await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
+    }
     if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
   }
 

@@ -21,8 +21,14 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
   return (
     <>
       {props.onInterruptSend && (
-<IconButton icon={Zap} label={t('team.interruptAndSend')} disabled={!isReady} onMouseDown={keepFocus} onClick={submission.interrupt} />
-)}
+        <IconButton
+          icon={Zap}
+          label={t('team.interruptAndSend')}
+          disabled={!isReady}
+          onMouseDown={keepFocus}
+          onClick={submission.interrupt}
+        />
+      )}
       {props.onAddToDraft && (
         <IconButton
           icon={ListPlus}

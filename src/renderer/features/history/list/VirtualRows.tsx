@@ -88,7 +88,9 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
         onFocus={() => setTabStopKey(row.key)}
         onKeyDown={(event) => moveFocus(event, index)}
       >
-        {row.kind === 'guest' ? row.draw(tabIndex) : row.kind === 'conversation' ? (
+        {row.kind === 'guest' ? (
+          row.draw(tabIndex)
+        ) : row.kind === 'conversation' ? (
           <Row conversation={row.conversation} isIndented={Boolean(row.group)} tabIndex={tabIndex} />
         ) : (
           <Heading row={row} tabIndex={tabIndex} />

@@ -35,7 +35,11 @@ export function conversationRowKey(id: string): string {
   return `c-${id}`;
 }
 
-export function buildHistoryRows(history: GroupedHistory, folding: Folding, afterPinned: readonly GuestRow[] = []): HistoryRow[] {
+export function buildHistoryRows(
+  history: GroupedHistory,
+  folding: Folding,
+  afterPinned: readonly GuestRow[] = [],
+): HistoryRow[] {
   const { groups, singles } = splitTimeline(history.timelineSections);
   const expanded = new Set(folding.expandedWorkspaces);
 

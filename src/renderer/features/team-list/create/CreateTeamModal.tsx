@@ -88,7 +88,14 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
             headerAction={isMobile && addButton}
           />
           <div className={styles.form}>
-            <Field label={t('team.create.nameLabel')} aside={<span className={styles.required} aria-hidden>*</span>}>
+            <Field
+              label={t('team.create.nameLabel')}
+              aside={
+                <span className={styles.required} aria-hidden>
+                  *
+                </span>
+              }
+            >
               {(control) => (
                 <Input
                   {...control}

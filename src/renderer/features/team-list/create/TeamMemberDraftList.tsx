@@ -21,7 +21,13 @@ interface TeamMemberDraftListProps {
   headerAction?: ReactNode;
 }
 
-export function TeamMemberDraftList({ members, leader, onLeaderChange, onRemove, headerAction }: TeamMemberDraftListProps) {
+export function TeamMemberDraftList({
+  members,
+  leader,
+  onLeaderChange,
+  onRemove,
+  headerAction,
+}: TeamMemberDraftListProps) {
   const { t } = useTranslation();
   return (
     <>

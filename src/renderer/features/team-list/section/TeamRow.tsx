@@ -31,7 +31,11 @@ export function TeamRow({ team, isSelected, isPinned, tabIndex, onOpen, actions 
         pinned={isPinned && !isRunning}
         tabIndex={tabIndex}
         menuItems={[
-          { key: 'pin', label: t(isPinned ? 'team.sider.unpin' : 'team.sider.pin'), icon: isPinned ? <PinOff /> : <Pin /> },
+          {
+            key: 'pin',
+            label: t(isPinned ? 'team.sider.unpin' : 'team.sider.pin'),
+            icon: isPinned ? <PinOff /> : <Pin />,
+          },
           { key: 'rename', label: t('team.sider.rename'), icon: <Pencil /> },
           { key: 'archive', label: t('team.sider.archive'), icon: <Archive /> },
         ]}

@@ -1,3 +1,4 @@
+import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { useEffect, useEffectEvent } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
@@ -33,5 +34,16 @@ export function useTeams() {
     if (data) pruneTeamLocalStorage(data.map(({ id }) => id));
   }, [data]);
 
-  return { teams: data ?? NO_TEAMS, mutate };
+  async function removeTeam(id: string): Promise<void> {
+    const { removeTeamWithCronJobs } = await import('../../../state/teams/removal.ts');
+    await removeTeamWithCronJobs({
+      team: data?.find((team) => team.id === id) ?? { id, assistants: [] },
+      getConversation: getConversationOrNull,
+      removeCronJob: (job_id) => ipcBridge.cron.removeJob.invoke({ job_id }),
+      removeTeam: (team) => ipcBridge.team.remove.invoke(team),
+    });
+    await mutate();
+  }
+
+  return { teams: data ?? NO_TEAMS, mutate, removeTeam };
 }

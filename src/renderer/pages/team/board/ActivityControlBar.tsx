@@ -16,10 +16,19 @@ const SWITCHES = [
   { field: 'showTerminalTasks', label: 'showTerminal' },
 ] as const;
 
-export function ActivityControlBar({ value, onChange }: { value: ActivityControls; onChange(next: ActivityControls): void }) {
+export function ActivityControlBar({
+  value,
+  onChange,
+}: {
+  value: ActivityControls;
+  onChange(next: ActivityControls): void;
+}) {
   const { t } = useTranslation();
   const id = useId();
-  const members = useTeamTabs().assistants.map(({ slot_id, assistant_name }) => ({ value: slot_id, label: assistant_name }));
+  const members = useTeamTabs().assistants.map(({ slot_id, assistant_name }) => ({
+    value: slot_id,
+    label: assistant_name,
+  }));
   const word = (name: string) => t(`team.activity.control.${name}`);
 
   return (
@@ -28,7 +37,7 @@ export function ActivityControlBar({ value, onChange }: { value: ActivityControl
         <Radio.Group
           key={field}
           size="small"
-          optionType="button"
+          optionType="button" buttonStyle="solid"
           value={value[field]}
           options={Object.entries(labels).map(([choice, label]) => ({ value: choice, label: word(label) }))}
           onChange={({ target }) => onChange({ ...value, [field]: target.value })}
@@ -49,7 +58,12 @@ export function ActivityControlBar({ value, onChange }: { value: ActivityControl
       />
       {SWITCHES.map(({ field, label }) => (
         <label key={field} htmlFor={id + field} className={styles.line}>
-          <Switch id={id + field} size="small" checked={value[field]} onChange={(isOn) => onChange({ ...value, [field]: isOn })} />
+          <Switch
+            id={id + field}
+            size="small"
+            checked={value[field]}
+            onChange={(isOn) => onChange({ ...value, [field]: isOn })}
+          />
           {word(label)}
         </label>
       ))}

@@ -45,7 +45,11 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
   return (
     <section ref={lane} className={styles.lane} aria-label={name}>
       <header className={styles.laneHeader} style={toMemberStyle(member && colorOf(id))}>
-        {member ? <TeamAgentIdentity member={member} hasCrown={false} /> : <Party name={name} color="var(--text-disabled)" />}
+        {member ? (
+          <TeamAgentIdentity member={member} hasCrown={false} />
+        ) : (
+          <Party name={name} color="var(--text-disabled)" />
+        )}
         <span className={styles.end}>{isLoadingMore && isAtEnd && <Spinner size={12} />}</span>
         {formatNumber(items.length, i18n.language)}
       </header>
@@ -61,7 +65,11 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
           itemContent={(index, item) => (
             <div className={styles.slot}>
               <article className={styles.card} data-kind={item.kind} data-highlighted={index === highlighted}>
-                {item.kind === 'task' ? <ActivityTaskCard task={item.task} /> : <ActivityMessageCard message={item.message} />}
+                {item.kind === 'task' ? (
+                  <ActivityTaskCard task={item.task} />
+                ) : (
+                  <ActivityMessageCard message={item.message} />
+                )}
               </article>
             </div>
           )}

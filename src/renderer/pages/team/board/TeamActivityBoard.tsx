@@ -48,12 +48,18 @@ export function TeamActivityBoard() {
   return (
     <div className={styles.board} data-testid="team-board">
       <ActivityControlBar value={controls} onChange={changeControls} />
-      {!paging && (error ? <FailedState title={t('common.failed')} error={error} onRetry={loadMore} /> : <LoadingState />)}
+      {!paging &&
+        (error ? <FailedState title={t('common.failed')} error={error} onRetry={loadMore} /> : <LoadingState />)}
       {paging && (
         <TeamActivityContext value={{ resolve, highlightTask }}>
           <div className={styles.lanes}>
             {lanes.map((lane) => (
-              <ActivityLaneColumn key={lane.id} {...lane} {...{ highlightedId, onLoadMore }} isLoadingMore={isLoading} />
+              <ActivityLaneColumn
+                key={lane.id}
+                {...lane}
+                {...{ highlightedId, onLoadMore }}
+                isLoadingMore={isLoading}
+              />
             ))}
           </div>
         </TeamActivityContext>

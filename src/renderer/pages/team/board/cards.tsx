@@ -2,7 +2,12 @@ import { clsx } from 'clsx';
 import { ArrowRight, ListTodo, Mail, Megaphone, Paperclip } from 'lucide-react';
 import { type ReactNode, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { TEAM_EVERYONE_ID, TEAM_USER_ID, type TeamMailboxMessage, type TeamTask } from '../../../../common/records/team.ts';
+import {
+  TEAM_EVERYONE_ID,
+  TEAM_USER_ID,
+  type TeamMailboxMessage,
+  type TeamTask,
+} from '../../../../common/records/team.ts';
 import { Popover } from '../../../base/kit/index.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { useTeamTabs } from '../tabs/team-tabs.ts';
@@ -123,7 +128,17 @@ function BlockedByChip({ id }: { id: string }) {
 }
 
 /** The text of a card, cut to some lines, and the footer under it. */
-function CardText({ text, lines, timeMs, children }: { text: string; lines: number; timeMs: number; children?: ReactNode }) {
+function CardText({
+  text,
+  lines,
+  timeMs,
+  children,
+}: {
+  text: string;
+  lines: number;
+  timeMs: number;
+  children?: ReactNode;
+}) {
   const { t } = useTranslation();
   const box = useRef<HTMLParagraphElement>(null);
   const [isExpanded, setExpanded] = useState(false);
@@ -148,7 +163,12 @@ function CardText({ text, lines, timeMs, children }: { text: string; lines: numb
       <div className={styles.line}>
         {children}
         {(overflows || isExpanded) && (
-          <button type="button" className={styles.expand} aria-expanded={isExpanded} onClick={() => setExpanded(!isExpanded)}>
+          <button
+            type="button"
+            className={styles.expand}
+            aria-expanded={isExpanded}
+            onClick={() => setExpanded(!isExpanded)}
+          >
             {t(isExpanded ? 'team.activity.collapse' : 'team.activity.expand')}
           </button>
         )}

@@ -66,6 +66,7 @@ function ownerOf(item: TeamActivityItem): string | undefined {
 }
 
 function isShown(item: TeamActivityItem, { contentFilter, showSystemMessages, showTerminalTasks }: ActivityControls) {
-  if (item.kind === 'message') return contentFilter !== 'tasks' && (showSystemMessages || !isSystemMessage(item.message));
+  if (item.kind === 'message')
+    return contentFilter !== 'tasks' && (showSystemMessages || !isSystemMessage(item.message));
   return contentFilter !== 'messages' && (showTerminalTasks || !['completed', 'deleted'].includes(item.task.status));
 }

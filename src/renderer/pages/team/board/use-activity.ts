@@ -27,7 +27,9 @@ export function useTeamActivityFeed(team_id: string, { sortDirection: direction,
     feed.reset();
     return stopTogether([
       onTeamEvent(team_id, ipcBridge.team.mailboxChanged, ({ message }) => feed.receive({ kind: 'message', message })),
-      onTeamEvent(team_id, ipcBridge.team.taskChanged, ({ task }) => (task ? feed.receive({ kind: 'task', task }) : feed.reset())),
+      onTeamEvent(team_id, ipcBridge.team.taskChanged, ({ task }) =>
+        task ? feed.receive({ kind: 'task', task }) : feed.reset(),
+      ),
       ipcBridge.realtime.reconnected.on(feed.reset),
     ]);
   }, [team_id, feed]);
@@ -39,14 +41,18 @@ export function useTeamActivityFeed(team_id: string, { sortDirection: direction,
 export function useTaskBlockerResolver(team_id: string, items: ReadonlyMap<string, TeamActivityItem>) {
   const [fetched, setFetched] = useState<ReadonlyMap<string, TeamTask>>(new Map());
   const loaded = useMemo(
-    () => new Map([...items.values()].flatMap((item) => (item.kind === 'task' ? [[item.task.id, item.task] as const] : []))),
+    () =>
+      new Map(
+        [...items.values()].flatMap((item) => (item.kind === 'task' ? [[item.task.id, item.task] as const] : [])),
+      ),
     [items],
   );
   const blockerIds = new Set([...loaded.values()].flatMap(({ blocked_by }) => blocked_by ?? []));
   const missingIds = [...blockerIds].filter((id) => !loaded.has(id) && !fetched.has(id)).join();
 
   useEffect(() => {
-    const keep = (tasks: TeamTask[]) => setFetched((all) => new Map([...all, ...tasks.map((task) => [task.id, task] as const)]));
+    const keep = (tasks: TeamTask[]) =>
+      setFetched((all) => new Map([...all, ...tasks.map((task) => [task.id, task] as const)]));
     // A chip that cannot be resolved shows the id.
     if (missingIds) ipcBridge.team.listTasks.invoke({ team_id, ids: missingIds.split(',') }).then(keep, () => {});
     return onTeamEvent(team_id, ipcBridge.team.taskChanged, ({ task }) => task && keep([task]));

@@ -26,7 +26,8 @@ export function ParallelPanes({ focusCount, onFocusMember, onFullScreen, ...sour
   const focusAt = (place: number) => onFocusMember(assistants[place]?.slot_id ?? activeSlotId);
 
   const blink = useEffectEvent(() => {
-    if (assistants.length > 1 && !reducedMotion.get()) row.current?.children[index]?.animate(BLINK.keyframes, BLINK.timing);
+    if (assistants.length > 1 && !reducedMotion.get())
+      row.current?.children[index]?.animate(BLINK.keyframes, BLINK.timing);
   });
   useEffect(() => blink(), [focusCount]);
   useEffect(() => {
@@ -38,14 +39,31 @@ export function ParallelPanes({ focusCount, onFocusMember, onFullScreen, ...sour
     <>
       <div ref={row} className={styles.row} data-many={assistants.length > 2}>
         {assistants.map((member) => (
-          <TeamMemberPane key={member.slot_id} member={member} {...sources} onToggleFullScreen={() => onFullScreen(member.slot_id)} />
+          <TeamMemberPane
+            key={member.slot_id}
+            member={member}
+            {...sources}
+            onToggleFullScreen={() => onFullScreen(member.slot_id)}
+          />
         ))}
       </div>
       {hasBefore && (
-        <IconButton icon={ChevronLeft} isMirrored label={t('common.back')} className={styles.before} onClick={() => focusAt(Math.max(index - 1, 0))} />
+        <IconButton
+          icon={ChevronLeft}
+          isMirrored
+          label={t('common.back')}
+          className={styles.before}
+          onClick={() => focusAt(Math.max(index - 1, 0))}
+        />
       )}
       {hasAfter && (
-        <IconButton icon={ChevronRight} isMirrored label={t('common.forward')} className={styles.after} onClick={() => focusAt((index + 1) % assistants.length)} />
+        <IconButton
+          icon={ChevronRight}
+          isMirrored
+          label={t('common.forward')}
+          className={styles.after}
+          onClick={() => focusAt((index + 1) % assistants.length)}
+        />
       )}
     </>
   );

@@ -17,7 +17,14 @@ export function TeamViewModeToggle({ value, onChange }: { value: TeamViewMode; o
     <div className={styles.toggle} data-testid="team-view-toggle">
       {!useIsMobile() && <span>{t('team.view.label')}</span>}
       {MODES.map(({ mode, icon }) => (
-        <IconButton key={mode} icon={icon} label={t(`team.view.${mode}`)} placement="bottom" aria-pressed={mode === value} onClick={() => onChange(mode)} />
+        <IconButton
+          key={mode}
+          icon={icon}
+          label={t(`team.view.${mode}`)}
+          placement="bottom"
+          aria-pressed={mode === value}
+          onClick={() => onChange(mode)}
+        />
       ))}
     </div>
   );

@@ -46,7 +46,10 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
       .map(({ conversation_id }) => conversation_id)
       .join(),
   );
-  const config = useMemo(() => createTeamConfig(team.id, leaderId, startingIds.split(',').filter(Boolean)), [team.id, leaderId, startingIds]);
+  const config = useMemo(
+    () => createTeamConfig(team.id, leaderId, startingIds.split(',').filter(Boolean)),
+    [team.id, leaderId, startingIds],
+  );
 
   function focusMember(slotId: string): void {
     switchTab(slotId);
@@ -73,9 +76,21 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
           <div className={styles.body}>
             {mode === 'board' && <TeamActivityBoard />}
             {mode === 'single' && active && (
-              <TeamMemberPane key={activeSlotId} member={active} {...{ runView, warmup }} isFullScreen onToggleFullScreen={() => setMode('parallel')} />
+              <TeamMemberPane
+                key={activeSlotId}
+                member={active}
+                {...{ runView, warmup }}
+                isFullScreen
+                onToggleFullScreen={() => setMode('parallel')}
+              />
             )}
-            {mode === 'parallel' && <ParallelPanes {...{ runView, warmup, focusCount }} onFocusMember={focusMember} onFullScreen={showAlone} />}
+            {mode === 'parallel' && (
+              <ParallelPanes
+                {...{ runView, warmup, focusCount }}
+                onFocusMember={focusMember}
+                onFullScreen={showAlone}
+              />
+            )}
             <TeamWarmupOverlay {...warmup} />
           </div>
         </ChatLayout>
@@ -88,7 +103,9 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
 function useLeadersProject(team: Team, leaderId: string, activeId: string | undefined) {
   const leader = useMemberConversation(leaderId);
   const projectId = getConversationProjectId(leaderId) ?? leader?.project_id;
-  usePreviewScope(projectId || leader ? { projectId, workspace: team.workspace.trim() || leader?.extra.workspace } : undefined);
+  usePreviewScope(
+    projectId || leader ? { projectId, workspace: team.workspace.trim() || leader?.extra.workspace } : undefined,
+  );
   useEffect(() => {
     setCurrentConversationId(projectId && activeId);
     return () => setCurrentConversationId(null);

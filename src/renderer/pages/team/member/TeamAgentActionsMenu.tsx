@@ -79,7 +79,11 @@ export function TeamAgentActionsMenu({ member, slot, availability, onChanged }: 
     >
       {(closing) => (
         <>
-          <MenuItem icon={RotateCw} {...describe(availability, 'team.agentActions.reconnectDescription')} onClick={closing(askToRestart)}>
+          <MenuItem
+            icon={RotateCw}
+            {...describe(availability, 'team.agentActions.reconnectDescription')}
+            onClick={closing(askToRestart)}
+          >
             {t('agent.runtimeRestart.tooltip')}
           </MenuItem>
           <MenuItem

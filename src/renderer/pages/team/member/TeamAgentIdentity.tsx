@@ -36,7 +36,7 @@ export function TeamAgentIdentity({ member, overlay, isGrey, hasCrown = isLeader
 export function MemberAvatar({ member, size }: { member: TeamSlot; size: number }) {
   const info = useAssistantOf(member);
   const logos = useAgentLogos();
-  const avatar = info ? info.logo : member.icon || resolveAgentLogo(logos, { backend: member.assistant_backend });
+  const avatar = info?.logo || member.icon || resolveAgentLogo(logos, { backend: member.assistant_backend });
   return <AssistantAvatar assistant={{ avatar: avatar ?? undefined }} shape="bare" imageFit="contain" size={size} />;
 }
 

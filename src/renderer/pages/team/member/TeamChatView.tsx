@@ -43,13 +43,16 @@ export function TeamChatView({ member, conversation, runView }: TeamChatViewProp
     },
     onStop: () => stopMember(slot, runView),
     onRetryStart: work?.blocked_reason === 'runtime_failed' ? () => attachAgent.invoke(slot) : undefined,
-    onInterruptSend: work?.active_turn_id && !isLeader(member) ? (message) => interruptMember(slot, message) : undefined,
+    onInterruptSend:
+      work?.active_turn_id && !isLeader(member) ? (message) => interruptMember(slot, message) : undefined,
     isActive: slot_id === activeSlotId,
     onFocus: () => switchTab(slot_id),
   };
   const emptySlot = useMemo(() => <TeamChatEmptyState member={member} />, [member]);
 
-  return <MemberChatSurface key={conversation.id} agentName={member.assistant_name} {...{ conversation, team, emptySlot }} />;
+  return (
+    <MemberChatSurface key={conversation.id} agentName={member.assistant_name} {...{ conversation, team, emptySlot }} />
+  );
 }
 
 function TeamChatEmptyState({ member }: { member: TeamSlot }) {

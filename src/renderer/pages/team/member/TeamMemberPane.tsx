@@ -76,7 +76,12 @@ export function TeamMemberPane({ member, isFullScreen, onToggleFullScreen, ...so
   );
 }
 
-function MemberControls({ member, conversation, runView, warmup }: PaneSources & { member: TeamSlot; conversation: Conversation }) {
+function MemberControls({
+  member,
+  conversation,
+  runView,
+  warmup,
+}: PaneSources & { member: TeamSlot; conversation: Conversation }) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const { id: conversation_id, type, extra } = conversation;
@@ -85,21 +90,34 @@ function MemberControls({ member, conversation, runView, warmup }: PaneSources &
   const runtimeStatus = warmup.runtimeStatus[slot.slot_id]?.status;
   const fallback = isLeader(member) ? warmupPhaseToAvailability(warmup.phase) : member.context_reset.availability;
   const availability = useStore(runView, ({ slotRezuBySlot, sessionStopped }) =>
-    deriveMemberAvailability({ runtimeStatus, isWarming, work: slotRezuBySlot[slot.slot_id], sessionStopped, fallback }),
+    deriveMemberAvailability({
+      runtimeStatus,
+      isWarming,
+      work: slotRezuBySlot[slot.slot_id],
+      sessionStopped,
+      fallback,
+    }),
   );
   const isAcp = type !== 'kestrix' && !isLegacyConversationType(type);
   const pillWarmup = {
     status: runtimeStatus ?? (isWarming ? 'dormant' : availabilityToWarmupStatus(fallback)),
     trigger: isWarming ? undefined : () => ipcBridge.team.attachAgent.invoke(slot),
   };
-  const onChanged = () => Promise.all([mutate(conversationCacheKey(conversation_id)), runView.reconcile('context-reset.result')]);
+  const onChanged = () =>
+    Promise.all([mutate(conversationCacheKey(conversation_id)), runView.reconcile('context-reset.result')]);
 
   return (
     <>
       <CronJobManager conversation_id={conversation_id} cron_job_id={getCronJobIdFromExtra(extra)} />
       {!isMobile && (
         <div className={styles.model}>
-          {isAcp && <AcpModelSelector conversation_id={conversation_id} initialModelId={extra.current_model_id} warmup={pillWarmup} />}
+          {isAcp && (
+            <AcpModelSelector
+              conversation_id={conversation_id}
+              initialModelId={extra.current_model_id}
+              warmup={pillWarmup}
+            />
+          )}
           {type === 'kestrix' && <TeamKestrixModelSwitch conversation={conversation} />}
         </div>
       )}

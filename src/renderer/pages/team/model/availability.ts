@@ -55,6 +55,8 @@ export function availabilityReasonKey(availability: MemberAvailability): string 
 }
 
 export function teamErrorReasonKey(error: unknown): string {
-  const reason = CONTEXT_RESET_AVAILABILITIES.find((each) => each !== 'ready' && hasErrorCode(error, TEAM_ERROR_CODES[each]));
+  const reason = CONTEXT_RESET_AVAILABILITIES.find(
+    (each) => each !== 'ready' && hasErrorCode(error, TEAM_ERROR_CODES[each]),
+  );
   return reason ? availabilityReasonKey(reason) : 'team.agentActions.contextReset.failed';
 }

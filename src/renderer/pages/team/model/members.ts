@@ -1,7 +1,16 @@
 import type { TeamSlot } from '../../../../common/records/team.ts';
 
 /** The first is the leader's. Stored choices point into this list, so no theme changes it. */
-export const TEAM_MEMBER_COLORS = ['var(--brand)', '#5c9ea4', '#b58a5e', '#9481bf', '#c07d97', '#6ba07e', '#4f8ac9', '#c99a4b'];
+export const TEAM_MEMBER_COLORS = [
+  'var(--brand)',
+  '#5c9ea4',
+  '#b58a5e',
+  '#9481bf',
+  '#c07d97',
+  '#6ba07e',
+  '#4f8ac9',
+  '#c99a4b',
+];
 
 type Member = Pick<TeamSlot, 'slot_id' | 'role'>;
 

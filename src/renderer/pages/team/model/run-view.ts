@@ -1,4 +1,10 @@
-import type { SlotRezu, TeamRun, TeamRunState, TeamSendAck, TeamSessionStatus } from '../../../../common/records/team.ts';
+import type {
+  SlotRezu,
+  TeamRun,
+  TeamRunState,
+  TeamSendAck,
+  TeamSessionStatus,
+} from '../../../../common/records/team.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { isActiveRun } from '../../../state/teams/team-events.ts';
 import { countQueued } from './availability.ts';
@@ -43,7 +49,11 @@ export function createTeamRunView(team_id: string, getRunState: () => Promise<Te
       return 'failed';
     }
     if (request !== requestGeneration || events !== eventGeneration) return reconcile(source, attemptsLeft - 1);
-    state.set({ activeRun: reply.active_run ?? undefined, slotRezuBySlot: bySlot(reply.slot_rezu), sessionStopped: false });
+    state.set({
+      activeRun: reply.active_run ?? undefined,
+      slotRezuBySlot: bySlot(reply.slot_rezu),
+      sessionStopped: false,
+    });
     return 'applied';
   }
 

@@ -23,7 +23,12 @@ export function TeamWarmupOverlay({ phase, runtimeStatus, retry }: TeamWarmup) {
         {assistants.slice(0, MOST_AVATARS).map((member) => {
           const status = runtimeStatus[member.slot_id]?.status;
           return (
-            <span key={member.slot_id} className={styles.avatar} data-status={status} style={toMemberStyle(colorOf(member.slot_id))}>
+            <span
+              key={member.slot_id}
+              className={styles.avatar}
+              data-status={status}
+              style={toMemberStyle(colorOf(member.slot_id))}
+            >
               <MemberAvatar member={member} size={22} />
               {status === 'failed' && <FailureMark />}
             </span>

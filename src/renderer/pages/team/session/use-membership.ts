@@ -24,7 +24,9 @@ export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarm
   const [statuses, setStatuses] = useState<Readonly<Record<string, TeamSlotStatus>>>({});
   const mutateTeam = () => mutate(teamCacheKey(team_id));
   const statusOf = (slot: TeamSlot) => statuses[slot.slot_id] ?? slot.status;
-  const isMember = useEffectEvent((id: string) => team.assistants.some(({ conversation_id }) => conversation_id === id));
+  const isMember = useEffectEvent((id: string) =>
+    team.assistants.some(({ conversation_id }) => conversation_id === id),
+  );
 
   useEffect(() => {
     const refresh = () => void mutate(teamCacheKey(team_id));
@@ -75,7 +77,9 @@ export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarm
       if (phase === 'warming' || isStarting) return;
       dialog.confirm({
         title: t('team.removeAgent.confirmTitle'),
-        content: t(statusOf(slot) === 'active' ? 'team.removeAgent.confirmContentActive' : 'team.removeAgent.confirmContent'),
+        content: t(
+          statusOf(slot) === 'active' ? 'team.removeAgent.confirmContentActive' : 'team.removeAgent.confirmContent',
+        ),
         okButtonProps: { danger: true },
         onOk: () =>
           remove(slot.slot_id).then(

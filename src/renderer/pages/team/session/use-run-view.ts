@@ -30,7 +30,9 @@ function followEvents(id: string, view: TeamRunView): () => void {
       clearTimeout(timer);
       timer = setTimeout(() => view.reconcile(`team.agentStatusChanged:${status}`), AGENT_STATUS_RECONCILE_DEBOUNCE_MS);
     }),
-    ...RECONCILING_EVENTS.map((name) => onTeamEvent<{ team_id: string }>(id, team[name], () => view.reconcile(`team.${name}`))),
+    ...RECONCILING_EVENTS.map((name) =>
+      onTeamEvent<{ team_id: string }>(id, team[name], () => view.reconcile(`team.${name}`)),
+    ),
     realtime.reconnected.on(() => void view.reconcile('realtime.reconnected')),
   ]);
 }

@@ -19,10 +19,14 @@ export function useTeamSessionWarmup(team_id: string) {
   useEffect(
     () =>
       stopTogether([
-        onTeamEvent(team_id, ipcBridge.team.agentRuntimeStatusChanged, ({ slot_id, conversation_id, status, error }) => {
-          setRuntimeStatus((reports) => ({ ...reports, [slot_id]: { status, error } }));
-          if (status === 'ready') void revalidateAcpConfigOptions(conversation_id);
-        }),
+        onTeamEvent(
+          team_id,
+          ipcBridge.team.agentRuntimeStatusChanged,
+          ({ slot_id, conversation_id, status, error }) => {
+            setRuntimeStatus((reports) => ({ ...reports, [slot_id]: { status, error } }));
+            if (status === 'ready') void revalidateAcpConfigOptions(conversation_id);
+          },
+        ),
         onTeamEvent(team_id, ipcBridge.team.sessionStatusChanged, ({ status }) => {
           if (status !== 'stopped') setPhase(PHASES[status]);
         }),

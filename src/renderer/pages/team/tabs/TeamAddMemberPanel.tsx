@@ -6,7 +6,11 @@ import { toast } from '../../../base/kit/index.ts';
 import type { Closing } from '../../../base/menus/Popup.tsx';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { updateSendBoxDraft } from '../../../features/composer/drafts.ts';
-import { type TeamAssistantOption, toMemberSpec, useTeamSelectableAssistants } from '../../../features/team-list/assistant-options.ts';
+import {
+  type TeamAssistantOption,
+  toMemberSpec,
+  useTeamSelectableAssistants,
+} from '../../../features/team-list/assistant-options.ts';
 import { TeamAssistantPickerPopover } from '../../../features/team-list/TeamAssistantPicker.tsx';
 import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
@@ -15,7 +19,10 @@ import type { TeamMembership } from '../session/use-membership.ts';
 import styles from './tabs.module.css';
 import { useTeamTabs } from './team-tabs.ts';
 
-export function TeamAddMemberPanel({ disabled, addAssistant }: { disabled: boolean } & Pick<TeamMembership, 'addAssistant'>) {
+export function TeamAddMemberPanel({
+  disabled,
+  addAssistant,
+}: { disabled: boolean } & Pick<TeamMembership, 'addAssistant'>) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const { assistants: members, switchTab } = useTeamTabs();

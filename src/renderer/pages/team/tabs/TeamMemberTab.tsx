@@ -27,7 +27,10 @@ export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename
   const { slot_id: id, assistant_name: name, pending_confirmations: count } = member;
   const isTeammate = !isLeader(member);
   const isActive = id === activeSlotId;
-  const { transform, transition, node, ...sortable } = useSortable({ id, disabled: { draggable: !isTeammate, droppable: !isTeammate } });
+  const { transform, transition, node, ...sortable } = useSortable({
+    id,
+    disabled: { draggable: !isTeammate, droppable: !isTeammate },
+  });
   const pendingText = t('team.pendingRequests', { count });
 
   useEffect(() => {
@@ -84,8 +87,12 @@ export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename
             />
           </button>
           <span className={styles.actions}>
-            {onRename && <IconButton size="small" icon={Pencil} label={t('team.sider.rename')} onClick={() => setRenaming(true)} />}
-            {onRemove && isTeammate && <IconButton size="small" icon={X} label={t('team.removeAgent.confirmTitle')} onClick={onRemove} />}
+            {onRename && (
+              <IconButton size="small" icon={Pencil} label={t('team.sider.rename')} onClick={() => setRenaming(true)} />
+            )}
+            {onRemove && isTeammate && (
+              <IconButton size="small" icon={X} label={t('team.removeAgent.confirmTitle')} onClick={onRemove} />
+            )}
           </span>
         </>
       )}

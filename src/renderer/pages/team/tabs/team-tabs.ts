@@ -21,7 +21,10 @@ export function useTeamTabsValue({ id: team_id, assistants: listed }: Team) {
   const [chosenId, switchTab] = useState(() => readStored(TEAM_STORAGE_PREFIXES.activeSlot + team_id));
   const assistants = useMemo(() => orderTeamMembers(listed, order), [listed, order]);
   const activeSlotId = (assistants.find(({ slot_id }) => slot_id === chosenId) ?? assistants[0])?.slot_id ?? '';
-  const teammateIds = useMemo(() => assistants.filter((member) => !isLeader(member)).map(({ slot_id }) => slot_id), [assistants]);
+  const teammateIds = useMemo(
+    () => assistants.filter((member) => !isLeader(member)).map(({ slot_id }) => slot_id),
+    [assistants],
+  );
   const indices = useMemo(() => {
     const stored = parseJson(readStored(TEAM_STORAGE_PREFIXES.colors + team_id) ?? '');
     return assignMemberColorIndices(assistants, isRecord(stored) ? stored : {});
@@ -47,6 +50,15 @@ export function useTeamTabsValue({ id: team_id, assistants: listed }: Team) {
       const [from, to] = [teammateIds.indexOf(movedId), teammateIds.indexOf(targetId)];
       if (from >= 0 && to >= 0) setOrder(teammateIds.toSpliced(from, 1).toSpliced(to, 0, movedId));
     }
-    return { team_id, assistants, teammateIds, activeSlotId, switchTab, reorderAssistants, colorOf, colorOfConversation };
+    return {
+      team_id,
+      assistants,
+      teammateIds,
+      activeSlotId,
+      switchTab,
+      reorderAssistants,
+      colorOf,
+      colorOfConversation,
+    };
   }, [team_id, assistants, teammateIds, activeSlotId, colorOf, colorOfConversation]);
 }

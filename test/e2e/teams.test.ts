@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startApplication, type TestApplication } from '../support/application.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { callTool, createTeam, driveTeam, mailTo } from '../support/teams.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+function driveTeamPage({ page }: TestApplication) {
+  const pane = (name: string) => page.locator('main').getByRole('region', { name, exact: true });
+  const input = (name: string) => pane(name).locator('textarea').first();
+  return {
+    pane,
+    input,
+    tab: (name: string) => page.getByTestId('team-tab').filter({ hasText: name }),
+    said: (name: string, text: string) => pane(name).getByText(text, { exact: true }).first().waitFor(),
+    waitUntilReady: () => page.locator('button[aria-label="Add member"]:enabled').waitFor(),
+    async send(name: string, text: string): Promise<void> {
+      await input(name).fill(text);
+      await input(name).press('Enter');
+      await waitFor('the composer to empty', async () => (await input(name).inputValue()) === '');
+    },
+  };
+}
+
+test('a team is made, works while one member waits for permission, and finishes its run after a restart', async () => {
+  using folder = createTemporaryFolder();
+  let route: string;
+  {
+    await using app = await startApplication({ userDataDir: folder.path });
+    const { page } = app;
+    const team = driveTeamPage(app);
+    for (const name of ['Lead', 'Ann', 'Bob']) await registerScriptedAgent(app.backend, ['--http'], name);
+    await page.reload();
+    await page.getByRole('button', { name: 'New Team' }).click();
+    const dialog = page.getByRole('dialog');
+    for (const name of ['Ann', 'Lead', 'Bob']) await dialog.getByRole('button', { name, exact: true }).click();
+    await dialog.getByRole('button', { name: 'Set as Leader' }).first().click();
+    await dialog.getByPlaceholder('Team name').fill('Crew');
+    await dialog.getByRole('button', { name: 'Confirm Create' }).click();
+    await team.waitUntilReady();
+    await team.pane('Lead').getByText("Hi, I'm the Leader").waitFor();
+
+    const task = callTool('create_task', { subject: 'Count the pears', owner: 'Bob', description: 'say Nine pears' });
+    await team.send('Lead', `${mailTo('Ann', 'write a.txt pear')} ; ${task}`);
+    await team.said('Bob', 'Nine pears');
+    await team.tab('Ann').getByRole('img', { name: '1 pending permission request(s)' }).waitFor();
+    await page.locator('[data-testid="team-row"][data-running="true"]').getByText('1', { exact: true }).waitFor();
+    await team
+      .pane('Ann')
+      .getByRole('button', { name: /^Allow/ })
+      .first()
+      .click();
+    await team.said('Ann', 'I wrote a.txt.');
+    await team
+      .tab('Ann')
+      .getByRole('img', { name: /pending permission/ })
+      .waitFor({ state: 'detached' });
+    await page.locator('[data-testid="team-row"][data-running="false"]').waitFor();
+
+    await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Board' }).click();
+    await team.pane('Bob').locator('[data-kind="task"]').getByText('Count the pears').waitFor();
+    await team.pane('Ann').getByText('Read', { exact: true }).waitFor();
+    await page.getByText('System messages').click();
+    await team.pane('Lead').getByText('Idle notice').first().waitFor();
+    await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Parallel' }).click();
+
+    await team.send('Ann', 'wait');
+    await team.send('Ann', mailTo('Lead', 'say All done'));
+    await team.said('Ann', 'Processing… 1 queued');
+    route = app.currentRoute();
+  }
+  await using app = await startApplication({ userDataDir: folder.path });
+  await app.visit(route);
+  await driveTeamPage(app).said('Lead', 'All done');
+  await app.page.locator('[data-testid="team-row"][data-running="false"]').waitFor();
+});
+
+test('a member is interrupted, stopped, given a new context, renamed and removed, and its team archived', async () => {
+  await using app = await startApplication();
+  const { page } = app;
+  const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
+  const broken = (await registerScriptedAgent(app.backend, ['--signed-out'], 'Broken')).assistant.id;
+  const record = await createTeam(app.backend, { Lead: id, Ann: id, Bob: broken });
+  const calls = driveTeam(app.backend, record);
+  const team = driveTeamPage(app);
+  await app.visit(`/team/${record.id}`);
+
+  await page.getByText('Member Bob failed to start').waitFor();
+  await team.tab('Bob').getByRole('button', { name: 'Remove Team Member' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await team.tab('Bob').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Retry', exact: true }).click();
+  await page.locator('[data-phase]').waitFor({ state: 'detached' });
+
+  await team.send('Ann', 'wait');
+  await team.input('Ann').fill('say Instead');
+  await team.pane('Ann').getByRole('button', { name: 'Interrupt & send' }).click();
+  await team.said('Ann', 'Instead');
+  await team.send('Ann', 'wait');
+  await team.pane('Ann').getByRole('button', { name: 'Stop', exact: true }).click();
+  await calls.waitUntilDone();
+  assert.equal((await calls.getWork('Ann'))?.state, 'paused');
+  await calls.ask('Ann', 'say Awake');
+
+  await team.pane('Ann').getByRole('button', { name: 'Agent actions' }).click();
+  await page.getByRole('menuitem', { name: /Start new context/ }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Start new context' }).click();
+  await team.said('Ann', 'Started a new context for Ann.');
+
+  await team.tab('Ann').getByText('Ann').dblclick();
+  await page.keyboard.type(' Anna ');
+  await page.keyboard.press('Enter');
+  await team.pane('Anna').waitFor();
+
+  await page.getByRole('button', { name: 'Add member' }).click();
+  await page.getByRole('dialog', { name: 'Add member' }).getByRole('button', { name: 'Scripted' }).click();
+  await team.tab('Scripted').and(page.locator('[data-active="true"]')).waitFor();
+
+  await page.getByRole('button', { name: 'Teams', exact: true }).click();
+  await page.getByTestId('team-row').getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Archive' }).click();
+  await page.getByTestId('team-row').waitFor({ state: 'detached' });
+  await waitFor('the home page', () => app.currentRoute() === '/guid');
+});
