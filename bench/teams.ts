@@ -23,12 +23,20 @@ export async function measure(): Promise<Figure[]> {
   // Wide enough for all six panes to be in view.
   await app.page.setViewportSize({ width: 3_000, height: 1_000 });
   await app.visit(`/team/${team.id}`);
-  await app.page.locator('main textarea').nth(NAMES.length - 1).waitFor();
+  await app.page
+    .locator('main textarea')
+    .nth(NAMES.length - 1)
+    .waitFor();
   const boardMs = median(await repeat(5, () => measureBoardMs(app.page)));
   const framesPerSecond = await measureFrames(app, team);
 
   return [
-    { name: "From a member's send to the start of the receiver's turn", value: handOverMs, unit: 'ms', aim: { atMost: 20 } },
+    {
+      name: "From a member's send to the start of the receiver's turn",
+      value: handOverMs,
+      unit: 'ms',
+      aim: { atMost: 20 },
+    },
     { name: 'Six members streaming at once', value: framesPerSecond, unit: 'frames/s', aim: { atLeast: 45 } },
     { name: 'A board of 5,000 items opened', value: boardMs, unit: 'ms', aim: { atMost: 300 } },
   ];
@@ -47,8 +55,15 @@ async function seed(dataDir: string): Promise<Team> {
     for (let index = 0; index < BOARD_ITEMS; index += 1) {
       const record = { id: `item-${index}`, created_at: Date.now() - BOARD_ITEMS + index };
       const content = `Step ${index} is ready for review. `.repeat(1 + (index % 7));
-      const mail = { from_agent_id: slotAt(index + 1), to_agent_id: slotAt(index), msg_type: 'message', summary: '', content };
-      if (index % 5 === 0) store.saveTask(team.id, { ...record, subject: content, status: 'pending', owner: slotAt(index) });
+      const mail = {
+        from_agent_id: slotAt(index + 1),
+        to_agent_id: slotAt(index),
+        msg_type: 'message',
+        summary: '',
+        content,
+      };
+      if (index % 5 === 0)
+        store.saveTask(team.id, { ...record, subject: content, status: 'pending', owner: slotAt(index) });
       else store.saveMail(team.id, { ...record, ...mail, files: [], read: true });
     }
   });
@@ -72,20 +87,27 @@ async function measureBoardMs(page: Page): Promise<number> {
   const tookMs = await toggle.getByRole('button', { name: 'Board' }).evaluate(async (button: HTMLElement) => {
     const startMs = performance.now();
     button.click();
-    const isShown = () => document.querySelector('[data-testid="team-board"] article')?.checkVisibility({ visibilityProperty: true });
+    const isShown = () =>
+      document.querySelector('[data-testid="team-board"] article')?.checkVisibility({ visibilityProperty: true });
     do await new Promise(requestAnimationFrame);
     while (!isShown());
     return performance.now() - startMs;
   });
   await toggle.getByRole('button', { name: 'Parallel' }).click();
-  await page.locator('main textarea').nth(NAMES.length - 1).waitFor();
+  await page
+    .locator('main textarea')
+    .nth(NAMES.length - 1)
+    .waitFor();
   return tookMs;
 }
 
 async function measureFrames({ backend, page }: TestApplication, team: Team): Promise<number> {
   const { send } = driveTeam(backend, team);
   for (const name of NAMES) await send(name, 'markdown 15 50');
-  await page.locator('[data-streaming="true"]').nth(NAMES.length - 1).waitFor();
+  await page
+    .locator('[data-streaming="true"]')
+    .nth(NAMES.length - 1)
+    .waitFor();
   return page.evaluate(async (sampleMs) => {
     const startMs = performance.now();
     let frames = 0;

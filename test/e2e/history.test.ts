@@ -54,22 +54,22 @@ test('a project gathers its conversations, stays folded until one is opened, and
   }
   await page.evaluate(() => localStorage.clear());
   await page.reload();
-  await waitForTopRows('Projects', 'garden', 'Tulips', 'Roses', 'kitchen', 'Soup', 'Conversations', 'chat-0');
+  await waitForTopRows('Teams', 'Projects', 'garden', 'Tulips', 'Roses', 'kitchen', 'Soup', 'Conversations', 'chat-0');
 
   await button('garden').click();
   await button('Projects').click();
   await page.reload();
-  await waitForTopRows('Projects', 'Conversations');
+  await waitForTopRows('Teams', 'Projects', 'Conversations');
   await visit(`/conversation/${ids[0]}`);
-  await waitForTopRows('Projects', 'garden', 'Tulips', 'Roses');
+  await waitForTopRows('Teams', 'Projects', 'garden', 'Tulips', 'Roses');
 
   await button('Project actions').first().click();
   await page.getByRole('menuitem').click();
   await page.getByText('Its 2 conversation(s) will be archived too').waitFor();
   await button('Archive project').click();
-  await waitForTopRows('Projects', 'kitchen', 'Soup', 'Conversations');
+  await waitForTopRows('Teams', 'Projects', 'kitchen', 'Soup', 'Conversations');
   await backend.call('DELETE', `/api/conversations/${ids[1]}`);
-  await waitForTopRows('Conversations', 'chat-0');
+  await waitForTopRows('Teams', 'Conversations', 'chat-0');
 });
 
 test('the first drag among pinned conversations lands where it was dropped, and is kept', async () => {
@@ -88,10 +88,10 @@ test('the first drag among pinned conversations lands where it was dropped, and 
     async () => (await listConversations(backend)).items.filter(({ extra }) => extra.sortOrder).length === 3,
   );
   await page.reload();
-  await waitForTopRows('Pinned', 'chat-1', 'chat-0', 'chat-2', 'Conversations');
+  await waitForTopRows('Pinned', 'chat-1', 'chat-0', 'chat-2', 'Teams', 'Conversations');
 
   await chooseFromMenu('chat-0', 'Unpin');
-  await waitForTopRows('Pinned', 'chat-1', 'chat-2', 'Conversations');
+  await waitForTopRows('Pinned', 'chat-1', 'chat-2', 'Teams', 'Conversations');
 });
 
 test('the keyboard reaches the last of many rows and renames it, and Tab leaves the list at once', async () => {

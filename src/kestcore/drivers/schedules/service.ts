@@ -112,7 +112,9 @@ export function createScheduleService(context: ScheduleContext) {
     for (const job of store.listDue(nowMs)) {
       // Saved before the run begins, so that no crash can make it happen twice.
       const next = { next_run_at_ms: findNextRun(job.schedule, nowMs) };
-      if ((job.state.next_run_at_ms ?? 0) <= missedUntilMs) {
+      if (isOfArchivedTeam(job)) {
+        commitJob(context, job, next);
+      } else if ((job.state.next_run_at_ms ?? 0) <= missedUntilMs) {
         commitJob(context, job, { ...next, last_status: 'missed', last_error: MISSED });
       } else if (job.state.queue_enabled && runs.isWorking(job)) {
         commitJob(context, job, next);
@@ -122,6 +124,12 @@ export function createScheduleService(context: ScheduleContext) {
       }
     }
     context.planAlarm();
+  }
+
+  /** Such a task rests until the team is restored. */
+  function isOfArchivedTeam({ metadata }: CronJob): boolean {
+    const home = conversations.find(metadata.conversation_id ?? '');
+    return home?.extra.team_id !== undefined && conversations.getLaunchable(home.id).isArchived;
   }
 
   function saveSkill(id: string, content: string): void {

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
-import { type ProviderStub, type StubReply, type StubRequest, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import {
+  type ProviderStub,
+  type StubReply,
+  type StubRequest,
+  startProviderStub,
+} from '../../../../test/support/provider-stub.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf, registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
@@ -78,7 +83,9 @@ test('kestrix leads agents of the protocol with the same tools, and never asks f
 
 test('members who thank each other for ever are paused, and the leader chat says why', async () => {
   const thanks = { toolCalls: [{ name: 'mcp__orvel-team__send_message', input: { to: '*', content: 'Thanks' } }] };
-  using stub = await startProviderStub({ respond: ({ body }) => (body.messages?.at(-1)?.role === 'tool' ? { text: 'Sent.' } : thanks) });
+  using stub = await startProviderStub({
+    respond: ({ body }) => (body.messages?.at(-1)?.role === 'tool' ? { text: 'Sent.' } : thanks),
+  });
   await using _provider = await addProvider(stub);
   const { id } = await findAssistantOf(backend, KESTRIX_AGENT_ID);
   await using team = await openTeam({ Lead: id, Ann: id });
@@ -176,6 +183,17 @@ test('a member that cannot start fails the session, and one that crashes later i
   await call('POST', `${team.path}/session-mode`, { mode: 'plan' });
   assert.match(await team.ask('Ann', 'options'), /mode=plan/);
   assert.match(await team.ask('Lead', 'options'), /mode=plan/);
+});
+
+test('a turn that a member gets from elsewhere is part of a run, and the mail of the team waits for it', async () => {
+  await using team = await openTeam();
+  await call('POST', `/api/conversations/${team.slot('Ann').conversation_id}/messages`, { content: 'wait' });
+  await waitFor('the turn', async () => (await team.getWork('Ann'))?.state === 'running');
+  await team.send('Ann', 'say After');
+  assert.equal((await team.getWork('Ann'))?.queued_foreground_count, 1);
+  await call('POST', `/api/conversations/${team.slot('Ann').conversation_id}/cancel`);
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Ann'), ['After']);
 });
 
 test('an archived team is stopped, stands in the archive as one item, and comes back whole', async () => {

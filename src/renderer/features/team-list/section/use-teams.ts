@@ -1,10 +1,10 @@
-import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { useEffect, useEffectEvent } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Team } from '../../../../common/records/team.ts';
 import { authStore } from '../../../base/auth/session.ts';
 import { useStore } from '../../../base/react/store.ts';
+import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { pruneTeamLocalStorage } from '../../../state/teams/storage.ts';
 import { stopTogether } from '../../../state/teams/team-events.ts';
 

@@ -37,7 +37,8 @@ export function ActivityControlBar({
         <Radio.Group
           key={field}
           size="small"
-          optionType="button" buttonStyle="solid"
+          optionType="button"
+          buttonStyle="solid"
           value={value[field]}
           options={Object.entries(labels).map(([choice, label]) => ({ value: choice, label: word(label) }))}
           onChange={({ target }) => onChange({ ...value, [field]: target.value })}

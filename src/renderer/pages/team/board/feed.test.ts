@@ -45,7 +45,14 @@ test('oldest first, a new record joins only after the last page; a page from bef
 });
 
 test('mail stands with its receiver, a broadcast with its sender, and what has no member in a lane of its own', () => {
-  const items = [mail('m1', 'user', 'b'), mail('m2', 'a', '*'), mail('m3', 'b', 'a', 'idle_notification'), task(2), task(3, 'completed'), task(4, 'pending', 'gone')];
+  const items = [
+    mail('m1', 'user', 'b'),
+    mail('m2', 'a', '*'),
+    mail('m3', 'b', 'a', 'idle_notification'),
+    task(2),
+    task(3, 'completed'),
+    task(4, 'pending', 'gone'),
+  ];
   const lanesWith = (stored: object) =>
     buildLanes(items, ['a', 'b'], parseActivityControls(JSON.stringify(stored), ['a', 'b'])).map(
       (lane) => `${lane.id}: ${lane.items.map((item) => recordOf(item).id)}`,

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { assignMemberColorIndices, orderTeamMembers } from './members.ts';
 
-const membersOf = (ids: string) => [...ids].map((slot_id) => ({ slot_id, role: slot_id === 'L' ? 'leader' : 'teammate' }) as const);
+const membersOf = (ids: string) =>
+  [...ids].map((slot_id) => ({ slot_id, role: slot_id === 'L' ? 'leader' : 'teammate' }) as const);
 
 test('the leader comes first, then the saved order, then newcomers', () => {
   const ordered = orderTeamMembers(membersOf('abLc'), ['c', 'x', 'a', 'L']);

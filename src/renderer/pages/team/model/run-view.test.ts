@@ -63,7 +63,10 @@ for (const [fields, sessionStopped, availability, loading, canSendMessage, statu
   [{ blocked_reason: 'runtime_failed' }, true, 'session_stopped', false, true, 'The team session has stopped.'],
 ] as const) {
   test(`a member with ${JSON.stringify(fields)} is ${availability}`, () => {
-    assert.equal(deriveMemberAvailability({ work: work(fields), sessionStopped, isWarming: false, fallback: 'busy' }), availability);
+    assert.equal(
+      deriveMemberAvailability({ work: work(fields), sessionStopped, isWarming: false, fallback: 'busy' }),
+      availability,
+    );
     assert.deepEqual(describeComposer(work(fields), sessionStopped, t), { loading, canSendMessage, statusText });
   });
 }
