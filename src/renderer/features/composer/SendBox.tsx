@@ -94,7 +94,7 @@ function Composer(props: SendBoxProps) {
 
   return (
     <ComposerPanel
-      onFocus={props.onFocused}
+      onFocusCapture={props.onFocused}
       ref={panelRef}
       className={props.className}
       data-testid={props['data-testid']}
