@@ -129,6 +129,10 @@ test('a skill of the market is looked at and installed, and a source without an 
 
   await press('Details');
   await dialog.getByText('Draw bars.').waitFor();
+  await page.keyboard.press('Escape');
+  await main.locator(':focus', { hasText: 'Details' }).waitFor();
+  await page.keyboard.press('Enter');
+  await dialog.getByText('Draw bars.').waitFor();
   registry.intercept = (url, response) => url.searchParams.get('path') === 'a.txt' && Boolean(response.end('b'));
   await press('Install', dialog);
   await dialog.getByText('The skill package failed validation').waitFor();

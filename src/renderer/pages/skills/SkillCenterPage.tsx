@@ -1,6 +1,7 @@
 import { Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { Page } from '../../base/widgets/Page.tsx';
 import { LoadingState } from '../../base/widgets/states.tsx';
@@ -11,7 +12,8 @@ const SkillMarketTab = lazyView(() => import('./market/SkillMarketTab.tsx'), 'Sk
 const ConnectorsTab = lazyView(() => import('./connectors/ConnectorsTab.tsx'), 'ConnectorsTab');
 
 const PATHS = { mine: '/skills', market: '/skills/market', connectors: '/skills/connectors' };
-const TABS = ['mine', 'market', 'connectors'] as const;
+// The host serves the market, and a browser cannot reach the host.
+const TABS = (['mine', 'market', 'connectors'] as const).filter((key) => key !== 'market' || isDesktopApp());
 
 export function SkillCenterPage() {
   const { t } = useTranslation();

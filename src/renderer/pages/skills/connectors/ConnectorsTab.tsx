@@ -35,6 +35,7 @@ export function ConnectorsTab() {
       <div className={parts.toolbar}>
         <Radio.Group
           optionType="button"
+          buttonStyle="solid"
           value={view}
           options={[
             { value: 'catalog', label: t('settings.skillCenter.catalog') },

@@ -3,13 +3,14 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MarketErrorCode, MarketSkill, MarketSkillDetail } from '../../../../common/records/skill-market.ts';
-import { Alert, Button, toast } from '../../../base/kit/index.ts';
+import { Button, toast } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { Badge } from '../../../base/widgets/Badge.tsx';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { reloadSkills } from '../../../state/skills/available-skills.ts';
 import parts from '../parts/parts.module.css';
 import { SidePanel } from '../parts/SidePanel.tsx';
+import { MarketFailure } from './MarketFailure.tsx';
 import styles from './market.module.css';
 import { orFailure, SOURCE_LABELS } from './market-list.ts';
 
@@ -61,17 +62,7 @@ export function MarketDetailPanel({ item, onClose }: { item: MarketSkill; onClos
     );
   return (
     <SidePanel title={item.name} widthPx={800} isBusy={install === 'running'} buttons={button} onClose={onClose}>
-      {error && (
-        <Alert
-          type="error"
-          title={t(`settings.skillCenter.errors.${error}`)}
-          action={
-            <Button size="small" onClick={() => void load()}>
-              {t('settings.skillCenter.retry')}
-            </Button>
-          }
-        />
-      )}
+      {error && <MarketFailure code={error} onRetry={load} />}
       {detail ? <Contents detail={detail} /> : !error && <LoadingState />}
     </SidePanel>
   );

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { MARKET_SOURCES, type MarketSkill } from '../../../../common/records/skill-market.ts';
-import { Alert, Button } from '../../../base/kit/index.ts';
+import { Button } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { Badge } from '../../../base/widgets/Badge.tsx';
@@ -15,6 +15,7 @@ import { EmptyState, LoadingState } from '../../../base/widgets/states.tsx';
 import { MarketAvatar } from '../parts/MarketAvatar.tsx';
 import parts from '../parts/parts.module.css';
 import { MarketDetailPanel } from './MarketDetailPanel.tsx';
+import { MarketFailure } from './MarketFailure.tsx';
 import styles from './market.module.css';
 import { createMarketList, keyOf, SOURCE_LABELS } from './market-list.ts';
 
@@ -66,17 +67,7 @@ export function SkillMarketTab() {
         />
       </div>
       {error === 'unconfigured' && <EmptyState icon={Store} text={t('settings.skillCenter.errors.unconfigured')} />}
-      {error && error !== 'unconfigured' && (
-        <Alert
-          type="error"
-          title={t(`settings.skillCenter.errors.${error}`)}
-          action={
-            <Button size="small" onClick={() => void load()}>
-              {t('settings.skillCenter.retry')}
-            </Button>
-          }
-        />
-      )}
+      {error && error !== 'unconfigured' && <MarketFailure code={error} onRetry={load} />}
       <ul className={parts.grid}>
         {items.map((item) => (
           <MarketCard key={keyOf(item)} item={item} onOpen={() => setSelected(item)} />
@@ -104,16 +95,18 @@ function MarketCard({ item, onOpen }: { item: MarketSkill; onOpen(): void }) {
             {item.version && ` · v${item.version}`}
           </EllipsisText>
         </div>
-        <Badge tone={item.verified ? 'success' : undefined}>
-          {t(item.verified ? 'settings.skillCenter.sourceVerified' : 'settings.skillCenter.unreviewed')}
-        </Badge>
       </div>
       <p className={parts.description} title={item.summary} dir="auto">
         {item.summary}
       </p>
-      <EllipsisText className={parts.hint} dir="auto">
-        {item.tags.slice(0, 3).map((tag) => `#${tag} `)}
-      </EllipsisText>
+      <div className={styles.tags}>
+        <Badge tone={item.verified ? 'success' : undefined}>
+          {t(item.verified ? 'settings.skillCenter.sourceVerified' : 'settings.skillCenter.unreviewed')}
+        </Badge>
+        <EllipsisText className={parts.hint} dir="auto">
+          {item.tags.slice(0, 3).map((tag) => `#${tag} `)}
+        </EllipsisText>
+      </div>
       <div className={styles.figures}>
         <span title={t('settings.skillCenter.downloads')}>
           <Download size={14} aria-hidden /> {compact(item.downloads)}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Drawer } from '../../../base/kit/index.ts';
 import styles from './parts.module.css';
@@ -16,6 +16,9 @@ interface SidePanelProps {
 /** Lies over the page for as long as it is mounted. */
 export function SidePanel({ title, widthPx, isBusy, buttons, onClose, children }: SidePanelProps) {
   const { i18n } = useTranslation();
+  // The kit gives the focus back only after closing, not when it is taken off the page.
+  const [opener] = useState(document.activeElement);
+  useEffect(() => () => (opener instanceof HTMLElement ? opener.focus({ preventScroll: true }) : undefined), [opener]);
   return (
     <Drawer
       open
