@@ -13,6 +13,7 @@ const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>
   startup: () => import('../bench/startup.ts'),
   storage: () => import('../bench/storage.ts'),
   stream: () => import('../bench/stream.ts'),
+  teams: () => import('../bench/teams.ts'),
   webui: () => import('../bench/webui.ts'),
 };
 
