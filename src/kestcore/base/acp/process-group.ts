@@ -1,5 +1,6 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { hasErrorCode } from '../../../common/values.ts';
@@ -58,7 +59,7 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
   }
 
   async function markChildren(): Promise<() => Promise<void>> {
-    const known = new Set(descendantsOf(pid, await listProcesses()).map((descendant) => descendant.pid));
+    const known = readDescendantIds(pid) ?? new Set(descendantsOf(pid, await listProcesses()).map((each) => each.pid));
     return async () => {
       const targets = descendantsOf(pid, await listProcesses())
         .filter((each) => !known.has(each.pid))
@@ -112,6 +113,23 @@ export async function listProcesses(): Promise<RunningProcess[]> {
 export function groupsBelow(leader: number, processes: readonly RunningProcess[]): number[] {
   const founders = descendantsOf(leader, processes).filter(({ pid, groupId }) => pid === groupId);
   return [leader, ...founders.map(({ pid }) => pid)];
+}
+
+/** Every turn waits for this, and `ps` takes tens of milliseconds. Linux can tell at once. */
+function readDescendantIds(ancestor: number): Set<number> | undefined {
+  const found = new Set([ancestor]);
+  try {
+    for (const pid of found) {
+      for (const thread of readdirSync(`/proc/${pid}/task`)) {
+        const children = readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8');
+        for (const child of children.match(/\d+/g) ?? []) found.add(Number(child));
+      }
+    }
+    return found;
+  } catch {
+    // Another system, or a process that ended meanwhile: the caller asks `ps`.
+    return undefined;
+  }
 }
 
 function descendantsOf(ancestor: number, processes: readonly RunningProcess[]): RunningProcess[] {
