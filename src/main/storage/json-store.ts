@@ -86,7 +86,7 @@ export async function whenStoresWritten(path?: string): Promise<void> {
 }
 
 /** Replaces the file in one step, so that a crash leaves the old content or the new, never a part. */
-export async function WriteFile(path: string, data: string): Promise<void> {
+export async function WriteFile(path: string, data: string | Uint8Array): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const draft = `${path}.${randomUUID()}.tmp`;
   try {

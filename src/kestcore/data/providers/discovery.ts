@@ -10,7 +10,7 @@ import {
   familyOf,
   type ProviderAddress,
   withoutVersion,
-} from './protocols.ts';
+} from '../../../common/models/protocols.ts';
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const REQUEST_PATH = /\/(chat\/completions|responses|messages|models(\/[^/]+)?)\/?(\?.*)?$/;

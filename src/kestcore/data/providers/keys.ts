@@ -1,14 +1,6 @@
 import { ApiError } from '../../base/errors.ts';
 import { isMasked, maskSecret } from '../../base/secrets/service.ts';
 
-/** One key a line; older records separate them by commas. */
-export function splitKeys(text: string): string[] {
-  return text
-    .split(/[\n,]/)
-    .map((key) => key.trim())
-    .filter(Boolean);
-}
-
 /** Puts the stored key in the place of each mask. The user may have added, removed or moved lines. */
 export function restoreKeys(offered: readonly string[], readStored: () => readonly string[]): string[] {
   const unclaimed = offered.some(isMasked) ? [...readStored()] : [];

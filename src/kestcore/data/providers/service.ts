@@ -4,8 +4,8 @@ import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contra
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
-import { restoreKeys, splitKeys } from './keys.ts';
-import { baseUrlOf, familyOfModel, isSameServer, type ProviderAddress, protocolOf } from './protocols.ts';
+import { restoreKeys } from './keys.ts';
+import { baseUrlOf, familyOfModel, isSameServer, type ProviderAddress, protocolOf, splitKeys } from '../../../common/models/protocols.ts';
 import { createProviderStore, type StoredProvider } from './store.ts';
 
 export type AccessResult = { kind: 'ready'; access: ModelAccess } | { kind: 'unusable'; failure: ProviderFailure };

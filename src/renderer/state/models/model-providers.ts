@@ -3,7 +3,7 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { ModelSelection } from '../../../common/records/model.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
-import { getPrimaryModels, hasPrimaryModels } from './model-capabilities.ts';
+import { getPrimaryModels, hasPrimaryModels } from '../../../common/models/capabilities.ts';
 
 export const PROVIDERS_KEY = 'providers';
 

@@ -3,7 +3,7 @@ import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { findChoice, type RuntimeSelectOption } from '../../../base/menus/select-option.ts';
 import type { RuntimeModelInfo, RuntimeModeOptions } from '../../../state/agents/agent-runtime-catalog.ts';
-import { getPrimaryModels } from '../../../state/models/model-capabilities.ts';
+import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 
 /**

@@ -5,7 +5,7 @@ import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../../co
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
-import { getPrimaryModels } from '../../../state/models/model-capabilities.ts';
+import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 import { buildCronSchedule } from '../../../state/schedules/time-zone.ts';
 import { describeCronExpression } from '../../../state/schedules/wording.ts';

@@ -1,4 +1,4 @@
-import type { ModelProvider } from '../../../common/records/provider.ts';
+import type { ModelProvider } from '../records/provider.ts';
 
 /** Providers do not tell what their models can do, so the names decide. */
 

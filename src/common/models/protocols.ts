@@ -1,8 +1,9 @@
-import type { ModelProvider } from '../../../common/records/provider.ts';
-import type { ModelChoice } from '../../base/acp/kestrix-contract.ts';
+import type { ModelProvider } from '../records/provider.ts';
 
 /** The three ways in which providers are spoken to. */
 export type ApiFamily = 'openai' | 'anthropic' | 'gemini';
+
+export type ModelProtocol = 'openai-compatible' | 'openai-chat' | 'openai-responses' | 'anthropic' | 'gemini';
 
 export type ProviderAddress = Pick<ModelProvider, 'platform' | 'base_url' | 'is_full_url'>;
 
@@ -44,7 +45,7 @@ export function withoutVersion(base: string): string {
   return base.replace(/\/v\d+(alpha|beta)?$/, '');
 }
 
-export function protocolOf(provider: ModelProvider, model: string): ModelChoice['protocol'] {
+export function protocolOf(provider: ModelProvider, model: string): ModelProtocol {
   const family = familyOfModel(provider, model);
   if (family !== 'openai') return family;
   if (provider.model_settings?.[model]?.openai_api_mode === 'responses') return 'openai-responses';
@@ -53,4 +54,12 @@ export function protocolOf(provider: ModelProvider, model: string): ModelChoice[
 
 export function familyOfModel(provider: ModelProvider, model: string): ApiFamily {
   return familyOf(provider.model_protocols?.[model] ?? provider.platform);
+}
+
+/** One key a line; older records separate them by commas. */
+export function splitKeys(text: string): string[] {
+  return text
+    .split(/[\n,]/)
+    .map((key) => key.trim())
+    .filter(Boolean);
 }

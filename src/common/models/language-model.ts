@@ -1,8 +1,15 @@
 import type { LanguageModel, ProviderMetadata } from 'ai';
-import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
+import type { ModelProtocol } from './protocols.ts';
+
+interface ModelAddress {
+  protocol: ModelProtocol;
+  name: string;
+  baseUrl: string;
+  isFullUrl: boolean;
+}
 
 /** An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. */
-export async function createLanguageModel(access: ModelAccess, apiKey: string): Promise<LanguageModel> {
+export async function createLanguageModel(access: ModelAddress, apiKey: string): Promise<LanguageModel> {
   const fetchFullUrl: typeof fetch = (_, init) => fetch(access.baseUrl, init);
   const settings = { baseURL: access.baseUrl, apiKey, fetch: access.isFullUrl ? fetchFullUrl : undefined };
   switch (access.protocol) {
@@ -21,7 +28,7 @@ export async function createLanguageModel(access: ModelAccess, apiKey: string): 
   }
 }
 
-export function providerOptionsOf(access: ModelAccess, isReasoning: boolean): ProviderMetadata | undefined {
+export function providerOptionsOf(access: ModelAddress, isReasoning: boolean): ProviderMetadata | undefined {
   switch (access.protocol) {
     case 'openai-responses':
       // The history is ours: a response stored with the provider would be gone after a change of key or address.

@@ -1,0 +1,117 @@
+import { isDeepStrictEqual } from 'node:util';
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { httpGetClientSetting } from '../../common/api/system.ts';
+import { BUILTIN_IMAGE_GEN_NAME } from '../../common/builtin-mcp.ts';
+import type { McpServer, McpServerPayload } from '../../common/records/mcp.ts';
+import { isRecord, parseJson } from '../../common/values.ts';
+import type { JsonStore } from '../storage/json-store.ts';
+import {
+  IMAGE_SELECTION_KEY,
+  type ImageResolution,
+  type ImageSelection,
+  logImageGenerationEnvResolution,
+  resolveImageGenerationMcpEnv,
+  resolveImageGenerationMigrationConfig,
+} from './image-selection.ts';
+import { IMAGE_VARIABLES } from './image-variables.ts';
+import { launchScript } from './scripts.ts';
+
+type BuiltinServer = McpServerPayload & { enabled: boolean };
+
+interface Launch {
+  command: string;
+  args: string[];
+  env?: Record<string, string>;
+}
+
+/** At every start: enters the built-in servers that the backend lacks, and mends those that have drifted. */
+export async function ensureBootstrapMcpServersInDb(configFile: Pick<JsonStore, 'getSync'>): Promise<void> {
+  const [stored, providers, servers] = await Promise.all([
+    // Without it, the config store's value stands.
+    httpGetClientSetting(IMAGE_SELECTION_KEY)
+      .invoke()
+      .catch(() => undefined),
+    ipcBridge.mode.listProviders.invoke().catch((error: unknown) => {
+      console.warn('[Migration] MCP bootstrap could not load providers for image generation env resolution', error);
+      return [];
+    }),
+    ipcBridge.mcpService.listServers.invoke(),
+  ]);
+  const fileValue = configFile.getSync(IMAGE_SELECTION_KEY);
+  const selection = resolveImageGenerationMigrationConfig({ [IMAGE_SELECTION_KEY]: stored }, fileValue);
+  const imageServer = servers.findLast(({ name }) => name === BUILTIN_IMAGE_GEN_NAME);
+  const resolution = resolveImageGenerationMcpEnv(selection, providers, imageServer && getEnvironment(imageServer));
+  logImageGenerationEnvResolution(resolution, 'bootstrap');
+
+  const builtins = [buildBuiltinImageGenerationServer(resolution, selection)];
+  const missing = builtins.filter(({ name }) => !servers.some((server) => server.name === name));
+  if (missing.length > 0) await ipcBridge.mcpService.batchImportServers.invoke({ servers: missing });
+  const isImageUpdated = imageServer !== undefined && (await refreshImageServer(imageServer, resolution));
+
+  const source = isRecord(stored) ? 'backend' : fileValue === undefined ? 'none' : 'file';
+  console.info(
+    `[Migration] MCP bootstrap completed, imported ${missing.length} missing defaults, ` +
+      `updated image server: ${say(isImageUpdated)}, image config source: ${source}, ` +
+      `image enabled: ${say(selection?.switch === true)}`,
+  );
+}
+
+export function buildBuiltinImageGenerationServer(
+  resolution: ImageResolution,
+  selection: ImageSelection | undefined,
+): BuiltinServer {
+  return {
+    name: BUILTIN_IMAGE_GEN_NAME,
+    description: 'Built-in image generation tool powered by AI models. Configure the model in Settings > Tools.',
+    enabled: selection?.switch === true && resolution.ok,
+    builtin: true,
+    ...describeLaunch(BUILTIN_IMAGE_GEN_NAME, launchImageServer(resolution.ok ? resolution.env : {})),
+  };
+}
+
+async function refreshImageServer(server: McpServer, resolution: ImageResolution): Promise<boolean> {
+  if (!resolution.ok) {
+    const facts = `server id: ${server.id}, reason: ${resolution.reason}`;
+    console.warn(`[Migration] skipped image MCP env update because provider could not be resolved, ${facts}`);
+    return false;
+  }
+  if (server.transport.type !== 'stdio') return false;
+  const ownNames: string[] = Object.values(IMAGE_VARIABLES);
+  const others = Object.entries(server.transport.env).filter(([name]) => !ownNames.includes(name));
+  const launch = launchImageServer({ ...Object.fromEntries(others), ...resolution.env });
+  const { isTransportChanged, isJsonChanged } = await followLaunch(server, launch);
+  const isChanged = isTransportChanged || isJsonChanged;
+  console.info(
+    `[Migration] image MCP bootstrap decision, server id: ${server.id}, transport changed: ` +
+      `${say(isTransportChanged)}, json changed: ${say(isJsonChanged)}, will update: ${say(isChanged)}`,
+  );
+  return isChanged;
+}
+
+/** Updates a stored server whose launch is no longer this one, and tells what differed. */
+async function followLaunch(server: McpServer, launch: Launch) {
+  const data = describeLaunch(server.name, launch);
+  const isTransportChanged = !isDeepStrictEqual(server.transport, data.transport);
+  const isJsonChanged = !isDeepStrictEqual(parseJson(server.original_json), parseJson(data.original_json));
+  if (isTransportChanged || isJsonChanged) await ipcBridge.mcpService.updateServer.invoke({ id: server.id, data });
+  return { isTransportChanged, isJsonChanged };
+}
+
+function describeLaunch(name: string, launch: Launch): Pick<McpServer, 'transport' | 'original_json'> {
+  return {
+    transport: { type: 'stdio', env: {}, ...launch },
+    original_json: JSON.stringify({ mcpServers: { [name]: launch } }, null, 2),
+  };
+}
+
+function launchImageServer(env: Record<string, string>): Launch {
+  return { ...launchScript('builtin-mcp-image-gen'), env };
+}
+
+function getEnvironment({ transport }: McpServer): Record<string, string> | undefined {
+  return transport.type === 'stdio' ? transport.env : undefined;
+}
+
+function say(flag: boolean): string {
+  return flag ? 'yes' : 'no';
+}

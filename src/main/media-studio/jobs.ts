@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { isJobBusy, type MediaJob, type MediaRequest } from '../../common/records/media.ts';
+import { readJsonFile } from '../files/json-file.ts';
+import { createTurns } from '../files/turns.ts';
+import { WriteFile } from '../storage/json-store.ts';
+
+/**
+ * One picture or video, on its way from the service. "sent" is written before the request leaves, so an order that
+ * stays so may have been paid for, and is never sent again.
+ */
+export type Order =
+  | { stage: 'unsent' | 'sent' | 'stored' }
+  | { stage: 'accepted'; taskId: string }
+  | { stage: 'ready'; url: string };
+
+export interface StoredJob extends MediaJob {
+  /** `files` are copies among the assets. */
+  options: Pick<MediaRequest, 'resolution' | 'duration' | 'generateAudio' | 'cameraFixed' | 'referenceMode'> & {
+    files: string[];
+  };
+  orders: Order[];
+}
+
+export type JobStore = Awaited<ReturnType<typeof openJobStore>>;
+
+export function describeJob({ options: _options, orders: _orders, ...job }: StoredJob): MediaJob {
+  return structuredClone(job);
+}
+
+/** Jobs are changed in place; `save` resolves when all that has changed so far is on disk. */
+export async function openJobStore(folder: string) {
+  const path = join(folder, 'jobs.json');
+  const stored = (await readJsonFile(path)) ?? [];
+  if (!Array.isArray(stored)) throw new Error(`${path} holds no list of jobs`);
+  let jobs: StoredJob[] = stored;
+  const inTurn = createTurns();
+  const save = () => inTurn(() => WriteFile(path, JSON.stringify(jobs)));
+
+  const leftOver = jobs.filter(isJobBusy);
+  for (const job of leftOver) job.status = 'interrupted';
+  if (leftOver.length > 0) await save();
+
+  return {
+    save,
+    /** Newest first. */
+    list: (): readonly StoredJob[] => jobs,
+
+    require(id: string): StoredJob {
+      const job = jobs.find((each) => each.id === id);
+      if (!job) throw new Error('Unknown media task');
+      return job;
+    },
+
+    async add(job: StoredJob): Promise<void> {
+      jobs = [job, ...jobs];
+      await save().catch((error: unknown) => {
+        jobs = jobs.filter((each) => each !== job);
+        throw error;
+      });
+    },
+  };
+}

@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import type { MediaRequest } from '../../common/records/media.ts';
+import { onFirstUse } from '../launch/on-first-use.ts';
+import { getDataPath } from '../platform/folders.ts';
+import type { Preferences } from '../preferences/preferences.ts';
+import { provideOk } from './ok-answer.ts';
+
+const loadSaving = () => import('../media-studio/save.ts');
+const loadOptimizer = () => import('../media-studio/optimize.ts');
+
+/** Answers the calls of the media studio, of which nothing is loaded before the first. */
+export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'>) {
+  const calls = ipcBridge.mediaStudio;
+  const getFolder = () => join(getDataPath(), 'media-studio');
+  const toolSession = new AbortController();
+
+  const studio = onFirstUse(async () => {
+    const made = await (await import('../media-studio/studio.ts')).createMediaStudio(getFolder());
+    // Only ever once: models that the person has deleted must not come back.
+    if (!made.hasEverHadProfiles) {
+      await made.importProfiles().catch(() => {
+        // A courtesy. The person can still import or add models.
+      });
+    }
+    return made;
+  });
+  const relay = onFirstUse(async () => {
+    const { createReasoningRelay } = await import('../media-studio/reasoning-relay.ts');
+    return createReasoningRelay(getFolder(), () => ipcBridge.mode.listProviders.invoke());
+  });
+
+  async function generate(request: MediaRequest) {
+    const { quote, listProfiles, generate } = await studio.get();
+    if (!request.skillNames?.length) return generate(request);
+    await quote(request);
+    const kind = (await listProfiles()).find(({ id }) => id === request.profileId)?.kind ?? 'image';
+    const language = await preferences.readLanguage();
+    const { prompt } = await (await loadOptimizer()).optimizeWithSkills({ ...request, kind, language });
+    return generate({ ...request, prompt });
+  }
+
+  provideOk(calls.generate, generate);
+  provideOk(calls.quote, async (request) => (await studio.get()).quote(request));
+  provideOk(calls.jobs, async () => (await studio.get()).jobs());
+  provideOk(calls.cancel, async ({ id }) => (await studio.get()).cancel(id));
+  provideOk(calls.resume, async ({ id }) => (await studio.get()).resume(id));
+  provideOk(calls.download, async ({ id, index }) => (await studio.get()).download(id, index));
+  provideOk(calls.assets, async () => (await studio.get()).assets());
+  provideOk(calls.importAssets, async ({ paths }) => (await studio.get()).importAssets(paths));
+  provideOk(calls.profiles, async () => (await studio.get()).listProfiles());
+  provideOk(calls.saveProfile, async (draft) => (await studio.get()).saveProfile(draft));
+  provideOk(calls.importProfiles, async ({ source }) => (await studio.get()).importProfiles(source));
+  provideOk(calls.removeProfile, async ({ id }) => (await studio.get()).remove(id));
+  provideOk(calls.discover, async (form) => (await studio.get()).discover(form));
+  provideOk(calls.optimizePrompt, async (request) => (await loadOptimizer()).optimizeWithSkills(request));
+  provideOk(calls.preview, async ({ path }) => (await loadSaving()).previewImage(path));
+  provideOk(calls.saveAs, async ({ source, name }) => (await loadSaving()).saveMediaAs(source, name));
+  provideOk(calls.saveMany, async ({ sources }) => (await loadSaving()).saveManyMedia(sources));
+  provideOk(calls.reasoning, async ({ model, effort }) => (await relay.get()).set(model, effort));
+
+  return {
+    /** For when the backend is ready. Never rejects. */
+    async offerTools(): Promise<void> {
+      try {
+        const { registerMediaTools } = await import('../media-studio/tool-listener.ts');
+        await registerMediaTools(studio.get, getFolder(), toolSession.signal);
+      } catch (error) {
+        if (!toolSession.signal.aborted) console.warn('[MediaStudio]', error);
+      }
+    },
+    async stop(): Promise<void> {
+      toolSession.abort();
+      await (await studio.peek())?.dispose();
+      await (await relay.peek())?.stop();
+    },
+  };
+}
