@@ -12,12 +12,13 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
   main: ['common', 'runtime', 'locales'],
   kestcore: ['common'],
   renderer: ['common', 'locales'],
+  canvas: ['common'],
 };
 
 /** The path in `@import '…'`, `composes: … from '…'` and `url(…)`, when it is one of ours. */
 const STYLE_IMPORT = /(?<=(?:@import |from |url\()['"]?)\.\.?\/[^'")]+/g;
 
-const RUNS_IN_WINDOWS = ['common', 'renderer'];
+const RUNS_IN_WINDOWS = ['common', 'renderer', 'canvas'];
 
 /** Libraries that have one place which imports them. */
 const HOME_OF_PACKAGE: Record<string, string> = {

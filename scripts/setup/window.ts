@@ -4,26 +4,38 @@ import { join } from 'node:path';
 import { installation } from '../../src/main/platform/installation.ts';
 import { fail, ROOT, runTool } from './run.ts';
 
-const SOURCE_FOLDERS = ['public', 'src/common', 'src/locales', 'src/renderer'];
-const SOURCE_FILES = ['package-lock.json', 'vite.config.ts'];
+const BUILDS = [
+  {
+    name: 'window',
+    folder: installation.pageFolder,
+    config: 'vite.config.ts',
+    sources: ['public', 'src/common', 'src/locales', 'src/renderer'],
+  },
+  { name: 'canvas', folder: installation.canvasFolder, config: 'vite.canvas.config.ts', sources: ['src/canvas', 'src/common'] },
+];
 
-/** Builds the window's page, unless the last build was made from the same sources. */
+/** Builds the window's page and the canvas's, unless the last build was made from the same sources. */
 export async function ensureWindowIsBuilt(): Promise<void> {
-  const stamp = join(installation.pageFolder, '.sources');
-  const fingerprint = fingerprintSources();
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return;
+  await Promise.all(
+    BUILDS.map(async ({ name, folder, config, sources }) => {
+      const stamp = join(folder, '.sources');
+      const fingerprint = fingerprintSources(sources, ['package-lock.json', config]);
+      if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return;
 
-  console.log('Building the window…');
-  if (!(await runTool('vite', ['build', '--logLevel', 'warn']))) fail('The window could not be built.');
-  writeFileSync(stamp, fingerprint);
+      console.log(`Building the ${name}…`);
+      const isBuilt = await runTool('vite', ['build', '--config', config, '--logLevel', 'warn']);
+      if (!isBuilt) fail(`The ${name} could not be built.`);
+      writeFileSync(stamp, fingerprint);
+    }),
+  );
 }
 
-function fingerprintSources(): string {
-  const inFolders = SOURCE_FOLDERS.flatMap((folder) =>
+function fingerprintSources(folders: string[], files: string[]): string {
+  const inFolders = folders.flatMap((folder) =>
     readdirSync(join(ROOT, folder), { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)),
   );
   const hash = createHash('sha256');
-  for (const path of [...SOURCE_FILES, ...inFolders.sort()]) {
+  for (const path of [...files, ...inFolders.sort()]) {
     const { size, mtimeMs } = statSync(join(ROOT, path));
     hash.update(`${path} ${size} ${mtimeMs}\n`);
   }

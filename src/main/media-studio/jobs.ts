@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isJobBusy, type MediaJob, type MediaRequest } from '../../common/records/media.ts';
 import { readJsonFile } from '../files/json-file.ts';
-import { createTurns } from '../files/turns.ts';
+import { createSerialQueue } from '../../common/serial-queue.ts';
 import { WriteFile } from '../storage/json-store.ts';
 
 /**
@@ -33,7 +33,7 @@ export async function openJobStore(folder: string) {
   const stored = (await readJsonFile(path)) ?? [];
   if (!Array.isArray(stored)) throw new Error(`${path} holds no list of jobs`);
   let jobs: StoredJob[] = stored;
-  const inTurn = createTurns();
+  const inTurn = createSerialQueue();
   const save = () => inTurn(() => WriteFile(path, JSON.stringify(jobs)));
 
   const leftOver = jobs.filter(isJobBusy);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { MediaProfile, MediaProfileDraft } from '../../common/records/media.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
-import { createTurns } from '../files/turns.ts';
+import { createSerialQueue } from '../../common/serial-queue.ts';
 import { parseInput } from './input.ts';
 import { openSealedFile } from './sealed-file.ts';
 
@@ -41,7 +41,7 @@ export async function openProfileStore(folder: string) {
   const file = openSealedFile(folder, 'profiles.enc.json');
   const stored = await file.read();
   let profiles: KeyedProfile[] = storedSchema.parse(stored ?? []);
-  const inTurn = createTurns();
+  const inTurn = createSerialQueue();
 
   async function replace(next: KeyedProfile[]): Promise<void> {
     await file.write(next);

@@ -5,7 +5,7 @@ import { baseUrlOf, splitKeys } from '../../common/models/protocols.ts';
 import type { ModelSelection } from '../../common/records/model.ts';
 import type { ModelProvider } from '../../common/records/provider.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
-import { createTurns } from '../files/turns.ts';
+import { createSerialQueue } from '../../common/serial-queue.ts';
 import { createToken, isSameToken, readBody, startLoopbackServer } from '../loopback/server.ts';
 import { parseInput } from './input.ts';
 import { openSealedFile } from './sealed-file.ts';
@@ -27,7 +27,7 @@ const stateSchema = z.object({ port: z.number(), routes: z.array(choiceSchema.ex
 export async function createReasoningRelay(folder: string, listProviders: () => Promise<ModelProvider[]>) {
   const file = openSealedFile(folder, 'reasoning.enc.json');
   const { port, routes } = stateSchema.parse((await file.read()) ?? { port: 0, routes: [] });
-  const inTurn = createTurns();
+  const inTurn = createSerialQueue();
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const route = routes.find(({ token }) => isSameToken(request.headers.authorization, `Bearer ${token}`));

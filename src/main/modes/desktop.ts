@@ -8,7 +8,7 @@ import { logFailure } from '../log/failures.ts';
 import { provideNotifications } from '../notifications/notifications.ts';
 import { startPet } from '../pet/pet.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
-import { createPreferences } from '../preferences/preferences.ts';
+import { provideCanvas } from '../window-calls/canvas.ts';
 import { publishTestRun } from '../test-run.ts';
 import { createCloseToTray } from '../tray/close-to-tray.ts';
 import { initWebuiBridge } from '../webui/desktop-webui.ts';
@@ -36,7 +36,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     return lifecycle.quit(1);
   }
 
-  const { mark, storage, backend, backendStart, cleanUpOnQuit } = await startHost(lifecycle);
+  const { mark, storage, backend, backendStart, preferences, offerTools, cleanUpOnQuit } = await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
   const { site } = await startGateway({
@@ -51,7 +51,6 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     lifecycle.relaunch({ without: isForOneLaunch });
     lifecycle.exit(0);
   }
-  const preferences = createPreferences(config, backend);
   const prepareLoad = () => backendWait.then(preferences.readLanguage);
   const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
   const pet = startPet(config, browser.getDesktop, {
@@ -74,6 +73,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     'remove the tray': () => closeToTray.apply(false),
     'destroy the pet': pet.destroyPetWindow,
     'close the window': mainWindow.stop,
+    'stop the canvas': provideCanvas(),
     'stop the front server': webui.stop,
   });
   mainWindow.events.on('closed', () => {
@@ -86,12 +86,13 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   await mainWindow.open({ isHidden: wasLaunchedAtLogin() && (await trayStart.then(closeToTray.hasIcon)) });
   mark('createWindow');
   pet.openSoon();
+  const toolsOffer = backendWait.then(offerTools);
 
   deliverDeepLink(findDeepLink(process.argv));
   if (lock) answerSecondInstances(lock, mainWindow);
   // A test of the starting view needs its window before the backend is there.
   const awaited = process.env.KESTUI_E2E_SLOW_BACKEND === '1' ? backendWait : backendStart;
-  if (isE2ETestMode) await awaited.then(() => publishTestRun(browser, backend));
+  if (isE2ETestMode) await Promise.all([awaited, toolsOffer]).then(() => publishTestRun(browser, backend));
 }
 
 /** A second start, by the person or by a link of our scheme, brings this window forward. */

@@ -1,3 +1,6 @@
+import { createPreferences } from '../preferences/preferences.ts';
+import { provideMediaStudio } from '../window-calls/media.ts';
+import { offerBuiltinServers } from '../builtin-mcp/offer.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
 import { createBackendState } from '../backend/state.ts';
 import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
@@ -18,15 +21,20 @@ export async function startHost(lifecycle: Lifecycle) {
   const backend = createBackendState(storage);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
 
+  const preferences = createPreferences(storage.ProcessConfig, backend);
+  const mediaStudio = provideMediaStudio(preferences);
+  const offerTools = () => offerBuiltinServers(backend, storage.ProcessConfig, mediaStudio.offerTools);
+
   /** Once for each mode, with the steps of its own; they run while the backend is still there. */
   function cleanUpOnQuit(steps: QuitSteps = {}): void {
     installQuitCleanup(lifecycle, {
       ...steps,
+      'stop the media studio': mediaStudio.stop,
       'stop watching over sleep': servePowerToSchedules(backend),
       'stop backend': backend.stop,
       'finish writing': () => whenStoresWritten(),
     });
   }
 
-  return { mark, storage, backend, backendStart, cleanUpOnQuit };
+  return { mark, storage, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
 }

@@ -8,12 +8,13 @@ import { startHost } from './start.ts';
 
 /** Serves browsers until it is told to quit. It needs no display and no browser of its own. */
 export async function runWebUI(lifecycle: Lifecycle): Promise<void> {
-  const { backend, backendStart, cleanUpOnQuit } = await startHost(lifecycle);
+  const { backend, backendStart, offerTools, cleanUpOnQuit } = await startHost(lifecycle);
   let server: WebHostHandle | undefined;
   cleanUpOnQuit({ 'stop the front server': async () => server?.stop() });
   await backendStart;
   if (!backend.isReady()) return lifecycle.quit(1);
   await ensureAdminUserOnce();
+  await offerTools();
 
   const { config } = await loadUserWebUIConfig();
   const port = resolveWebUIPort(config, getSwitchValue);

@@ -8,7 +8,7 @@ import type {
 } from '../../../common/records/explorer.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { TopicPeer } from '../../base/realtime/topic.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { explainFileFailure } from '../files/failures.ts';
 import { watchFolder } from '../files/watch.ts';
 import { compareListings, type Listing, readListing } from './listing.ts';

@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createSerialQueue } from '../../base/serial-queue.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { unlessUnreadable } from './failures.ts';
 import { type WalkOptions, walkFolders } from './walk.ts';
 import { watchFolder } from './watch.ts';

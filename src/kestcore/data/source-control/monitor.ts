@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { ScmStatus } from '../../../common/records/source-control.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { watchFolder } from '../files/watch.ts';
 import { watchTree } from '../files/watch-tree.ts';
 import type { Repository } from './discovery.ts';

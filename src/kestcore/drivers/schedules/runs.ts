@@ -4,7 +4,7 @@ import type { CronJob } from '../../../common/records/cron.ts';
 import type { CronTriggerMeta } from '../../../common/records/message.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
 import { commitJob, copyAgentConfig } from './jobs.ts';
 import type { ScheduleContext } from './parts.ts';

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from 'react';
+import type { MediaKind, MediaRequest } from '../../../common/records/media.ts';
+import { changeMediaDraft } from './composer/draft.ts';
+import { PromptPanel } from './composer/PromptPanel.tsx';
+import { addReferences, importReferences } from './composer/references.ts';
+import { MediaConversation } from './jobs/MediaConversation.tsx';
+
+interface StartProps {
+  kind: MediaKind;
+  /** The prompt follows its changes. */
+  initialPrompt?: string;
+  initialFiles?: readonly string[];
+  onCreate(request: MediaRequest): Promise<unknown>;
+}
+
+/** With `onCreate` it hands its request over. In a conversation it generates by itself, and lists the jobs. */
+export function MediaGenerationComposer(props: StartProps | { kind: MediaKind; conversationId: string }) {
+  return 'onCreate' in props ? <FirstPrompt {...props} /> : <MediaConversation {...props} />;
+}
+
+function FirstPrompt({ kind, initialPrompt, initialFiles = [], onCreate }: StartProps) {
+  useEffect(() => {
+    if (initialPrompt) changeMediaDraft(kind, { prompt: initialPrompt });
+  }, [kind, initialPrompt]);
+
+  const attachFirstFiles = useEffectEvent(() => importReferences(initialFiles).then((copies) => addReferences(kind, copies)));
+  useEffect(() => void attachFirstFiles(), []);
+
+  return <PromptPanel kind={kind} draftKey={kind} onGenerate={onCreate} />;
+}

@@ -1,0 +1,162 @@
+import { Images, Plus, Settings, Upload, WandSparkles } from 'lucide-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
+import { Button, toast } from '../../../base/kit/index.ts';
+import { MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
+import { Popup } from '../../../base/menus/Popup.tsx';
+import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { mediaSettingsPath, useMediaProfiles } from '../../../state/media/profiles.ts';
+import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
+import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
+import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
+import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
+import { createFileSelector } from '../../composer/attachments.ts';
+import { ComposerPanel, SendButton } from '../../composer/ComposerPanel.tsx';
+import { AssetLibrary } from './AssetLibrary.tsx';
+import styles from './composer.module.css';
+import { buildMediaRequest, changeMediaDraft, changeMediaOptions, useMediaDraft, useMediaOptions } from './draft.ts';
+import { OptionsMenu } from './OptionsMenu.tsx';
+import { describeMediaFailure, optimizeDraft } from './optimize.ts';
+import { PromptText } from './PromptText.tsx';
+import { addReferences, importReferences, takesReference } from './references.ts';
+
+interface Props {
+  kind: MediaKind;
+  draftKey: string;
+  onGenerate(request: MediaRequest): Promise<unknown>;
+}
+
+export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const draft = useMediaDraft(draftKey);
+  const options = useMediaOptions(kind);
+  const { data, error } = useMediaProfiles();
+  const [work, setWork] = useState<'generating' | 'optimizing'>();
+  const [isLibraryOpen, setLibraryOpen] = useState(false);
+  const isUploading = useIsUploading('sendbox');
+
+  const profiles = data?.filter((each) => each.kind === kind && each.enabled && each.hasKey) ?? [];
+  const profile = profiles.find(({ id }) => id === options.profileId) ?? profiles[0];
+  const hasUnfitReference = profile && !draft.files.every((path) => takesReference(profile, path));
+  const hasPrompt = draft.prompt.trim() !== '';
+  const canGenerate = profile && hasPrompt && !hasUnfitReference && !isUploading;
+
+  const attach = (paths: string[]) => void importReferences(paths).then((copies) => addReferences(draftKey, copies));
+  const intakeProps = useFileIntake(undefined, (files) => attach(files.map(({ path }) => path)));
+  const configure = () => navigate(mediaSettingsPath(kind));
+
+  async function generate(): Promise<void> {
+    if (!canGenerate || work) return;
+    setWork('generating');
+    try {
+      await onGenerate(buildMediaRequest(profile, draft, options));
+      changeMediaDraft(draftKey, { prompt: '', files: [] });
+    } catch (failure) {
+      toast.error(describeMediaFailure(failure));
+    }
+    setWork(undefined);
+  }
+
+  async function optimize(): Promise<void> {
+    if (!profile || work) return;
+    setWork('optimizing');
+    await optimizeDraft(draftKey, profile);
+    setWork(undefined);
+  }
+
+  const obstacle =
+    (!isDesktopApp() && t('settings.media.desktopOnly')) ||
+    (error && getErrorMessage(error)) ||
+    (hasUnfitReference && t('settings.media.referenceUnavailable'));
+
+  return (
+    <div className={styles.card} data-testid="media-composer">
+      <ComposerPanel {...intakeProps}>
+        <PromptText kind={kind} draftKey={draftKey} isReadOnly={work === 'generating'} onSubmit={generate} />
+        <UploadProgressList source="sendbox" />
+        <div className={styles.row}>
+          <Popup
+            label={t('settings.media.references')}
+            renderTrigger={(trigger) => (
+              <IconButton {...trigger} icon={Plus} label={t('settings.media.references')} disabled={!isDesktopApp()} />
+            )}
+          >
+            {(closing) => (
+              <>
+                <MenuItem icon={Upload} onClick={closing(createFileSelector(attach).openFileSelector)}>
+                  {t('settings.media.uploadImages')}
+                </MenuItem>
+                <MenuItem icon={Images} onClick={closing(() => setLibraryOpen(true))}>
+                  {t('settings.media.assetLibrary')}
+                </MenuItem>
+              </>
+            )}
+          </Popup>
+          {profile && <OptionsMenu profile={profile} />}
+          <span className={styles.space} />
+          {profile && <ProfileMenu profiles={profiles} current={profile} onConfigure={configure} />}
+          {data && !profile && (
+            <Button type="link" className={styles.configure} onClick={configure}>
+              {t('settings.media.configure')}
+            </Button>
+          )}
+          <SendButton label={t(`settings.media.${kind}`)} isBusy={work === 'generating'} disabled={!canGenerate} onClick={generate} />
+        </div>
+      </ComposerPanel>
+      <div className={styles.footer}>
+        <SkillPicker value={draft.skillNames} onChange={(skillNames) => changeMediaDraft(draftKey, { skillNames })} />
+        <Button
+          type="text"
+          size="small"
+          title={t('settings.media.optimize')}
+          icon={<WandSparkles size={14} />}
+          loading={work === 'optimizing'}
+          disabled={!profile || !hasPrompt || work === 'generating'}
+          onClick={optimize}
+        >
+          {t(work === 'optimizing' ? 'settings.media.optimizing' : 'settings.media.optimizeAction')}
+        </Button>
+      </div>
+      {(obstacle || draft.skillNames.length > 0) && (
+        <p className={styles.note} role={obstacle ? 'alert' : undefined}>
+          {obstacle || t('settings.media.skillGenerationHint')}
+        </p>
+      )}
+      {isLibraryOpen && (
+        <AssetLibrary onPick={(paths) => addReferences(draftKey, paths)} onClosed={() => setLibraryOpen(false)} />
+      )}
+    </div>
+  );
+}
+
+function ProfileMenu(props: { profiles: MediaProfile[]; current: MediaProfile; onConfigure(): void }) {
+  const { t } = useTranslation();
+  const { profiles, current, onConfigure } = props;
+  return (
+    <Popup
+      label={t('settings.media.chooseModel')}
+      align="end"
+      renderTrigger={(trigger) => <RuntimeSelectorPill {...trigger} label={current.name} />}
+    >
+      {(closing) => (
+        <>
+          {profiles.map(({ id, kind, name }) => (
+            <MenuItem key={id} isChecked={id === current.id} onClick={closing(() => changeMediaOptions(kind, { profileId: id }))}>
+              {name}
+            </MenuItem>
+          ))}
+          <MenuDivider />
+          <MenuItem icon={Settings} onClick={closing(onConfigure)}>
+            {t('settings.media.configure')}
+          </MenuItem>
+        </>
+      )}
+    </Popup>
+  );
+}

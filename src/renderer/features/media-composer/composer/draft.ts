@@ -1,0 +1,70 @@
+import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
+import { onSignOut } from '../../../base/auth/session.ts';
+import { createStore, useStore } from '../../../base/react/store.ts';
+import { clamp } from '../../../base/values/clamp.ts';
+
+export const AUTO = 'auto';
+
+export interface MediaDraft {
+  prompt: string;
+  /** Paths among the studio's assets and results. */
+  files: string[];
+  skillNames: string[];
+}
+
+export interface MediaOptions {
+  profileId?: string;
+  ratio: string;
+  resolution: string;
+  count: number;
+  duration: number;
+  generateAudio: boolean;
+  cameraFixed: boolean;
+  referenceMode: NonNullable<MediaRequest['referenceMode']>;
+}
+
+const EMPTY_DRAFT: MediaDraft = { prompt: '', files: [], skillNames: [] };
+const IMAGE_OPTIONS: MediaOptions = {
+  ratio: AUTO,
+  resolution: AUTO,
+  count: 1,
+  duration: 5,
+  generateAudio: false,
+  cameraFixed: false,
+  referenceMode: AUTO,
+};
+
+// Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
+const drafts = createStore<Record<string, MediaDraft>>({});
+const options = createStore<Record<MediaKind, MediaOptions>>({
+  image: IMAGE_OPTIONS,
+  video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
+});
+onSignOut(() => drafts.set({}));
+
+export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_DRAFT;
+export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_DRAFT);
+export const getMediaOptions = (kind: MediaKind) => options.get()[kind];
+export const useMediaOptions = (kind: MediaKind) => useStore(options, (all) => all[kind]);
+
+export function changeMediaDraft(key: string, changes: Partial<MediaDraft>): void {
+  drafts.update((all) => ({ ...all, [key]: { ...getMediaDraft(key), ...changes } }));
+}
+
+export function changeMediaOptions(kind: MediaKind, changes: Partial<MediaOptions>): void {
+  options.update((all) => ({ ...all, [kind]: { ...all[kind], ...changes } }));
+}
+
+export function buildMediaRequest(profile: MediaProfile, draft: MediaDraft, chosen: MediaOptions): MediaRequest {
+  const { ratio, resolution, count, duration, generateAudio, cameraFixed, referenceMode } = chosen;
+  const ofVideo = { duration: clamp(duration, ...profile.durationRange), generateAudio, cameraFixed, referenceMode };
+  return {
+    ...draft,
+    profileId: profile.id,
+    prompt: draft.prompt.trim(),
+    automaticRatio: ratio === AUTO,
+    ratio: ratio === AUTO ? undefined : ratio,
+    resolution: resolution === AUTO ? undefined : resolution,
+    ...(profile.kind === 'video' ? { count: 1, ...ofVideo } : { count }),
+  };
+}

@@ -1,0 +1,94 @@
+import { Download, FolderDown, RotateCw, Square } from 'lucide-react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
+import { toastFailure } from '../../../base/forms/feedback.ts';
+import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
+import { Button } from '../../../base/kit/index.ts';
+import { formatDateTime } from '../../../base/language/format.ts';
+import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
+import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
+import { offerAsReference } from '../../pictures/reference-actions.tsx';
+import { type ImageSlot, listMissingSlots, parseAspectRatio } from '../../pictures/slot.ts';
+import { toFileAddress } from '../composer/references.ts';
+import styles from './jobs.module.css';
+
+const TONES: Record<MediaJob['status'], Tone> = {
+  queued: 'neutral',
+  running: 'neutral',
+  completed: 'success',
+  failed: 'danger',
+  interrupted: 'warning',
+};
+const WHEN = { dateStyle: 'medium', timeStyle: 'short' } as const;
+const SMALL = { type: 'text', size: 'small' } as const;
+
+interface Props {
+  job: MediaJob;
+  onReference(path: string): void;
+  onChanged(): void;
+}
+
+export function JobCard({ job, onReference, onChanged }: Props) {
+  const { t, i18n } = useTranslation();
+  const { id, kind, prompt, ratio, status, results } = job;
+  const { cancel, resume, saveMany, download } = ipcBridge.mediaStudio;
+  const isBusy = isJobBusy(job);
+  const paths = results.map(({ path }) => path);
+  const [video] = kind === 'video' ? paths : [];
+  const steer = (call: typeof cancel) => call.invoke({ id }).then(unwrapBridgeResult).then(onChanged, toastFailure('common.error'));
+
+  const pictures = (kind === 'image' ? paths : []).map((path, index): ImageSlot => {
+    const actions = offerAsReference(t('settings.media.reference'), () => onReference(path));
+    return { key: `${id}-${index}`, state: 'complete', src: toFileAddress(path), path, alt: prompt, ratio, ...actions };
+  });
+  // A job that has ended with nothing needs no empty frames: its words say it all.
+  const slots = [...pictures, ...(isBusy || pictures.length > 0 ? listMissingSlots(job, t) : [])];
+
+  return (
+    <article className={styles.job} data-testid="media-job" data-status={status}>
+      <p className={styles.prompt} dir="auto" title={prompt}>
+        {prompt}
+      </p>
+      <div className={styles.facts}>
+        <Status tone={TONES[status]}>{t(`settings.media.status.${status}`)}</Status>
+        <bdi>{job.model}</bdi>
+        <bdi>{ratio}</bdi>
+        <span>{formatDateTime(job.createdAt, i18n.language, WHEN)}</span>
+      </div>
+      {slots.length > 0 && <ImageGenerationBlock slots={slots} />}
+      {video && (
+        // biome-ignore lint/a11y/useMediaCaption: a generated video comes without captions
+        <video className={styles.video} style={{ aspectRatio: parseAspectRatio(ratio) }} src={toFileAddress(video)} controls playsInline preload="metadata" aria-label={prompt} />
+      )}
+      {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${job.error}`} />}
+      <div className={styles.actions}>
+        {isBusy && (
+          <Button {...SMALL} icon={<Square size={14} />} onClick={() => steer(cancel)}>
+            {t('settings.canvas.stopGeneration')}
+          </Button>
+        )}
+        {!isBusy && status !== 'completed' && (
+          <Button size="small" icon={<RotateCw size={14} />} onClick={() => steer(resume)}>
+            {t('settings.media.resume')}
+          </Button>
+        )}
+        {video && (
+          <Button {...SMALL} icon={<Download size={14} />} onClick={() => tellWhereSaved(download.invoke({ id, index: 0 }))}>
+            {t('settings.media.download')}
+          </Button>
+        )}
+        {(video || paths.length > 1) && (
+          <Button
+            {...SMALL}
+            icon={<FolderDown size={14} />}
+            onClick={() => (video ? saveMediaAs(video) : tellWhereSaved(saveMany.invoke({ sources: paths })))}
+          >
+            {t(video ? 'settings.media.saveAs' : 'settings.media.saveAll')}
+          </Button>
+        )}
+      </div>
+    </article>
+  );
+}

@@ -1,0 +1,48 @@
+import { Clapperboard, Image } from 'lucide-react';
+import { useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
+import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
+import { useMediaJobs } from '../../../state/media/jobs.ts';
+import { PromptPanel } from '../composer/PromptPanel.tsx';
+import { addReferences } from '../composer/references.ts';
+import { JobCard } from './JobCard.tsx';
+import styles from './jobs.module.css';
+
+const takeAll = () => true;
+
+/** A conversation's jobs, the newest next to the composer. */
+export function MediaConversation({ kind, conversationId }: { kind: MediaKind; conversationId: string }) {
+  const { t } = useTranslation();
+  const { jobs, failure, refresh } = useMediaJobs(conversationId, takeAll);
+  const scroller = useRef<HTMLDivElement>(null);
+
+  async function generate(request: MediaRequest): Promise<void> {
+    unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId }));
+    refresh();
+    scroller.current?.scrollTo({ top: 0 });
+  }
+
+  return (
+    <div className={styles.conversation}>
+      <div ref={scroller} className={styles.scroller}>
+        {failure !== undefined && <FailedState error={failure} onRetry={refresh} />}
+        {!jobs && failure === undefined && isDesktopApp() && <LoadingState />}
+        {jobs?.length === 0 && <EmptyState icon={kind === 'video' ? Clapperboard : Image} text={t('settings.media.empty')} />}
+        {Boolean(jobs?.length) && (
+          <div className={styles.column}>
+            {jobs?.toReversed().map((job) => (
+              <JobCard key={job.id} job={job} onReference={(path) => addReferences(conversationId, [path])} onChanged={refresh} />
+            ))}
+          </div>
+        )}
+      </div>
+      <div className={styles.composer}>
+        <PromptPanel kind={kind} draftKey={conversationId} onGenerate={generate} />
+      </div>
+    </div>
+  );
+}

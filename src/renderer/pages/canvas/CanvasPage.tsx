@@ -1,0 +1,107 @@
+import { ArrowLeft, Frame } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useLocation, useNavigate } from 'react-router';
+import useSWR from 'swr';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { CanvasArtifact } from '../../../common/api/media.ts';
+import { isRecord } from '../../../common/values.ts';
+import { Alert, Button, toast } from '../../base/kit/index.ts';
+import { conversationPath } from '../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
+import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
+import { firstText } from '../../base/values/fields.ts';
+import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import styles from './CanvasPage.module.css';
+import { askCanvas, shareLook } from './frame-link.ts';
+
+/** The user's own canvases, or the one of the delivered version that the navigation names. */
+export function CanvasPage() {
+  const { t } = useTranslation();
+  const reference = parseReference(useLocation().state);
+  if (!isDesktopApp()) return <EmptyState icon={Frame} text={t('settings.media.desktopOnly')} />;
+  return <Canvas key={reference?.version_id} reference={reference} />;
+}
+
+function Canvas({ reference }: { reference: CanvasArtifact | undefined }) {
+  const { t } = useTranslation();
+  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
+  const [hasLoaded, setLoaded] = useState(false);
+  const { data: place, error, mutate } = useSWR(['canvas', reference], () => open(reference), { revalidateOnFocus: false });
+  useEffect(() => (frame ? shareLook(frame) : undefined), [frame]);
+
+  return (
+    <div className={styles.page}>
+      {reference && <ResultBar reference={reference} frame={hasLoaded ? frame : null} />}
+      {error && <FailedState title={reference && t('conversation.taskSurface.previewFailed')} error={error} onRetry={mutate} />}
+      {!error && !place && <LoadingState />}
+      {!error && place && (
+        <iframe
+          ref={setFrame}
+          className={styles.frame}
+          title={t('settings.media.canvas')}
+          src={place.url}
+          sandbox="allow-scripts allow-same-origin allow-downloads allow-forms"
+          allow="clipboard-write"
+          onLoad={() => setLoaded(true)}
+        />
+      )}
+    </div>
+  );
+}
+
+function ResultBar({ reference, frame }: { reference: CanvasArtifact; frame: HTMLIFrameElement | null }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const [isPublishing, setPublishing] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const returnToTask = () => navigate(conversationPath(reference.conversation_id));
+
+  async function publish(): Promise<void> {
+    setPublishing(true);
+    setFailed(false);
+    try {
+      if (!(await askCanvas(frame, 'export'))) throw new Error('The canvas gave no result');
+      const { unchanged } = unwrapBridgeResult(await ipcBridge.canvasEngine.publishArtifact.invoke(reference));
+      toast.success(t(`conversation.taskSurface.${unchanged ? 'canvasUnchanged' : 'canvasPublished'}`));
+      await returnToTask();
+    } catch (error) {
+      console.error('[CanvasPage] Failed to publish:', error);
+      setFailed(true);
+    }
+    setPublishing(false);
+  }
+
+  async function leave(): Promise<void> {
+    if (await askCanvas(frame, 'save')) await returnToTask();
+    else toast.error(t('common.canvasReturnFailed'));
+  }
+
+  return (
+    <>
+      <header className={styles.bar}>
+        <Button type="text" icon={<ArrowLeft size={16} className={styles.back} />} onClick={leave}>
+          {t('conversation.taskSurface.returnToTask')}
+        </Button>
+        <Button type="primary" disabled={!frame} loading={isPublishing} onClick={publish}>
+          {t('conversation.taskSurface.canvasPublish')}
+        </Button>
+      </header>
+      {hasFailed && <Alert banner type="error" title={t('conversation.taskSurface.canvasSaveFailed')} />}
+    </>
+  );
+}
+
+async function open(reference: CanvasArtifact | undefined) {
+  const { open: openEngine, openArtifact } = ipcBridge.canvasEngine;
+  if (reference) return unwrapBridgeResult(await openArtifact.invoke(reference));
+  return unwrapBridgeResult(await openEngine.invoke({ providers: await ipcBridge.mode.listProviders.invoke() }));
+}
+
+function parseReference(state: unknown): CanvasArtifact | undefined {
+  if (!isRecord(state) || !isRecord(state.artifactReference)) return undefined;
+  const fields = state.artifactReference;
+  const text = (name: string) => firstText(fields[name]) ?? '';
+  const ids = { conversation_id: text('conversation_id'), artifact_id: text('artifact_id'), version_id: text('version_id') };
+  return { ...ids, expected_revision: Number(fields.expected_revision) };
+}

@@ -1,0 +1,53 @@
+import { CANVAS_READY, CANVAS_TEXT_KEYS, type CanvasMessage } from '../../../common/canvas-protocol.ts';
+import { getTextDirection } from '../../base/language/direction.ts';
+import { i18n } from '../../base/language/i18n.ts';
+import { getDocumentTheme, onDocumentLookChange } from '../../base/theme/document-theme.ts';
+
+const ANSWER_TIMEOUT_MS = 30_000;
+const VARIABLES = ['--bg-base', '--bg-hover', '--border-base', '--danger', '--font-size-body', '--primary', '--text-primary', '--text-secondary'];
+
+/** A ref for the canvas's frame: it gets the window's theme, language and texts, now and when they change. */
+export function shareLook(frame: HTMLIFrameElement): () => void {
+  function sendLook(): void {
+    const style = getComputedStyle(document.body);
+    const look = {
+      theme: getDocumentTheme(),
+      language: i18n.language,
+      direction: getTextDirection(i18n.language),
+      variables: Object.fromEntries(VARIABLES.map((name) => [name, style.getPropertyValue(name)])),
+      texts: Object.fromEntries(Object.entries(CANVAS_TEXT_KEYS).map(([name, key]) => [name, i18n.t(key)])),
+    };
+    post(frame, { type: 'look', look });
+  }
+
+  function hearReady({ source, data }: MessageEvent): void {
+    if (source === frame.contentWindow && data === CANVAS_READY) sendLook();
+  }
+
+  addEventListener('message', hearReady);
+  i18n.on('languageChanged', sendLook);
+  const stopFollowing = onDocumentLookChange(sendLook);
+  return () => {
+    removeEventListener('message', hearReady);
+    i18n.off('languageChanged', sendLook);
+    stopFollowing();
+  };
+}
+
+/** Whether the canvas has done it. */
+export async function askCanvas(frame: HTMLIFrameElement | null, type: 'save' | 'export'): Promise<boolean> {
+  if (!frame) return type === 'save';
+  const { port1, port2 } = new MessageChannel();
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const timer = setTimeout(resolve, ANSWER_TIMEOUT_MS, false);
+  port1.onmessage = ({ data }) => resolve(data === true);
+  post(frame, { type }, [port2]);
+  const isDone = await promise;
+  clearTimeout(timer);
+  port1.close();
+  return isDone;
+}
+
+function post(frame: HTMLIFrameElement, message: CanvasMessage, ports?: MessagePort[]): void {
+  frame.contentWindow?.postMessage(message, new URL(frame.src).origin, ports);
+}

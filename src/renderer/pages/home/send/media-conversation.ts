@@ -1,0 +1,38 @@
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
+import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
+import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+import { draftStore, EMPTY_DRAFT } from '../composer/draft.ts';
+import { listAutoSkills, type NewConversation } from './create-request.ts';
+
+const MAX_NAME_LENGTH = 60;
+
+/** An assistant whose id or name speaks of videos or pictures makes those, and does not chat. */
+export function getMediaKind(assistant: { id: string; name: string } | undefined): MediaKind | undefined {
+  const words = assistant ? `${assistant.id} ${assistant.name}` : '';
+  if (/video|视频/i.test(words)) return 'video';
+  return /image|图片|图像/i.test(words) ? 'image' : undefined;
+}
+
+/** Makes the conversation, starts its first job, and opens it also when that job could not start. */
+export async function createMediaConversation(
+  { assistantId, locale, skills }: Pick<NewConversation, 'assistantId' | 'locale' | 'skills'>,
+  kind: MediaKind,
+  request: MediaRequest,
+): Promise<void> {
+  const { dir } = draftStore.get();
+  const conversation_overrides = { skill_ids: [], disabled_builtin_skill_ids: listAutoSkills(skills), mcp_ids: [] };
+  const { id } = await ipcBridge.conversation.create.invoke({
+    name: request.prompt.slice(0, MAX_NAME_LENGTH),
+    assistant: { id: assistantId, locale, conversation_overrides },
+    extra: { workspace: dir, custom_workspace: dir !== '', media_studio: { kind } },
+  });
+  try {
+    unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId: id }));
+    draftStore.set(EMPTY_DRAFT);
+  } finally {
+    eventBus.emit('chat.history.refresh');
+    globalNavigate(conversationPath(id));
+  }
+}

@@ -1,0 +1,19 @@
+import { cpSync } from 'node:fs';
+import { resolve } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+import { installation } from './src/main/platform/installation.ts';
+
+const root = import.meta.dirname;
+const outDir = installation.canvasFolder;
+const fonts = resolve(root, 'node_modules/@excalidraw/excalidraw/dist/prod/fonts');
+
+export default defineConfig({
+  root: resolve(root, 'src/canvas'),
+  base: './',
+  plugins: [
+    react(),
+    { name: 'copy-fonts', writeBundle: () => cpSync(fonts, resolve(outDir, 'fonts'), { recursive: true }) },
+  ],
+  build: { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 2000 },
+});
