@@ -11,7 +11,12 @@ const BUILDS = [
     config: 'vite.config.ts',
     sources: ['public', 'src/common', 'src/locales', 'src/renderer'],
   },
-  { name: 'canvas', folder: installation.canvasFolder, config: 'vite.canvas.config.ts', sources: ['src/canvas', 'src/common'] },
+  {
+    name: 'canvas',
+    folder: installation.canvasFolder,
+    config: 'vite.canvas.config.ts',
+    sources: ['src/canvas', 'src/common'],
+  },
 ];
 
 /** Builds the window's page and the canvas's, unless the last build was made from the same sources. */

@@ -62,7 +62,8 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     if (isLoading || !drawing || fingerprint === former) return;
     latest.current = { ...latest.current, elements, files, fingerprint };
     if (former) autosave.noteChange();
-    else if (source?.kind !== 'text') drawing.scrollToContent(elements, { fitToContent: true, viewportZoomFactor: 0.75 });
+    else if (source?.kind !== 'text')
+      drawing.scrollToContent(elements, { fitToContent: true, viewportZoomFactor: 0.75 });
   };
 
   function rename(name: string): void {

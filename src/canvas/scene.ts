@@ -80,7 +80,16 @@ async function placeImage(content: Blob): Promise<Scene & { source: Source }> {
   const file: BinaryFileData = trustPeer({ id: SOURCE_ID, mimeType: content.type, dataURL: image.src, created: 0 });
   const fileId: FileId = file.id;
   // Locked, so that drawing on it does not move it.
-  const skeleton = { type: 'image', id: SOURCE_ID, x: 0, y: 0, fileId, status: 'saved', locked: true, ...size } as const;
+  const skeleton = {
+    type: 'image',
+    id: SOURCE_ID,
+    x: 0,
+    y: 0,
+    fileId,
+    status: 'saved',
+    locked: true,
+    ...size,
+  } as const;
   const elements = convertToExcalidrawElements([skeleton], { regenerateIds: false });
   return { source: { kind: 'image', ...size }, elements, files: { [SOURCE_ID]: file } };
 }

@@ -11,7 +11,11 @@ export function composeText(source: string, edited: string, notes: readonly stri
   if (isUntouched && notes.length === 0) return undefined;
   // The library knows neither tabs nor carriage returns, and the file may depend on both.
   const usesTabs = source.includes('\t') && !source.includes(TAB_AS_SPACES);
-  const body = isUntouched ? source.replaceAll('\r\n', '\n') : usesTabs ? edited.replaceAll(TAB_AS_SPACES, '\t') : edited;
+  const body = isUntouched
+    ? source.replaceAll('\r\n', '\n')
+    : usesTabs
+      ? edited.replaceAll(TAB_AS_SPACES, '\t')
+      : edited;
   const text = notes.length === 0 ? body : `${[body.trimEnd(), ...notes].filter(Boolean).join('\n\n')}\n`;
   return source.includes('\r\n') ? text.replaceAll('\n', '\r\n') : text;
 }

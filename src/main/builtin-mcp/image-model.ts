@@ -1,5 +1,5 @@
-import { isRecord } from '../../common/values.ts';
 import { familyOf } from '../../common/models/protocols.ts';
+import { isRecord } from '../../common/values.ts';
 import { type Reference, toDataUrl } from '../media-studio/media-files.ts';
 
 export interface ImageModel {
@@ -37,7 +37,9 @@ function toChatRequest({ model, apiKey }: ImageModel, text: string, references: 
 }
 
 function toGeminiRequest({ model, apiKey }: ImageModel, text: string, references: Reference[]) {
-  const pictures = references.map(({ mime, bytes }) => ({ inlineData: { mimeType: mime, data: bytes.toString('base64') } }));
+  const pictures = references.map(({ mime, bytes }) => ({
+    inlineData: { mimeType: mime, data: bytes.toString('base64') },
+  }));
   const contents = [{ role: 'user', parts: [{ text }, ...pictures] }];
   const headers: Record<string, string> = { 'x-goog-api-key': apiKey };
   const body = { contents, generationConfig: { responseModalities: ['TEXT', 'IMAGE'] } };

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { z } from 'zod';
 import { parseJson } from '../../common/values.ts';
-import { servePageFile } from '../gateway/page-files.ts';
+import { createPageFiles } from '../gateway/page-files.ts';
 import { createToken, isSameToken, readBody, startLoopbackServer } from '../loopback/server.ts';
 import { CANVAS_ID, type CanvasStore } from './store.ts';
 
@@ -16,13 +16,14 @@ const changeSchema = z.object({ name: z.string().max(200), scene: z.unknown().de
 /** Serves the canvas page and its data. The token leads the path, so that every relative address carries it. */
 export async function startCanvasServer(pageFolder: string, store: CanvasStore) {
   const token = createToken();
+  const servePageFile = createPageFiles(pageFolder);
   const server = await startLoopbackServer('[Canvas]', async (request, response) => {
     const [, offered, ...segments] = (request.url ?? '').replace(/\?.*/s, '').split('/');
     if (!isSameToken(offered, token)) return response.writeHead(401).end();
     response.setHeader('content-security-policy', CONTENT_POLICY).setHeader('referrer-policy', 'no-referrer');
     const [area, collection, id, part] = segments;
     if (area !== 'api' || collection !== 'canvases') {
-      return servePageFile(pageFolder, `/${segments.join('/')}`, request, response);
+      return servePageFile(`/${segments.join('/')}`, request, response);
     }
     return send(response, await answerCall(store, request, id, part));
   });

@@ -22,7 +22,8 @@ export type CanvasStore = ReturnType<typeof createCanvasStore>;
 export function createCanvasStore(folder: string) {
   const inTurn = createSerialQueue();
   const pathOf = (id: string, name = '') => join(folder, id, name);
-  const writeSummary = (summary: CanvasSummary) => WriteFile(pathOf(summary.id, 'canvas.json'), JSON.stringify(summary));
+  const writeSummary = (summary: CanvasSummary) =>
+    WriteFile(pathOf(summary.id, 'canvas.json'), JSON.stringify(summary));
 
   async function find(id: string): Promise<CanvasSummary | undefined> {
     return summarySchema.optional().parse(await readJsonFile(pathOf(id, 'canvas.json')));
@@ -47,7 +48,12 @@ export function createCanvasStore(folder: string) {
     },
 
     read: (summary: CanvasSummary) =>
-      inTurn(async (): Promise<CanvasRecord> => ({ ...summary, scene: await readJsonFile(pathOf(summary.id, 'scene.json')) })),
+      inTurn(
+        async (): Promise<CanvasRecord> => ({
+          ...summary,
+          scene: await readJsonFile(pathOf(summary.id, 'scene.json')),
+        }),
+      ),
 
     save: ({ scene, ...summary }: CanvasRecord) =>
       inTurn(async () => {

@@ -72,7 +72,9 @@ export async function listModels(service: Service): Promise<string[]> {
 async function ask(service: Service, path: string, signal: AbortSignal, body?: string | FormData): Promise<unknown> {
   const address = `${service.baseUrl.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
   const headers = { ...authorize(service), ...(typeof body === 'string' && { 'content-type': 'application/json' }) };
-  const response = await fetch(address, { method: body ? 'POST' : 'GET', headers, body, signal }).catch(explainNoAnswer);
+  const response = await fetch(address, { method: body ? 'POST' : 'GET', headers, body, signal }).catch(
+    explainNoAnswer,
+  );
   const bytes = response.body ? await readBody(response.body, MAX_ANSWER_BYTES).catch(explainNoAnswer) : Buffer.of();
   if (!bytes) throw new Error('The answer of the service is too large');
   const answer = parseJson(bytes.toString());

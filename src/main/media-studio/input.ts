@@ -6,7 +6,10 @@ export const requestSchema = z.object({
   prompt: z.string().trim().min(1),
   automaticRatio: z.boolean().optional(),
   files: z.array(z.string()).max(MAX_REFERENCES).default([]),
-  ratio: z.string().regex(/^[1-9]\d?:[1-9]\d?$/, 'It must be like "16:9"').optional(),
+  ratio: z
+    .string()
+    .regex(/^[1-9]\d?:[1-9]\d?$/, 'It must be like "16:9"')
+    .optional(),
   resolution: z.string().optional(),
   count: z.number().int().min(1).max(MAX_IMAGE_COUNT).default(1),
   duration: z.number().int().positive().optional(),

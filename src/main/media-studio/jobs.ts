@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isJobBusy, type MediaJob, type MediaRequest } from '../../common/records/media.ts';
-import { readJsonFile } from '../files/json-file.ts';
 import { createSerialQueue } from '../../common/serial-queue.ts';
+import { readJsonFile } from '../files/json-file.ts';
 import { WriteFile } from '../storage/json-store.ts';
 
 /**
@@ -9,9 +9,7 @@ import { WriteFile } from '../storage/json-store.ts';
  * stays so may have been paid for, and is never sent again.
  */
 export type Order =
-  | { stage: 'unsent' | 'sent' | 'stored' }
-  | { stage: 'accepted'; taskId: string }
-  | { stage: 'ready'; url: string };
+  { stage: 'unsent' | 'sent' | 'stored' } | { stage: 'accepted'; taskId: string } | { stage: 'ready'; url: string };
 
 export interface StoredJob extends MediaJob {
   /** `files` are copies among the assets. */

@@ -1,11 +1,11 @@
 import { APICallError, generateText } from 'ai';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import { readSkillFileFromBackend } from '../../common/api/skill-files.ts';
 import { getPrimaryModels, hasSpecificModelCapability } from '../../common/models/capabilities.ts';
 import { createLanguageModel } from '../../common/models/language-model.ts';
 import { baseUrlOf, familyOfModel, protocolOf, splitKeys } from '../../common/models/protocols.ts';
 import type { OptimizedPrompt, PromptRequest } from '../../common/records/media.ts';
 import type { ModelProvider } from '../../common/records/provider.ts';
+import { createSkillFileService } from '../skill-files/service.ts';
 import { readReference } from './media-files.ts';
 
 const TIMEOUT_MS = 90_000;
@@ -59,7 +59,7 @@ async function loadSkillRules(names: readonly string[]): Promise<string[]> {
   for (const name of [...new Set(names)].slice(0, MAX_SKILLS)) {
     const skill = skills.find((each) => each.name === name);
     if (!skill) throw new Error('PROMPT_SKILL_UNAVAILABLE');
-    const text = await readSkillFileFromBackend({ skill_location: skill.location, relative_path: 'SKILL.md' });
+    const text = await createSkillFileService().read(skill.location, 'SKILL.md');
     if (text.length > MAX_SKILL_LENGTH || rules.join('\n').length + text.length > MAX_RULES_LENGTH) {
       throw new Error('PROMPT_SKILL_TOO_LARGE');
     }

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { MediaProfile, MediaProfileDraft } from '../../common/records/media.ts';
-import { isRecord, parseJson } from '../../common/values.ts';
 import { createSerialQueue } from '../../common/serial-queue.ts';
+import { isRecord, parseJson } from '../../common/values.ts';
 import { parseInput } from './input.ts';
 import { openSealedFile } from './sealed-file.ts';
 
@@ -19,7 +19,10 @@ const draftSchema = z.object({
   enabled: z.boolean(),
   createPath: z.string().trim().min(1),
   editPath: z.string().trim(),
-  queryPath: z.string().trim().regex(/^$|:task_id/, 'It must hold ":task_id"'),
+  queryPath: z
+    .string()
+    .trim()
+    .regex(/^$|:task_id/, 'It must hold ":task_id"'),
   resultField: z.string().trim().min(1),
   statusField: z.string().trim(),
   requestTemplate: z.string().refine((text) => isRecord(parseJson(text)), 'It must be a JSON object'),

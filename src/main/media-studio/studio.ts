@@ -142,7 +142,9 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     async assets(): Promise<{ path: string }[]> {
       const generated = jobs
         .list()
-        .flatMap(({ kind, results, createdAt }) => (kind === 'image' ? results.map((one) => ({ ...one, createdAt })) : []));
+        .flatMap(({ kind, results, createdAt }) =>
+          kind === 'image' ? results.map((one) => ({ ...one, createdAt })) : [],
+        );
       const all = [...generated, ...(await listPictures(assetsFolder))];
       return all.sort((a, b) => b.createdAt - a.createdAt).map(({ path }) => ({ path }));
     },

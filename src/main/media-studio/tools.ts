@@ -28,7 +28,10 @@ function createMediaTools(getStudio: () => Promise<MediaStudio>): McpServer {
 
   server.registerTool(
     'list_media_models',
-    { description: 'List the image and video models that the user has configured.', annotations: { readOnlyHint: true } },
+    {
+      description: 'List the image and video models that the user has configured.',
+      annotations: { readOnlyHint: true },
+    },
     async () =>
       toResult(
         (await listUsable()).map(({ id, name, kind, model, supportsReferenceImage, durationRange }) => ({

@@ -1,14 +1,14 @@
-import { createPreferences } from '../preferences/preferences.ts';
-import { provideMediaStudio } from '../window-calls/media.ts';
-import { offerBuiltinServers } from '../builtin-mcp/offer.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
 import { createBackendState } from '../backend/state.ts';
+import { offerBuiltinServers } from '../builtin-mcp/offer.ts';
 import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
 import { copyLogTo } from '../log/console.ts';
 import { startMilestones } from '../log/milestones.ts';
+import { createPreferences } from '../preferences/preferences.ts';
 import { servePowerToSchedules } from '../schedules/power.ts';
 import { whenStoresWritten } from '../storage/json-store.ts';
 import { initStorage } from '../storage/storage.ts';
+import { provideMediaStudio } from '../window-calls/media.ts';
 
 /** What every mode begins with: the stores, the log, and a backend that is on its way. */
 export async function startHost(lifecycle: Lifecycle) {

@@ -15,7 +15,11 @@ export function provideCanvas(): () => Promise<void> {
 
   provideOk(open, async () => (await engine.get()).openCanvasEngine());
   provideOk(openArtifact, async (ref) => (await engine.get()).openArtifactInCanvas(ref), 'CANVAS_RESULT_OPEN_FAILED');
-  provideOk(publishArtifact, async (ref) => (await engine.get()).publishCanvasArtifact(ref), 'CANVAS_RESULT_SAVE_FAILED');
+  provideOk(
+    publishArtifact,
+    async (ref) => (await engine.get()).publishCanvasArtifact(ref),
+    'CANVAS_RESULT_SAVE_FAILED',
+  );
 
   return async () => (await engine.peek())?.stop();
 }

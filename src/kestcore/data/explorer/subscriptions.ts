@@ -6,9 +6,9 @@ import type {
   FsDirectorySnapshot,
   FsMonitorProtocol,
 } from '../../../common/records/explorer.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { TopicPeer } from '../../base/realtime/topic.ts';
-import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { explainFileFailure } from '../files/failures.ts';
 import { watchFolder } from '../files/watch.ts';
 import { compareListings, type Listing, readListing } from './listing.ts';

@@ -1,7 +1,7 @@
 import type { FileRef } from '../../../common/records/file.ts';
 import { OFFICE_PREVIEW_PROXY_PATHS, type OfficeDocumentType } from '../../../common/records/office.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { ApiError } from '../../base/errors.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
 import type { BaseServices } from '../../base/start.ts';
 import { statRegularFile } from '../files/content.ts';
 import { explainFileFailure } from '../files/failures.ts';

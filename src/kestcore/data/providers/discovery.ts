@@ -1,8 +1,4 @@
 import { z } from 'zod';
-import type { ModelList, ProtocolDetection } from '../../../common/records/provider.ts';
-import { errorMessage, parseJson } from '../../../common/values.ts';
-import { withoutKeys } from '../../base/acp/kestrix-contract.ts';
-import { ApiError } from '../../base/errors.ts';
 import {
   API_VERSIONS,
   type ApiFamily,
@@ -11,6 +7,10 @@ import {
   type ProviderAddress,
   withoutVersion,
 } from '../../../common/models/protocols.ts';
+import type { ModelList, ProtocolDetection } from '../../../common/records/provider.ts';
+import { errorMessage, parseJson } from '../../../common/values.ts';
+import { withoutKeys } from '../../base/acp/kestrix-contract.ts';
+import { ApiError } from '../../base/errors.ts';
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const REQUEST_PATH = /\/(chat\/completions|responses|messages|models(\/[^/]+)?)\/?(\?.*)?$/;

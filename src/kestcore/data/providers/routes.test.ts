@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { STUB_KEY, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
-import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
 import { baseUrlOf } from '../../../common/models/protocols.ts';
+import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
 
 const backend = await startTestBackend();
 const stub = await startProviderStub();

@@ -1,11 +1,18 @@
 import { randomUUID } from 'node:crypto';
+import {
+  baseUrlOf,
+  familyOfModel,
+  isSameServer,
+  type ProviderAddress,
+  protocolOf,
+  splitKeys,
+} from '../../../common/models/protocols.ts';
 import type { ModelHealth, ModelProvider, ModelProviderDraft } from '../../../common/records/provider.ts';
 import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contract.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
 import { restoreKeys } from './keys.ts';
-import { baseUrlOf, familyOfModel, isSameServer, type ProviderAddress, protocolOf, splitKeys } from '../../../common/models/protocols.ts';
 import { createProviderStore, type StoredProvider } from './store.ts';
 
 export type AccessResult = { kind: 'ready'; access: ModelAccess } | { kind: 'unusable'; failure: ProviderFailure };

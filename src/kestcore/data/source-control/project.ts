@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ScmMonitorProtocol, ScmRepositoriesChange } from '../../../common/records/source-control.ts';
-import type { TopicPeer } from '../../base/realtime/topic.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
+import type { TopicPeer } from '../../base/realtime/topic.ts';
 import { watchTree } from '../files/watch-tree.ts';
 import type { ProjectService } from '../projects/service.ts';
 import { DISCOVERY_WALK, findRepositories, type Repository } from './discovery.ts';

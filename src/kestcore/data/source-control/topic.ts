@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { ScmAction, ScmMonitorProtocol, ScmStatus } from '../../../common/records/source-control.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { ApiError } from '../../base/errors.ts';
 import { type TopicCalls, type TopicPeer, topicCall } from '../../base/realtime/topic.ts';
-import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { projectEntrySchema } from '../files/service.ts';
 import { runAction } from './actions.ts';
 import { readDiff } from './diff.ts';

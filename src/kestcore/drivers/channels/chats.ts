@@ -1,5 +1,5 @@
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { errorMessage } from '../../../common/values.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
 import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
 import { CATALOGUE, type PlatformId } from './catalogue.ts';
 import { openConversation } from './chat/conversation.ts';

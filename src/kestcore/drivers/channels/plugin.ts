@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { errorMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
-import { createSerialQueue } from '../../base/serial-queue.ts';
 import { untilAborted, withinTime } from '../../base/waiting.ts';
 import { CATALOGUE, type PlatformId } from './catalogue.ts';
 import type { ChannelContext } from './parts.ts';

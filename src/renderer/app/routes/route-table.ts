@@ -12,7 +12,7 @@ export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
 export const PAGES: Record<string, LazyView> = {
   '/guid': lazyView(() => import('../../pages/home/GuidPage.tsx'), 'GuidPage'),
-  '/canvas': UnavailablePage,
+  '/canvas': lazyView(() => import('../../pages/canvas/CanvasPage.tsx'), 'CanvasPage'),
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': lazyView(() => import('../../pages/team/TeamPage.tsx'), 'TeamPage'),
   '/assistants': lazyView(() => import('../../pages/assistants/AssistantManagement.tsx'), 'AssistantManagement'),

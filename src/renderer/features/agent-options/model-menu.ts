@@ -1,6 +1,6 @@
+import { getPrimaryModels } from '../../../common/models/capabilities.ts';
 import { isManagedProviderId, type ModelChoice } from '../../../common/records/model.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
-import { getPrimaryModels } from '../../../common/models/capabilities.ts';
 
 /** A picker offers a search when it holds more entries than this. */
 export const MODEL_SEARCH_THRESHOLD = 5;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { i18n } from '../../base/language/i18n.ts';
 import { getPrimaryModels } from '../../../common/models/capabilities.ts';
+import { i18n } from '../../base/language/i18n.ts';
 import { filterModelGroups } from './model-menu.ts';
 import { resolveModelInfo } from './parts/model-info.ts';
 import { buildLevelChips, formatRuntimeSelectorLabel, nameTopLevel } from './thought-levels.ts';

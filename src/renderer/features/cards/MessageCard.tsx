@@ -1,7 +1,7 @@
 import { Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { lazyView } from '../../base/react/lazy-view.ts';
-import type { ArtifactItem, DisplayFlags, DisplayItem } from '../../state/messages/display-item.ts';
+import type { ArtifactItem, DisplayFlags, DisplayItem, OutputEntry } from '../../state/messages/display-item.ts';
 import { ActivityGroup } from './activity/ActivityGroup.tsx';
 import { ThinkingMessage } from './activity/ThinkingMessage.tsx';
 import { FileChangesList } from './changes/FileChangesList.tsx';
@@ -19,6 +19,8 @@ import { ToolCallCard } from './tools/ToolCallCard.tsx';
 import { ToolGroupCard } from './tools/ToolGroupCard.tsx';
 
 const DeliverableCard = lazyView(() => import('./deliverable/DeliverableCard.tsx'), 'DeliverableCard');
+const MediaGenerationCard = lazyView(() => import('./media/MediaGenerationCard.tsx'), 'MediaGenerationCard');
+const ImageOutputGroup = lazyView(() => import('./media/ImageOutputGroup.tsx'), 'ImageOutputGroup');
 
 export interface MessageCardProps extends DisplayFlags {
   item: DisplayItem;
@@ -50,7 +52,9 @@ function Card({ item, onInspect, ...flags }: MessageCardProps) {
     case 'file_summary':
       return <FileChangesList id={item.id} changes={item.diffs} onInspect={onInspect} />;
     case 'artifact':
-      return <ArtifactCard {...item} />;
+    case 'media_generation':
+    case 'image_output_group':
+      return <Suspense>{renderOutput(item)}</Suspense>;
     case 'tips':
       return <MessageTips message={item} />;
     case 'agent_status':
@@ -80,6 +84,12 @@ function Card({ item, onInspect, ...flags }: MessageCardProps) {
   }
 }
 
+function renderOutput(entry: OutputEntry) {
+  if (entry.type === 'artifact') return <ArtifactCard {...entry} />;
+  if (entry.type === 'media_generation') return <MediaGenerationCard entry={entry} />;
+  return <ImageOutputGroup entry={entry} renderEntry={renderOutput} />;
+}
+
 function ArtifactCard({ artifact, interrupted, versionId }: ArtifactItem) {
   switch (artifact.kind) {
     case 'cron_trigger':
@@ -87,11 +97,7 @@ function ArtifactCard({ artifact, interrupted, versionId }: ArtifactItem) {
     case 'skill_suggest':
       return <SkillSuggestCard artifact={artifact} />;
     case 'deliverable':
-      return (
-        <Suspense>
-          <DeliverableCard artifact={artifact} interrupted={interrupted} versionId={versionId} />
-        </Suspense>
-      );
+      return <DeliverableCard artifact={artifact} interrupted={interrupted} versionId={versionId} />;
   }
 }
 

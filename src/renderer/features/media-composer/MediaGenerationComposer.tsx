@@ -23,7 +23,9 @@ function FirstPrompt({ kind, initialPrompt, initialFiles = [], onCreate }: Start
     if (initialPrompt) changeMediaDraft(kind, { prompt: initialPrompt });
   }, [kind, initialPrompt]);
 
-  const attachFirstFiles = useEffectEvent(() => importReferences(initialFiles).then((copies) => addReferences(kind, copies)));
+  const attachFirstFiles = useEffectEvent(() =>
+    importReferences(initialFiles).then((copies) => addReferences(kind, copies)),
+  );
   useEffect(() => void attachFirstFiles(), []);
 
   return <PromptPanel kind={kind} draftKey={kind} onGenerate={onCreate} />;

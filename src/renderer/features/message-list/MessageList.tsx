@@ -28,7 +28,7 @@ interface MessageListProps {
 export const MessageList = memo(function MessageList({ isProcessing, emptySlot }: MessageListProps) {
   const { conversationId, loader } = useOpenMessages();
   const { isLoading, loadError, hasMoreBefore } = useStore(loader.paging);
-  const display = useDisplayItems(isProcessing, hasMoreBefore);
+  const display = useDisplayItems(conversationId, isProcessing, hasMoreBefore);
   const list = useRef<HTMLDivElement>(null);
   const isMobile = useIsMobile();
 

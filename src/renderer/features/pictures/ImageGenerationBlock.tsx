@@ -40,7 +40,11 @@ export function ImageGenerationBlock({ slots, showFileActions = true, downloadLa
   });
 
   return (
-    <div className={styles.block} data-testid="image-generation-block" data-layout={isMany ? 'responsive-grid' : 'single-image'}>
+    <div
+      className={styles.block}
+      data-testid="image-generation-block"
+      data-layout={isMany ? 'responsive-grid' : 'single-image'}
+    >
       <div className={styles.grid} data-testid="image-generation-rail" data-compact={isMany} data-count={slots.length}>
         {slots.map((slot) => (
           <div key={slot.key} className={styles.slot} data-testid="image-generation-slot" data-state={slot.state}>

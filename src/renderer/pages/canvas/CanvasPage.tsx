@@ -27,13 +27,19 @@ function Canvas({ reference }: { reference: CanvasArtifact | undefined }) {
   const { t } = useTranslation();
   const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
   const [hasLoaded, setLoaded] = useState(false);
-  const { data: place, error, mutate } = useSWR(['canvas', reference], () => open(reference), { revalidateOnFocus: false });
+  const {
+    data: place,
+    error,
+    mutate,
+  } = useSWR(['canvas', reference], () => open(reference), { revalidateOnFocus: false });
   useEffect(() => (frame ? shareLook(frame) : undefined), [frame]);
 
   return (
     <div className={styles.page}>
       {reference && <ResultBar reference={reference} frame={hasLoaded ? frame : null} />}
-      {error && <FailedState title={reference && t('conversation.taskSurface.previewFailed')} error={error} onRetry={mutate} />}
+      {error && (
+        <FailedState title={reference && t('conversation.taskSurface.previewFailed')} error={error} onRetry={mutate} />
+      )}
       {!error && !place && <LoadingState />}
       {!error && place && (
         <iframe
@@ -102,6 +108,10 @@ function parseReference(state: unknown): CanvasArtifact | undefined {
   if (!isRecord(state) || !isRecord(state.artifactReference)) return undefined;
   const fields = state.artifactReference;
   const text = (name: string) => firstText(fields[name]) ?? '';
-  const ids = { conversation_id: text('conversation_id'), artifact_id: text('artifact_id'), version_id: text('version_id') };
+  const ids = {
+    conversation_id: text('conversation_id'),
+    artifact_id: text('artifact_id'),
+    version_id: text('version_id'),
+  };
   return { ...ids, expected_revision: Number(fields.expected_revision) };
 }

@@ -4,7 +4,16 @@ import { i18n } from '../../base/language/i18n.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../base/theme/document-theme.ts';
 
 const ANSWER_TIMEOUT_MS = 30_000;
-const VARIABLES = ['--bg-base', '--bg-hover', '--border-base', '--danger', '--font-size-body', '--primary', '--text-primary', '--text-secondary'];
+const VARIABLES = [
+  '--bg-base',
+  '--bg-hover',
+  '--border-base',
+  '--danger',
+  '--font-size-body',
+  '--primary',
+  '--text-primary',
+  '--text-secondary',
+];
 
 /** A ref for the canvas's frame: it gets the window's theme, language and texts, now and when they change. */
 export function shareLook(frame: HTMLIFrameElement): () => void {

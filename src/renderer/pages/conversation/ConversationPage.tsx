@@ -1,10 +1,12 @@
-import { useEffect, useEffectEvent } from 'react';
+import { Suspense, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useParams } from 'react-router';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { toast } from '../../base/kit/index.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { ChatLayout } from '../../features/chat/ChatLayout.tsx';
 import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
 import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
@@ -12,6 +14,11 @@ import { getConversationProjectId } from '../../state/conversations/conversation
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
 import { usePreviewScope } from '../../state/preview-tabs/use-preview-scope.ts';
 import { setCurrentProjectId } from '../../state/projects/current-project.ts';
+
+const MediaGenerationComposer = lazyView(
+  () => import('../../features/media-composer/MediaGenerationComposer.tsx'),
+  'MediaGenerationComposer',
+);
 
 export function ConversationPage() {
   const { t } = useTranslation();
@@ -49,6 +56,21 @@ export function ConversationPage() {
     if (isUnnamed) void checkAndUpdateTitle(id);
   }, [id, isUnnamed]);
 
+  if (conversation?.extra.media_studio?.kind) {
+    return (
+      <ChatLayout
+        key={id}
+        conversation_id={id}
+        title={conversation.name}
+        workspaceEnabled={false}
+        previewHosted={Boolean(conversation.project_id)}
+      >
+        <Suspense>
+          <MediaGenerationComposer kind={conversation.extra.media_studio.kind} conversationId={id} />
+        </Suspense>
+      </ChatLayout>
+    );
+  }
   if (conversation) return <ConversationChatSurface key={conversation.id} conversation={conversation} />;
   if (conversation === null) return <MissingConversation />;
   return error ? <FailedState error={error} onRetry={mutate} /> : <LoadingState />;

@@ -1,10 +1,12 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useState } from 'react';
+import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
 import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
 import { getRememberedAssistantId, pickAssistant, rememberAssistantId } from './choices/assistant-choice.ts';
+import { getMediaKind } from './choices/media-kind.ts';
 import { useGuidChoices } from './choices/use-guid-choices.ts';
 import { applyRouteState, changeDraft, draftStore } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
@@ -15,6 +17,8 @@ import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
 import { startConversation } from './send/start-conversation.ts';
 
+const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
+
 /** The home page: choose an assistant, write to it, and a conversation begins. */
 export function GuidPage() {
   const { t, i18n } = useTranslation();
@@ -24,6 +28,7 @@ export function GuidPage() {
   const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId());
   const detail = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
+  const mediaKind = getMediaKind(assistant);
   const [focusRequestKey, setFocusRequestKey] = useState(0);
   const focusText = () => setFocusRequestKey((key) => key + 1);
 
@@ -53,12 +58,26 @@ export function GuidPage() {
           localeKey={locale}
           onSelectAssistant={selectAssistant}
         />
-        <GuidInputCard
-          choices={choices}
-          focusRequestKey={focusRequestKey}
-          onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
-        />
-        <SetupNotice assistant={assistant} agent={choices.agent} />
+        {assistant && mediaKind ? (
+          <Suspense fallback={<div className={styles.composerPlace} />}>
+            <GuidMediaComposer
+              key={assistant.id}
+              kind={mediaKind}
+              assistantId={assistant.id}
+              locale={locale}
+              skills={choices.skills}
+            />
+          </Suspense>
+        ) : (
+          <>
+            <GuidInputCard
+              choices={choices}
+              focusRequestKey={focusRequestKey}
+              onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
+            />
+            <SetupNotice assistant={assistant} agent={choices.agent} />
+          </>
+        )}
         {assistant && (
           <section className={styles.examples}>
             <h2>{t('guid.promptExamplesHint')}</h2>

@@ -1,22 +1,26 @@
-import { Cpu, Plus } from 'lucide-react';
+import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 import { Button } from '../../base/kit/index.ts';
-import { EmptyState, FailedState, Skeleton } from '../../base/widgets/states.tsx';
+import { oneOf } from '../../base/values/fields.ts';
+import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
 import { useProvidersQuery } from '../../state/models/model-providers.ts';
-import { ProviderCard } from './models/ProviderCard.tsx';
+import { MediaProfiles } from './media/MediaProfiles.tsx';
 import { ProviderDialog } from './models/ProviderDialog.tsx';
+import { TextModels } from './models/TextModels.tsx';
 
-/** The Model page: the user's providers and their models. */
+const TABS = ['text', 'image', 'video'] as const;
+
+/** The Model page: the user's providers with their text models, and the models for pictures and videos. */
 export function CommerceSettings() {
   const { t } = useTranslation();
-  const { data: providers, error, mutate } = useProvidersQuery();
+  const { data: providers } = useProvidersQuery();
   const [query, setQuery] = useSearchParams();
+  const tab = oneOf(TABS, query.get('tab')) ?? 'text';
   const [editing, setEditing] = useState<{ provider?: ModelProvider } | undefined>(query.has('add') ? {} : undefined);
-  const isEmpty = providers?.length === 0;
 
   function closeDialog(): void {
     setEditing(undefined);
@@ -30,21 +34,20 @@ export function CommerceSettings() {
   );
 
   return (
-    <SettingsPageWrapper
-      title={t('settings.model')}
-      description={t('settings.modelDescription')}
-      actions={providers && !isEmpty && addButton}
-    >
-      {Boolean(error) && <FailedState error={error} onRetry={() => mutate()} />}
-      {!providers && !error && <Skeleton rows={4} />}
-      {isEmpty && (
-        <EmptyState icon={Cpu} text={t('settings.noConfiguredModels')}>
-          {addButton}
-        </EmptyState>
+    <SettingsPageWrapper>
+      <SettingsPageHeader
+        title={t('settings.model')}
+        description={t(tab === 'text' ? 'settings.modelDescription' : 'settings.media.modelHint')}
+        actions={tab === 'text' && Boolean(providers?.length) && addButton}
+        tabs={TABS.map((key) => ({ key, label: t(`settings.media.${key}Models`) }))}
+        activeTab={tab}
+        onTabChange={(key) => setQuery({ tab: key }, { replace: true })}
+      />
+      {tab === 'text' ? (
+        <TextModels addButton={addButton} onEdit={(provider) => setEditing({ provider })} />
+      ) : (
+        <MediaProfiles key={tab} kind={tab} />
       )}
-      {providers?.map((provider) => (
-        <ProviderCard key={provider.id} provider={provider} onEdit={() => setEditing({ provider })} />
-      ))}
       {editing && <ProviderDialog provider={editing.provider} onClosed={closeDialog} />}
     </SettingsPageWrapper>
   );

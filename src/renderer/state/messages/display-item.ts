@@ -1,4 +1,5 @@
 import type { Artifact } from '../../../common/records/artifact.ts';
+import type { MediaJob, MediaResult } from '../../../common/records/media.ts';
 import type { ChatMessage } from '../../../common/records/message.ts';
 
 /** The tool calls and thinking of a turn, with the texts and tips that stood between them. */
@@ -38,8 +39,35 @@ export interface ArtifactItem {
   interrupted?: boolean;
 }
 
+/** An agent's image job. */
+export interface MediaItem {
+  type: 'media_generation';
+  id: string;
+  created_at: number;
+  anchorMessageId?: string;
+  job: MediaJob;
+  /** Those of its results that are not shown elsewhere. */
+  results: MediaResult[];
+  /** The name of its profile. */
+  modelName?: string;
+  /** The job's state could not be refreshed. */
+  loadError?: boolean;
+}
+
+/** The pictures of one turn. */
+export interface ImageGroupItem {
+  type: 'image_output_group';
+  id: string;
+  created_at: number;
+  anchorMessageId?: string;
+  entries: (ArtifactItem | MediaItem)[];
+}
+
+/** What a turn has made; it stands after that turn. */
+export type OutputEntry = ArtifactItem | MediaItem | ImageGroupItem;
+
 /** What the list draws as one entry. */
-export type DisplayItem = ChatMessage | ToolSummaryItem | FileSummaryItem | ArtifactItem;
+export type DisplayItem = ChatMessage | ToolSummaryItem | FileSummaryItem | OutputEntry;
 
 /** What an item cannot tell from itself about its place in the conversation. */
 export interface DisplayFlags {
@@ -59,7 +87,11 @@ export interface DisplayFlags {
 }
 
 export function isMessageItem(item: DisplayItem): item is ChatMessage {
-  return item.type !== 'tool_summary' && item.type !== 'file_summary' && item.type !== 'artifact';
+  return item.type !== 'tool_summary' && item.type !== 'file_summary' && !isOutputEntry(item);
+}
+
+export function isOutputEntry(item: DisplayItem): item is OutputEntry {
+  return item.type === 'artifact' || item.type === 'media_generation' || item.type === 'image_output_group';
 }
 
 export function displayItemSourceIds(item: DisplayItem): string[] {

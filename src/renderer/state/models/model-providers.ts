@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { getPrimaryModels, hasPrimaryModels } from '../../../common/models/capabilities.ts';
 import type { ModelSelection } from '../../../common/records/model.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
-import { getPrimaryModels, hasPrimaryModels } from '../../../common/models/capabilities.ts';
 
 export const PROVIDERS_KEY = 'providers';
 

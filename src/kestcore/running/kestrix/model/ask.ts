@@ -8,10 +8,10 @@ import {
   streamText,
   type ToolSet,
 } from 'ai';
+import { createLanguageModel, providerOptionsOf } from '../../../../common/models/language-model.ts';
 import type { ModelAccess, Retry } from '../../../base/acp/kestrix-contract.ts';
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
-import { createLanguageModel, providerOptionsOf } from '../../../../common/models/language-model.ts';
 
 const FIRST_PAUSE_MS = 2_000;
 const LONGEST_PAUSE_MS = 60_000;

@@ -1,12 +1,11 @@
 import { useTranslation } from 'react-i18next';
 import type { Artifact, ArtifactPayload } from '../../../../common/records/artifact.ts';
 import { createKeptState } from '../../../state/messages/kept-state.ts';
+import { GeneratedImagePlaceholder } from '../../pictures/GeneratedImagePlaceholder.tsx';
 import card from '../parts/card.module.css';
-import { StatusDot } from '../parts/marks.tsx';
 import { DeliverableFileCard } from './DeliverableFileCard.tsx';
 import { DeliveredVersion } from './DeliveredVersion.tsx';
 import styles from './deliverable.module.css';
-import { Placeholder } from './VersionPreview.tsx';
 import { pickVersion } from './versions.ts';
 
 const useChosenVersionId = createKeptState<string | undefined>(undefined);
@@ -50,16 +49,15 @@ function EmptySlot({ title, kind, state, interrupted }: ArtifactPayload & { inte
   const stateText = t(`conversation.taskSurface.states.${isCutShort ? 'interrupted' : state}`);
   if (kind !== 'image') return <DeliverableFileCard title={title} status={hint ?? stateText} />;
   return (
-    <Placeholder className={styles.slot}>
-      <bdi className={card.title}>{title}</bdi>
-      <p className={card.line}>
-        <StatusDot
-          tone={isCutShort || state === 'failed' ? 'error' : 'info'}
-          isBusy={state === 'running' && !isCutShort}
-        />
-        {stateText}
-      </p>
-      {hint && <p className={card.secondary}>{hint}</p>}
-    </Placeholder>
+    <div className={styles.slot}>
+      <GeneratedImagePlaceholder
+        ratio={1}
+        modelName={title}
+        label={stateText}
+        notice={hint}
+        pending={state === 'running' && !isCutShort}
+        failed={isCutShort || state === 'failed'}
+      />
+    </div>
   );
 }

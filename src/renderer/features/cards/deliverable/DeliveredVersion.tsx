@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Dropdown, Select } from '../../../base/kit/index.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
+import { globalNavigate } from '../../../base/navigation/navigation.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { appendFileToSendBox } from '../../../state/events/event-bus.ts';
@@ -12,7 +13,7 @@ import { Note } from '../parts/marks.tsx';
 import { DeliverableFileCard } from './DeliverableFileCard.tsx';
 import { RevisionRequestForm } from './RevisionRequestForm.tsx';
 import { useDeliverableActions } from './use-actions.ts';
-import type { VersionOfArtifact } from './use-version-content.ts';
+import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
 import { VersionComparison } from './VersionComparison.tsx';
 import { ArtifactVersionPreview } from './VersionPreview.tsx';
 import { getMediaKind, listVersionOptions } from './versions.ts';
@@ -39,6 +40,13 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
   const isReady = version.state === 'ready';
   const disabled = isBusy || !isReady;
 
+  const fitsCanvas = isDesktopApp() && /^(image|text)\//.test(version.mime_type);
+
+  function openInCanvas(): void {
+    const artifactReference = { ...toVersionRef(target), expected_revision: artifact.payload.revision };
+    globalNavigate('/canvas', { state: { artifactReference } });
+  }
+
   const entries = [
     isDesktopApp() && {
       key: 'open-system',
@@ -49,6 +57,7 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
     version.version_id !== adopted_version_id && { key: 'adopt', label: t('adopt'), disabled, onClick: adopt },
     hasSeveral && { key: 'compare', label: t('compare'), onClick: () => setDialog('compare') },
     mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => setDialog('modify') },
+    fitsCanvas && { key: 'canvas', label: t('openCanvas'), disabled, onClick: openInCanvas },
   ];
   const moreMenu = (
     <Dropdown trigger={['click']} placement="bottomRight" menu={{ items: entries.filter((entry) => entry !== false) }}>

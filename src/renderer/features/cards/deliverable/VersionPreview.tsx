@@ -1,10 +1,11 @@
 import { clsx } from 'clsx';
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button, Image } from '../../../base/kit/index.ts';
+import { Button } from '../../../base/kit/index.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
+import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
@@ -41,17 +42,13 @@ export function VersionPreview({ artifact, version, content }: VersionOfArtifact
 
   const { title } = artifact.payload;
   const mediaKind = getMediaKind(version);
-  if (mediaKind) {
-    const source = { src: content.url, onError: content.markBroken };
-    return (
-      <div className={styles.media}>
-        {mediaKind === 'image' ? (
-          <Image alt={title} {...source} />
-        ) : (
-          <video controls playsInline preload="metadata" aria-label={title} {...source} />
-        )}
-      </div>
-    );
+  const source = { src: content.url, onError: content.markBroken };
+  if (mediaKind === 'image') {
+    const slot = { key: version.version_id, state: 'complete', alt: title, ...source } as const;
+    return <ImageGenerationBlock slots={[slot]} showFileActions={false} />;
+  }
+  if (mediaKind === 'video') {
+    return <video className={styles.video} controls playsInline preload="metadata" aria-label={title} {...source} />;
   }
 
   const downloadHint = <p className={card.secondary}>{t('conversation.taskSurface.documentDownload')}</p>;
@@ -75,9 +72,9 @@ export function VersionPreview({ artifact, version, content }: VersionOfArtifact
   );
 }
 
-export function Placeholder({ className, children }: PropsWithChildren<{ className?: string }>) {
+function Placeholder({ children }: PropsWithChildren) {
   return (
-    <div className={clsx(card.card, styles.placeholder, className)} role="status">
+    <div className={clsx(card.card, styles.placeholder)} role="status">
       {children}
     </div>
   );

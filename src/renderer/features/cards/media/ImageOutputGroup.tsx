@@ -15,8 +15,12 @@ export function ImageOutputGroup({ entry: { anchorMessageId, entries }, renderEn
         {entries.map((member) => (
           <div
             key={member.id}
-            data-testid={member.type === 'artifact' ? 'conversation-artifact-deliverable' : 'conversation-media-generation'}
-            data-multiple={member.type === 'media_generation' && member.results.length + missingResultCount(member.job) > 1}
+            data-testid={
+              member.type === 'artifact' ? 'conversation-artifact-deliverable' : 'conversation-media-generation'
+            }
+            data-multiple={
+              member.type === 'media_generation' && member.results.length + missingResultCount(member.job) > 1
+            }
           >
             {renderEntry(member)}
           </div>

@@ -20,7 +20,12 @@ export function MediaGenerationCard({ entry: { job, results, modelName, loadErro
     }),
   );
   const notice = loadError ? t('conversation.taskSurface.loadFailed') : undefined;
-  const missing = listMissingSlots(job, t).map((slot) => ({ ...slot, modelName: modelName ?? job.model, pending: !loadError, notice }));
+  const missing = listMissingSlots(job, t).map((slot) => ({
+    ...slot,
+    modelName: modelName ?? job.model,
+    pending: !loadError,
+    notice,
+  }));
 
   return (
     <section className={styles.wide} data-media-job-id={job.id} data-media-job-status={job.status}>

@@ -1,9 +1,13 @@
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { isManagedProviderId, type ModelChoice } from '../../../../common/records/model.ts';
+import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/index.ts';
+import { readStored } from '../../../base/platform/local-storage.ts';
+import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { getAgentErrorMessage } from '../../../state/conversations/agent-error.ts';
 import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
+import type { ProviderModel } from '../../../state/models/model-providers.ts';
+import { AUTO_EFFORT, supportsReasoningEffort } from '../../../state/models/reasoning-effort.ts';
 import { isRuntimeConfigSetting } from '../../agent-options/config-options.ts';
 import { KestrixModelSelector } from '../../agent-options/KestrixModelSelector.tsx';
 import { buildModelEntries } from '../../agent-options/model-entries.tsx';
@@ -21,8 +25,8 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
   const { thoughtLevel, selectThoughtLevel, setStatus } = useAcpModelInfo({ conversation_id: chat.id });
   const selection = useKestrixModelSelection({
     initialModel: chat.conversation.model,
-    onSelectModel: ({ id }, use_model) =>
-      switchModel(chat.id, { id, use_model }).catch((error: unknown) => {
+    onSelectModel: (provider, use_model) =>
+      switchModel(chat.id, { ...provider, use_model }).catch((error: unknown) => {
         toast.error(getAgentErrorMessage(error, t));
         return false;
       }),
@@ -63,7 +67,12 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
 }
 
 /** A turn that has begun while the menu was open is stopped first. */
-async function switchModel(conversationId: string, model: ModelChoice): Promise<boolean> {
+async function switchModel(conversationId: string, selection: ProviderModel): Promise<boolean> {
+  const effort = readStored(`reasoning:${conversationId}`) ?? AUTO_EFFORT;
+  const model =
+    effort !== AUTO_EFFORT && supportsReasoningEffort(selection)
+      ? unwrapBridgeResult(await ipcBridge.mediaStudio.reasoning.invoke({ model: selection, effort }))
+      : selection;
   await stopActiveTurn(conversationId);
   return Boolean(await ipcBridge.conversation.update.invoke({ id: conversationId, updates: { model } }));
 }

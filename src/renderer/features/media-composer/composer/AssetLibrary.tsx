@@ -47,6 +47,7 @@ export function AssetLibrary({ onPick, onClosed }: { onPick(paths: string[]): vo
           <button
             key={path}
             type="button"
+            className={styles.asset}
             aria-label={t('preview.imageNumber', { index: index + 1 })}
             aria-pressed={picked.includes(path)}
             disabled={picked.length >= MAX_REFERENCES && !picked.includes(path)}

@@ -87,10 +87,16 @@ export function OptionsMenu({ profile: { kind, durationRange } }: { profile: Med
                 />
               </fieldset>
               <div className={styles.row}>
-                <Checkbox checked={options.generateAudio} onChange={({ target }) => change({ generateAudio: target.checked })}>
+                <Checkbox
+                  checked={options.generateAudio}
+                  onChange={({ target }) => change({ generateAudio: target.checked })}
+                >
                   {t('audio')}
                 </Checkbox>
-                <Checkbox checked={!options.cameraFixed} onChange={({ target }) => change({ cameraFixed: !target.checked })}>
+                <Checkbox
+                  checked={!options.cameraFixed}
+                  onChange={({ target }) => change({ cameraFixed: !target.checked })}
+                >
                   {t('cameraAuto')}
                 </Checkbox>
               </div>
@@ -117,7 +123,13 @@ function Choice<Value extends string | number>({ label, hint, values, value, nam
       <legend title={hint}>{label}</legend>
       <div className={styles.choices}>
         {values.map((each) => (
-          <button key={each} type="button" aria-pressed={each === value} title={each === AUTO ? hint : undefined} onClick={() => onChange(each)}>
+          <button
+            key={each}
+            type="button"
+            aria-pressed={each === value}
+            title={each === AUTO ? hint : undefined}
+            onClick={() => onChange(each)}
+          >
             {name(each)}
           </button>
         ))}

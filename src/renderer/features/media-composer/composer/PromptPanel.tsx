@@ -106,7 +106,12 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
               {t('settings.media.configure')}
             </Button>
           )}
-          <SendButton label={t(`settings.media.${kind}`)} isBusy={work === 'generating'} disabled={!canGenerate} onClick={generate} />
+          <SendButton
+            label={t(`settings.media.${kind}`)}
+            isBusy={work === 'generating'}
+            disabled={!canGenerate}
+            onClick={generate}
+          />
         </div>
       </ComposerPanel>
       <div className={styles.footer}>
@@ -147,7 +152,11 @@ function ProfileMenu(props: { profiles: MediaProfile[]; current: MediaProfile; o
       {(closing) => (
         <>
           {profiles.map(({ id, kind, name }) => (
-            <MenuItem key={id} isChecked={id === current.id} onClick={closing(() => changeMediaOptions(kind, { profileId: id }))}>
+            <MenuItem
+              key={id}
+              isChecked={id === current.id}
+              onClick={closing(() => changeMediaOptions(kind, { profileId: id }))}
+            >
               {name}
             </MenuItem>
           ))}

@@ -59,7 +59,12 @@ export function PromptText({ kind, draftKey, isReadOnly, onSubmit }: Props) {
             return (
               <li key={path}>
                 {name ? (
-                  <button type="button" title={t('settings.media.referencePromptHint')} onClick={() => mention(name)}>
+                  <button
+                    type="button"
+                    className={styles.named}
+                    title={t('settings.media.referencePromptHint')}
+                    onClick={() => mention(name)}
+                  >
                     <img src={toFileAddress(path)} alt="" />
                     {name}
                   </button>
@@ -97,7 +102,12 @@ export function PromptText({ kind, draftKey, isReadOnly, onSubmit }: Props) {
       />
       {activeIndex !== undefined && (
         <div className={styles.mentions}>
-          <ComposerMenuPanel id={listId} label={t('settings.media.references')} activeIndex={activeIndex} itemCount={mentions.length}>
+          <ComposerMenuPanel
+            id={listId}
+            label={t('settings.media.references')}
+            activeIndex={activeIndex}
+            itemCount={mentions.length}
+          >
             {mentions.length === 0 && <p className={styles.note}>{t('settings.media.uploadBeforeReference')}</p>}
             {mentions.map(([path, name], index) => (
               <ComposerMenuOption

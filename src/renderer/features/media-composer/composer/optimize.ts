@@ -21,7 +21,8 @@ export async function optimizeDraft(draftKey: string, profile: MediaProfile): Pr
   try {
     const answer = await ipcBridge.mediaStudio.optimizePrompt.invoke({ ...asked, kind, language: i18n.language });
     const { prompt, model, referencesIgnored } = unwrapBridgeResult(answer);
-    if (JSON.stringify(readRequest()) !== JSON.stringify(asked)) return toast.info(i18n.t('settings.media.optimizationStale'));
+    if (JSON.stringify(readRequest()) !== JSON.stringify(asked))
+      return toast.info(i18n.t('settings.media.optimizationStale'));
     changeMediaDraft(draftKey, { prompt });
     toast.success(i18n.t('settings.media.optimized', { model }));
     if (referencesIgnored > 0) toast.info(i18n.t('settings.media.optimizationReferencesSkipped'));

@@ -37,7 +37,8 @@ export function JobCard({ job, onReference, onChanged }: Props) {
   const isBusy = isJobBusy(job);
   const paths = results.map(({ path }) => path);
   const [video] = kind === 'video' ? paths : [];
-  const steer = (call: typeof cancel) => call.invoke({ id }).then(unwrapBridgeResult).then(onChanged, toastFailure('common.error'));
+  const steer = (call: typeof cancel) =>
+    call.invoke({ id }).then(unwrapBridgeResult).then(onChanged, toastFailure('common.error'));
 
   const pictures = (kind === 'image' ? paths : []).map((path, index): ImageSlot => {
     const actions = offerAsReference(t('settings.media.reference'), () => onReference(path));
@@ -60,7 +61,15 @@ export function JobCard({ job, onReference, onChanged }: Props) {
       {slots.length > 0 && <ImageGenerationBlock slots={slots} />}
       {video && (
         // biome-ignore lint/a11y/useMediaCaption: a generated video comes without captions
-        <video className={styles.video} style={{ aspectRatio: parseAspectRatio(ratio) }} src={toFileAddress(video)} controls playsInline preload="metadata" aria-label={prompt} />
+        <video
+          className={styles.video}
+          style={{ aspectRatio: parseAspectRatio(ratio) }}
+          src={toFileAddress(video)}
+          controls
+          playsInline
+          preload="metadata"
+          aria-label={prompt}
+        />
       )}
       {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${job.error}`} />}
       <div className={styles.actions}>
@@ -75,7 +84,11 @@ export function JobCard({ job, onReference, onChanged }: Props) {
           </Button>
         )}
         {video && (
-          <Button {...SMALL} icon={<Download size={14} />} onClick={() => tellWhereSaved(download.invoke({ id, index: 0 }))}>
+          <Button
+            {...SMALL}
+            icon={<Download size={14} />}
+            onClick={() => tellWhereSaved(download.invoke({ id, index: 0 }))}
+          >
             {t('settings.media.download')}
           </Button>
         )}

@@ -31,11 +31,18 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
       <div ref={scroller} className={styles.scroller}>
         {failure !== undefined && <FailedState error={failure} onRetry={refresh} />}
         {!jobs && failure === undefined && isDesktopApp() && <LoadingState />}
-        {jobs?.length === 0 && <EmptyState icon={kind === 'video' ? Clapperboard : Image} text={t('settings.media.empty')} />}
+        {jobs?.length === 0 && (
+          <EmptyState icon={kind === 'video' ? Clapperboard : Image} text={t('settings.media.empty')} />
+        )}
         {Boolean(jobs?.length) && (
           <div className={styles.column}>
             {jobs?.toReversed().map((job) => (
-              <JobCard key={job.id} job={job} onReference={(path) => addReferences(conversationId, [path])} onChanged={refresh} />
+              <JobCard
+                key={job.id}
+                job={job}
+                onReference={(path) => addReferences(conversationId, [path])}
+                onChanged={refresh}
+              />
             ))}
           </div>
         )}

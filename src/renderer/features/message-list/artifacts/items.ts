@@ -47,7 +47,7 @@ function questionIndexAt(rows: Rows, time: number): number {
 }
 
 /** The rows from the question that was open at that time up to the next one. */
-function turnAt(rows: Rows, time: number): ChatMessage[] {
+export function turnAt(rows: Rows, time: number): ChatMessage[] {
   const question = questionIndexAt(rows, time);
   const next = rows.findIndex((row, index) => index > question && row.position === 'right');
   return rows.slice(Math.max(question, 0), next < 0 ? undefined : next).filter(isListed);

@@ -1,4 +1,9 @@
-import { type DisplayFlags, type DisplayItem, isMessageItem } from '../../../state/messages/display-item.ts';
+import {
+  type DisplayFlags,
+  type DisplayItem,
+  isMessageItem,
+  isOutputEntry,
+} from '../../../state/messages/display-item.ts';
 import type { Rows } from '../../../state/messages/rows.ts';
 import { isActivityFoldable } from './fold.ts';
 
@@ -58,7 +63,7 @@ function numberTurns(rows: Rows) {
 
 /** For an answer or a deliverable, a row of the turn whose result it is. */
 function resultRowId(item: DisplayItem, streamingId: string | undefined): string | undefined {
-  if (item.type === 'artifact') return item.anchorMessageId;
+  if (isOutputEntry(item)) return item.anchorMessageId;
   if (item.type !== 'text' || !isActivityFoldable(item)) return undefined;
   return item.id === streamingId || isFilled(item.content.content) ? item.id : undefined;
 }

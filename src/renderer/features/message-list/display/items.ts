@@ -7,17 +7,18 @@ import {
   type DisplayItem,
   displayItemSourceIds,
   type FileSummaryItem,
+  type OutputEntry,
   type ToolSummaryItem,
   type WriteFileDiff,
 } from '../../../state/messages/display-item.ts';
 import { byCreation, isListed, type Rows } from '../../../state/messages/rows.ts';
 import { foldActivityRuns, toToolSummary } from './fold.ts';
 
-export function buildDisplayItems(rows: Rows, artifacts: readonly Artifact[], deliverables: ArtifactItem[]) {
+export function buildDisplayItems(rows: Rows, artifacts: readonly Artifact[], outputs: OutputEntry[]) {
   const notices = artifacts.filter(isOpenNotice).map((artifact): ArtifactItem => {
     return { type: 'artifact', id: artifact.id, artifact, created_at: artifact.created_at };
   });
-  return foldActivityRuns(placeOutputEntries([...groupRows(rows), ...notices], deliverables));
+  return foldActivityRuns(placeOutputEntries([...groupRows(rows), ...notices], outputs));
 }
 
 function isOpenNotice({ kind, status }: Artifact): boolean {
@@ -90,7 +91,7 @@ function isDrawableDiff({ path, old_text, new_text }: Record<string, unknown>): 
 }
 
 /** Orders by time, except that an entry follows the item that holds its anchor row. */
-function placeOutputEntries(items: DisplayItem[], entries: ArtifactItem[]): DisplayItem[] {
+function placeOutputEntries(items: DisplayItem[], entries: OutputEntry[]): DisplayItem[] {
   if (entries.length === 0) return items.sort(byCreation);
   const owners = new Map(items.flatMap((item) => displayItemSourceIds(item).map((id) => [id, item] as const)));
   const attached = Map.groupBy(entries, ({ anchorMessageId = '' }) => owners.get(anchorMessageId));

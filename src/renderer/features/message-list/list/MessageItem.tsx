@@ -28,6 +28,8 @@ function describe(item: DisplayItem) {
     const { kind } = item.artifact;
     return { 'data-testid': `conversation-artifact-${kind}`, 'data-conversation-artifact-kind': kind };
   }
+  if (item.type === 'media_generation') return { 'data-testid': 'conversation-media-generation' };
+  if (item.type === 'image_output_group') return { 'data-wide-image-output': true };
   if (!isMessageItem(item)) return {};
   const { type, position } = item;
   return { 'data-testid': `message-${type}-${position}`, 'data-message-type': type, 'data-message-position': position };

@@ -20,13 +20,17 @@ export function buildMediaGenerationItems(
 
   return jobs.filter(isAgentImageJob).flatMap((job): MediaItem[] => {
     const isOwn = ({ conversation_id }: ChatMessage | Artifact) => conversation_id === job.conversationId;
-    const ofRun = rows.filter((row) => row.backend_turn_id === job.managedBinding?.runId && isListed(row) && isOwn(row));
+    const ofRun = rows.filter(
+      (row) => row.backend_turn_id === job.managedBinding?.runId && isListed(row) && isOwn(row),
+    );
     if (ofRun.length === 0 && hasMoreBefore && job.createdAt < firstLoadedAt) return [];
     const turnRows = ofRun.length > 0 ? ofRun : turnAt(rows, job.createdAt).filter(isOwn);
     const anchor = turnRows.at(-1);
     if (!anchor) return [];
 
-    const versions = artifacts.filter(isOwn).flatMap(({ kind, payload }) => (kind === 'deliverable' ? payload.versions : []));
+    const versions = artifacts
+      .filter(isOwn)
+      .flatMap(({ kind, payload }) => (kind === 'deliverable' ? payload.versions : []));
     const embedded = turnRows.flatMap(listEmbeddedPaths);
     const results = job.results.filter(
       (_, index) =>
@@ -46,7 +50,10 @@ export function isJobResultPublished(job: MediaJob, index: number, version: Arti
   if (checksum && checksum === job.managedBinding?.exports?.[index]?.checksum) return true;
   return listPaths(job, index).some((path) => {
     const name = getLastSegment(path);
-    return path === normalizeMediaPath(version.file_path) || (name.includes(job.id) && name === normalizeMediaPath(version.file_name));
+    return (
+      path === normalizeMediaPath(version.file_path) ||
+      (name.includes(job.id) && name === normalizeMediaPath(version.file_name))
+    );
   });
 }
 
@@ -66,10 +73,14 @@ function decodeIfPossible(path: string): string {
 
 /** Of a result, and of its copy in the workspace. */
 function listPaths({ results, managedBinding }: MediaJob, index: number): string[] {
-  return [results[index], managedBinding?.exports?.[index]].flatMap((file) => (file ? normalizeMediaPath(file.path) : []));
+  return [results[index], managedBinding?.exports?.[index]].flatMap((file) =>
+    file ? normalizeMediaPath(file.path) : [],
+  );
 }
 
 function listEmbeddedPaths(row: ChatMessage): string[] {
   if (row.type !== 'text' || row.position !== 'left') return [];
-  return [...row.content.content.matchAll(MARKDOWN_IMAGE)].map(([, enclosed, bare]) => normalizeMediaPath(enclosed ?? bare ?? ''));
+  return [...row.content.content.matchAll(MARKDOWN_IMAGE)].map(([, enclosed, bare]) =>
+    normalizeMediaPath(enclosed ?? bare ?? ''),
+  );
 }

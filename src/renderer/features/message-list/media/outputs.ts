@@ -10,7 +10,9 @@ export function dropCoveredImageSlots(artifactItems: ArtifactItem[], mediaItems:
   const covered = new Set<ArtifactItem>();
   for (const item of mediaItems.toSorted(byCreation)) {
     const key = imageGroupKey(item);
-    const open = waiting.filter((slot) => key && !covered.has(slot) && imageGroupKey(slot) === key && slot.created_at <= item.created_at);
+    const open = waiting.filter(
+      (slot) => key && !covered.has(slot) && imageGroupKey(slot) === key && slot.created_at <= item.created_at,
+    );
     for (const slot of open.slice(0, item.results.length + missingResultCount(item.job))) covered.add(slot);
   }
   return [...artifactItems.filter((item) => !covered.has(item)), ...mediaItems];
@@ -34,7 +36,9 @@ function imageGroupKey(output: Output): string | undefined {
   if (!output.anchorMessageId) return undefined;
   if (output.type === 'media_generation') return JSON.stringify([output.job.conversationId, output.anchorMessageId]);
   const { kind, payload, conversation_id } = output.artifact;
-  return kind === 'deliverable' && payload.kind === 'image' ? JSON.stringify([conversation_id, output.anchorMessageId]) : undefined;
+  return kind === 'deliverable' && payload.kind === 'image'
+    ? JSON.stringify([conversation_id, output.anchorMessageId])
+    : undefined;
 }
 
 function isWaitingSlot({ artifact: { kind, payload } }: ArtifactItem): boolean {

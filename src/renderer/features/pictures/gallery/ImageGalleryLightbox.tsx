@@ -78,7 +78,12 @@ function Gallery({ image, images, activeIndex, onClose, onSelect }: Props & { im
         )}
       </div>
       <footer className={styles.bar}>
-        <IconButton icon={ZoomOut} label={t('preview.zoomOut')} disabled={!canZoomOut} onClick={() => zoom(1 / ZOOM_STEP)} />
+        <IconButton
+          icon={ZoomOut}
+          label={t('preview.zoomOut')}
+          disabled={!canZoomOut}
+          onClick={() => zoom(1 / ZOOM_STEP)}
+        />
         <span className={styles.number} aria-live="polite">
           {format(scale, 'percent')}
         </span>

@@ -54,7 +54,8 @@ export function useImageZoomPan(key: string) {
     },
     onPointerMove({ pointerId, clientX, clientY }: PointerEvent): void {
       const start = drag.current;
-      if (start?.pointerId === pointerId && start.key === key) change(() => ({ x: start.x + clientX, y: start.y + clientY }));
+      if (start?.pointerId === pointerId && start.key === key)
+        change(() => ({ x: start.x + clientX, y: start.y + clientY }));
     },
     onPointerUp: endDrag,
     onPointerCancel: endDrag,

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { sampleAssistant } from '../../../../../test/support/sample-assistant.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { buildModelInfoFromNames } from '../../../state/agents/agent-runtime-catalog.ts';
+import { buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
 import { pickAssistant } from './assistant-choice.ts';
-import { buildReasoningEffortOption } from './reasoning-effort.ts';
 import { type Offers, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
 const choices = (...values: string[]) => values.map((value) => ({ value, label: value }));

@@ -1,9 +1,9 @@
+import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { AssistantDefault, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { findChoice, type RuntimeSelectOption } from '../../../base/menus/select-option.ts';
 import type { RuntimeModelInfo, RuntimeModeOptions } from '../../../state/agents/agent-runtime-catalog.ts';
-import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 
 /**

@@ -14,8 +14,8 @@ import {
 import { getAssistantBackend, isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
 import { useMcpServerCatalog } from '../../../state/mcp/catalog.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
+import { AUTO_EFFORT, buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
 import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
-import { AUTO_EFFORT, buildReasoningEffortOption } from './reasoning-effort.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
 export type GuidChoices = ReturnType<typeof useGuidChoices>;

@@ -4,7 +4,7 @@ import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
-import { AUTO_EFFORT } from '../choices/reasoning-effort.ts';
+import { AUTO_EFFORT } from '../../../state/models/reasoning-effort.ts';
 import type { GuidDraft } from '../composer/draft.ts';
 
 export interface NewConversation {
@@ -22,9 +22,7 @@ export interface NewConversation {
 export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): CreateConversationRequest {
   const { models, skills, skillNames, mcpIds } = choices;
   const isKestrix = models.kind === 'provider';
-  const autoSkills = skills
-    .filter((skill) => skill.source === 'builtin' && skill.is_auto_inject)
-    .map(({ name }) => name);
+  const autoSkills = listAutoSkills(skills);
   const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
   return {
     // Under this name it gets its title from its first message.
@@ -52,4 +50,8 @@ export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): 
         .map(({ id, name, transport }) => ({ id, name, transport })),
     },
   };
+}
+
+export function listAutoSkills(skills: NewConversation['skills']): string[] {
+  return skills.filter((skill) => skill.source === 'builtin' && skill.is_auto_inject).map(({ name }) => name);
 }

@@ -8,13 +8,6 @@ import { listAutoSkills, type NewConversation } from './create-request.ts';
 
 const MAX_NAME_LENGTH = 60;
 
-/** An assistant whose id or name speaks of videos or pictures makes those, and does not chat. */
-export function getMediaKind(assistant: { id: string; name: string } | undefined): MediaKind | undefined {
-  const words = assistant ? `${assistant.id} ${assistant.name}` : '';
-  if (/video|视频/i.test(words)) return 'video';
-  return /image|图片|图像/i.test(words) ? 'image' : undefined;
-}
-
 /** Makes the conversation, starts its first job, and opens it also when that job could not start. */
 export async function createMediaConversation(
   { assistantId, locale, skills }: Pick<NewConversation, 'assistantId' | 'locale' | 'skills'>,

@@ -10,6 +10,8 @@ export async function joinMediaServer(choices: NewConversation): Promise<NewConv
   if (!media) return choices;
   const others = choices.mcpServers.filter(({ id, name }) => id !== media.id && name !== BUILTIN_IMAGE_GEN_NAME);
   const mcpServers = [...others, media];
-  const mcpIds = [...new Set([...choices.mcpIds, media.id])].filter((id) => mcpServers.some((server) => server.id === id));
+  const mcpIds = [...new Set([...choices.mcpIds, media.id])].filter((id) =>
+    mcpServers.some((server) => server.id === id),
+  );
   return { ...choices, mcpServers, mcpIds };
 }

@@ -12,6 +12,7 @@ import { storeFirstMessage } from '../../../state/conversations/first-message.ts
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { buildCreateRequest, type NewConversation } from './create-request.ts';
+import { joinMediaServer } from './media-server.ts';
 
 export const isSendingStore = createStore(false);
 
@@ -41,7 +42,8 @@ export async function startConversation(choices: NewConversation): Promise<void>
 
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
   try {
-    const conversation = await ipcBridge.conversation.create.invoke(buildCreateRequest(choices, draft));
+    const request = buildCreateRequest(await joinMediaServer(choices), draft);
+    const conversation = await ipcBridge.conversation.create.invoke(request);
     if (!conversation?.id) throw new Error(i18n.t('conversation.createFailed'));
     return conversation.id;
   } catch (error) {

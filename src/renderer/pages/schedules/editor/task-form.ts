@@ -1,11 +1,11 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../../common/records/cron.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
-import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 import { buildCronSchedule } from '../../../state/schedules/time-zone.ts';
 import { describeCronExpression } from '../../../state/schedules/wording.ts';

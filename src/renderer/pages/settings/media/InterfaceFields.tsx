@@ -29,20 +29,44 @@ export function InterfaceFields({ draft, onChange }: Props) {
       <div className={styles.list}>
         <p className={styles.hint}>{t('advancedHint')}</p>
         <Field label={t('protocol')}>
-          {(control) => <Select {...control} options={PROTOCOLS} value={draft.protocol} onChange={(protocol) => onChange({ protocol })} />}
+          {(control) => (
+            <Select
+              {...control}
+              options={PROTOCOLS}
+              value={draft.protocol}
+              onChange={(protocol) => onChange({ protocol })}
+            />
+          )}
         </Field>
         {TEXT_FIELDS.map((name) => (
           <Field key={name} label={t(name, { nsSeparator: false })}>
-            {(control) => <Input {...control} dir="ltr" value={draft[name]} onChange={({ target }) => onChange({ [name]: target.value })} />}
+            {(control) => (
+              <Input
+                {...control}
+                dir="ltr"
+                value={draft[name]}
+                onChange={({ target }) => onChange({ [name]: target.value })}
+              />
+            )}
           </Field>
         ))}
         {draft.kind === 'video' && (
           <Field label={t('durationRange')}>
             {(control) => (
               <div className={styles.line}>
-                <InputNumber {...control} {...seconds} value={least} onChange={(value) => onChange({ durationRange: [value ?? 1, most] })} />
+                <InputNumber
+                  {...control}
+                  {...seconds}
+                  value={least}
+                  onChange={(value) => onChange({ durationRange: [value ?? 1, most] })}
+                />
                 –
-                <InputNumber {...seconds} aria-label={t('durationRange')} value={most} onChange={(value) => onChange({ durationRange: [least, value ?? 1] })} />
+                <InputNumber
+                  {...seconds}
+                  aria-label={t('durationRange')}
+                  value={most}
+                  onChange={(value) => onChange({ durationRange: [least, value ?? 1] })}
+                />
               </div>
             )}
           </Field>

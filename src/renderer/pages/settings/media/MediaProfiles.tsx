@@ -34,7 +34,10 @@ export function MediaProfiles({ kind }: { kind: MediaKind }) {
   }
 
   function switchProfile(profile: MediaProfile, enabled: boolean): void {
-    saveProfile.invoke({ ...profile, enabled, apiKey: '' }).then(unwrapBridgeResult).then(reload, toastFailure());
+    saveProfile
+      .invoke({ ...profile, enabled, apiKey: '' })
+      .then(unwrapBridgeResult)
+      .then(reload, toastFailure());
   }
 
   function askToDelete({ id, name }: MediaProfile): void {
@@ -74,16 +77,27 @@ export function MediaProfiles({ kind }: { kind: MediaKind }) {
                   <h2 className={card.name}>
                     <EllipsisText>{profile.name}</EllipsisText>
                   </h2>
-                  <EllipsisText className={card.facts}>{`${profile.model} · ${new URL(profile.baseUrl).host}`}</EllipsisText>
+                  <EllipsisText
+                    className={card.facts}
+                  >{`${profile.model} · ${new URL(profile.baseUrl).host}`}</EllipsisText>
                 </div>
                 <Status tone={profile.hasKey ? 'success' : 'warning'}>
                   {t(profile.hasKey ? 'settings.media.configured' : 'settings.media.missingKey')}
                 </Status>
                 <div className={card.actions}>
                   <IconButton icon={Pencil} label={t('settings.media.edit')} onClick={() => setEditing({ profile })} />
-                  <IconButton icon={Trash2} label={t('settings.media.remove')} isDanger onClick={() => askToDelete(profile)} />
+                  <IconButton
+                    icon={Trash2}
+                    label={t('settings.media.remove')}
+                    isDanger
+                    onClick={() => askToDelete(profile)}
+                  />
                   <span className={card.switch}>
-                    <Switch aria-label={t('settings.media.enabled')} checked={profile.enabled} onChange={(enabled) => switchProfile(profile, enabled)} />
+                    <Switch
+                      aria-label={t('settings.media.enabled')}
+                      checked={profile.enabled}
+                      onChange={(enabled) => switchProfile(profile, enabled)}
+                    />
                   </span>
                 </div>
               </div>
@@ -92,7 +106,9 @@ export function MediaProfiles({ kind }: { kind: MediaKind }) {
           {buttons}
         </div>
       )}
-      {editing && <ProfileDialog kind={kind} profile={editing.profile} onSaved={reload} onClosed={() => setEditing(undefined)} />}
+      {editing && (
+        <ProfileDialog kind={kind} profile={editing.profile} onSaved={reload} onClosed={() => setEditing(undefined)} />
+      )}
     </>
   );
 }

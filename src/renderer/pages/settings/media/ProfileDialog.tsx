@@ -32,7 +32,11 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
   async function fetchModels(): Promise<void> {
     setOffer({ isLoading: true });
     try {
-      const answer = await ipcBridge.mediaStudio.discover.invoke({ id: draft.id, baseUrl, apiKey: draft.apiKey.trim() });
+      const answer = await ipcBridge.mediaStudio.discover.invoke({
+        id: draft.id,
+        baseUrl,
+        apiKey: draft.apiKey.trim(),
+      });
       setOffer({ models: unwrapBridgeResult(answer) });
     } catch (error) {
       setOffer({ failure: getErrorMessage(error) });
@@ -48,7 +52,13 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
   }
 
   return (
-    <FormDialog title={t(profile ? 'edit' : 'add')} subtitle={t(kind)} failureTitle={tGlobal('common.saveFailed')} onSave={save} onClosed={onClosed}>
+    <FormDialog
+      title={t(profile ? 'edit' : 'add')}
+      subtitle={t(kind)}
+      failureTitle={tGlobal('common.saveFailed')}
+      onSave={save}
+      onClosed={onClosed}
+    >
       <Field label={t('platform')}>
         {(control) => (
           <Select
@@ -61,7 +71,14 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
       </Field>
       <Field label={t('baseUrl')}>
         {(control) => (
-          <Input {...control} dir="ltr" inputMode="url" placeholder="https://api.example.com/v1" value={draft.baseUrl} onChange={({ target }) => change({ baseUrl: target.value })} />
+          <Input
+            {...control}
+            dir="ltr"
+            inputMode="url"
+            placeholder="https://api.example.com/v1"
+            value={draft.baseUrl}
+            onChange={({ target }) => change({ baseUrl: target.value })}
+          />
         )}
       </Field>
       <Field label={t('apiKey')}>
@@ -102,7 +119,14 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
         )}
       </Field>
       <Field label={`${t('name')} ${tGlobal('common.optional')}`}>
-        {(control) => <Input {...control} placeholder={draft.model} value={draft.name} onChange={({ target }) => change({ name: target.value })} />}
+        {(control) => (
+          <Input
+            {...control}
+            placeholder={draft.model}
+            value={draft.name}
+            onChange={({ target }) => change({ name: target.value })}
+          />
+        )}
       </Field>
       <InterfaceFields draft={draft} onChange={change} />
     </FormDialog>
