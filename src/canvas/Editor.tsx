@@ -12,6 +12,8 @@ import { useLoaded } from './use-loaded.ts';
 import { serveRequests } from './window-link.ts';
 
 const UI_OPTIONS = { canvasActions: { loadScene: false, saveToActiveFile: false, export: false } } as const;
+/** A text is read from its top, clear of the toolbar and of the panel that wide windows have. */
+const TEXT_VIEW = { scrollX: innerWidth > 900 ? 248 : 24, scrollY: 120 };
 
 interface EditorProps {
   look: CanvasLook;
@@ -103,7 +105,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
       <div className="drawing">
         <Excalidraw
           excalidrawAPI={setDrawing}
-          initialData={{ ...canvas.scene, appState: source?.kind === 'text' ? { scrollX: 64, scrollY: 120 } : {} }}
+          initialData={{ ...canvas.scene, appState: source?.kind === 'text' ? TEXT_VIEW : {} }}
           theme={look.theme}
           langCode={look.language === 'en-US' ? 'en' : look.language}
           UIOptions={UI_OPTIONS}

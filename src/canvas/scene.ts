@@ -14,7 +14,7 @@ import { composeText, normalizeText } from './text-result.ts';
 
 /** The id of the element, and of the file, that is the delivered version. */
 const SOURCE_ID = 'source';
-const TEXT_WIDTH = 720;
+const TEXT_WIDTH = 640;
 
 interface Scene {
   elements: readonly ExcalidrawElement[];

@@ -106,7 +106,7 @@ test("an agent's conversation starts with every choice, and is created once", as
   });
   const { extra, assistant } = await readOpenedConversation();
   await page.getByText('mode=plan model=large thought_level=high').waitFor();
-  assert.deepEqual([extra.workspace, extra.mcp_servers], [folder.path, ['Notes']]);
+  assert.deepEqual([extra.workspace, extra.mcp_servers], [folder.path, ['Orvel Rure Media Studio', 'Notes']]);
   assert.doesNotMatch(JSON.stringify(extra), /TOKEN|very-secret/);
   assert.equal(
     (await listConversations(app.backend)).items.filter((one) => one.assistant?.id === assistant?.id).length,

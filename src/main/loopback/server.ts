@@ -5,8 +5,6 @@ import { hasErrorCode } from '../../common/values.ts';
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<unknown>;
 
-export type LoopbackServer = Awaited<ReturnType<typeof startLoopbackServer>>;
-
 /** A small server for this machine alone. It takes another port when the wished one is in use. */
 export async function startLoopbackServer(logTag: string, answer: Answer, wishedPort = 0) {
   const server = createServer((request, response) => {

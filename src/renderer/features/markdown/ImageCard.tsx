@@ -1,3 +1,6 @@
+import { isDesktopApp } from '../../base/platform/platform.ts';
+import { getLastSegment } from '../../state/files/file-names.ts';
+import { saveMediaAs } from '../../state/media/save.ts';
 import './view/images.css';
 import { clsx } from 'clsx';
 import { Copy, Download, LoaderCircle } from 'lucide-react';
@@ -38,6 +41,9 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
   }
 
   function save(): void {
+    // The host reads data and the web, but no address that holds only in this window.
+    if (isDesktopApp() && /^(data:[^,]*;base64,|https:)/.test(src))
+      return void saveMediaAs(src, source && getLastSegment(source));
     saveImage(src, source ?? alt).catch((error: unknown) => toast.error(getErrorMessage(error)));
   }
 

@@ -5,9 +5,6 @@ import { useConversationContext } from '../../state/conversations/conversation-c
 import { joinWorkspacePath } from '../../state/files/workspace-path.ts';
 import { AddressedImage, ImageFailure, type ImageProps } from './view/images.tsx';
 
-/** Agents show what the media studio has made for them, and that lies outside every workspace. */
-const STUDIO_RESULT = /[/\\]media-studio[/\\]results[/\\][\w-]+[/\\][\w-]+\.\w+$/;
-
 /** An image given by its path on the backend's machine: absolute, or within the open conversation's workspace. */
 export function LocalImageView({ src, ...props }: ImageProps) {
   const workspace = useConversationContext()?.workspace || undefined;
@@ -17,7 +14,7 @@ export function LocalImageView({ src, ...props }: ImageProps) {
     <ImageRequest
       key={`${attempt}:${workspace}:${path}`}
       src={path}
-      workspace={STUDIO_RESULT.test(path) ? undefined : workspace}
+      workspace={workspace}
       onRetry={() => setAttempt(attempt + 1)}
       {...props}
     />

@@ -4,8 +4,8 @@ import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
 
-export function saveMediaAs(source: string): Promise<void> {
-  return tellWhereSaved(ipcBridge.mediaStudio.saveAs.invoke({ source }));
+export function saveMediaAs(source: string, name?: string): Promise<void> {
+  return tellWhereSaved(ipcBridge.mediaStudio.saveAs.invoke({ source, name }));
 }
 
 /** Says nothing when the person has cancelled. Of several files it names their folder. */

@@ -1,0 +1,112 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync } from 'node:fs';
+import { after, test } from 'node:test';
+import { imageSize } from 'image-size';
+import type { Artifact } from '../../src/common/records/artifact.ts';
+import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { t } from '../support/english.ts';
+import { createPng } from '../support/media-service.ts';
+import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
+import { writeFiles } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+const stub = await startProviderStub();
+after(() => app.stop().then(stub[Symbol.dispose]));
+const { page, backend } = app;
+const chat = driveChatPage(app);
+await backend.call('POST', '/api/providers', { ...stub.provider, id: 'stub' });
+const canvas = page.frameLocator('iframe[title="Canvas"]');
+const paper = canvas.locator('canvas.interactive');
+const outsideAnswers: string[] = [];
+page.on('response', (response) => /^https?:\/\/(?!127\.)/.test(response.url()) && outsideAnswers.push(response.url()));
+await page.setViewportSize({ width: 1200, height: 900 });
+
+async function deliver(name: string, content: string | Uint8Array) {
+  const { id, extra } = await chat.open('generated-kestrix', {
+    model: { provider_id: 'stub', model: STUB_MODEL },
+    extra: { session_mode: 'yolo' },
+  });
+  const workspace = extra.workspace ?? '';
+  writeFiles(workspace, { [name]: content });
+  stub.reply({ toolCalls: [{ name: 'mcp__orvel__orvel_publish_output', input: { path: name } }] }, { text: 'Here.' });
+  await chat.send('Deliver it');
+  await chat.messages.getByText('Here.').waitFor();
+  await chat.waitUntilIdle();
+  const path = `/api/conversations/${id}/artifacts`;
+  const read = async () => (await backend.call<Artifact<'deliverable'>[]>('GET', path))[0] ?? assert.fail();
+  return { workspace, path, read };
+}
+
+async function openInCanvas(): Promise<void> {
+  await chat.messages.locator('[data-artifact-id]').first().getByRole('button', { name: 'More' }).click();
+  await page.getByRole('menuitem', { name: 'Open in canvas' }).click();
+  await paper.waitFor();
+}
+
+async function publish(notice: string): Promise<void> {
+  await page.getByRole('button', { name: 'Save as a new result version' }).click();
+  await page
+    .getByText(t(`conversation.taskSurface.${notice}`))
+    .last()
+    .waitFor();
+}
+
+async function drawArrow(): Promise<void> {
+  await canvas.locator('label:has([data-testid="toolbar-arrow"])').click();
+  const { x, y, width, height } = (await paper.boundingBox()) ?? assert.fail();
+  await page.mouse.move(x + width / 2 - 60, y + height / 2 - 40);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 + 80, y + height / 2 + 40, { steps: 5 });
+  await page.mouse.up();
+}
+
+test('a delivered picture comes back with an arrow; unchanged it does not, and a conflict keeps the drawing', async () => {
+  const { workspace, path, read } = await deliver('photo.png', createPng(800, 600));
+  await openInCanvas();
+  await publish('canvasUnchanged');
+  await openInCanvas();
+  await drawArrow();
+  await backend.call('PATCH', `${path}/${(await read()).id}`, { status: 'active' });
+  await publish('canvasSaveFailed');
+  assert.deepEqual(
+    readdirSync(workspace).filter((name) => name.endsWith('.png')),
+    ['photo.png'],
+  );
+
+  await page.getByRole('button', { name: t('conversation.taskSurface.returnToTask') }).click();
+  await openInCanvas();
+  await publish('canvasPublished');
+  await chat.messages.getByText('Version 2').waitFor();
+  const [, second] = (await read()).payload.versions;
+  assert.deepEqual(imageSize(readFileSync(second?.file_path ?? '')), { width: 800, height: 600, type: 'png' });
+});
+
+test('a delivered text is edited on the canvas', async () => {
+  const text = `# Plan\n\n${'A line that is much too long for the canvas. '.repeat(6)}\n`;
+  const { read } = await deliver('plan.md', text);
+  await openInCanvas();
+  await paper.dblclick({ position: { x: 400, y: 165 } });
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('Done.');
+  await page.keyboard.press('Escape');
+  await publish('canvasPublished');
+  assert.equal(readFileSync((await read()).payload.versions[1]?.file_path ?? '', 'utf8'), `${text}Done.`);
+});
+
+test('a canvas of one’s own is saved as it changes, behind a token, with nothing from outside', async () => {
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await canvas.getByLabel('Name').fill('Sketch');
+  await drawArrow();
+  const address = (await page.locator('iframe[title="Canvas"]').getAttribute('src')) ?? '';
+  const [{ id }] = await (await fetch(`${address}api/canvases`)).json();
+  await waitFor('the arrow to be saved', async () =>
+    /"arrow"/.test(await (await fetch(`${address}api/canvases/${id}`)).text()),
+  );
+  await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  await canvas.getByRole('button', { name: /^Sketch/ }).waitFor();
+  assert.equal((await fetch(new URL('/api/canvases', address))).status, 401);
+  assert.deepEqual(outsideAnswers, []);
+});
