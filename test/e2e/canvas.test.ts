@@ -47,6 +47,7 @@ async function openInCanvas(): Promise<void> {
 
 async function publish(notice: string): Promise<void> {
   await page.getByRole('button', { name: 'Save as a new result version' }).click();
+  if (notice !== 'canvasSaveFailed') await chat.messages.waitFor();
   await page
     .getByText(t(`conversation.taskSurface.${notice}`))
     .last()
