@@ -23,6 +23,10 @@ after(async () => {
 });
 await page.setViewportSize({ width: 1200, height: 900 });
 await app.backend.call('POST', '/api/providers', stub.provider);
+// The host has entered its own servers, and these tests begin with none.
+for (const { id } of await app.backend.call<McpServer[]>('GET', '/api/mcp/servers')) {
+  await app.backend.call('DELETE', `/api/mcp/servers/${id}`);
+}
 await page.reload();
 
 const main = page.locator('main');
