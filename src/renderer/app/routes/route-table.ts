@@ -2,7 +2,6 @@ import { HOME_PATH } from '../../base/navigation/navigation.ts';
 import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
 
 // Every page is a lazy view, so that its code is fetched only when its route is first shown.
-const UnavailablePage = lazyView(() => import('./UnavailablePage.tsx'), 'UnavailablePage');
 const SkillCenterPage = lazyView(() => import('../../pages/skills/SkillCenterPage.tsx'), 'SkillCenterPage');
 const SkillDetailPage = lazyView(() => import('../../pages/skills/SkillDetailPage.tsx'), 'SkillDetailPage');
 const SkillsHubSettings = lazyView(() => import('../../pages/skills/SkillsHubSettings.tsx'), 'SkillsHubSettings');
