@@ -1,8 +1,12 @@
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
-import type { MessageRow } from '../../../data/messages/service.ts';
+import type { MessageRow, MessageService } from '../../../data/messages/service.ts';
 import type { SessionContext } from '../context.ts';
 
 export type NewRow = Pick<MessageRow, 'id' | 'type' | 'content'> & Partial<Pick<MessageRow, 'msg_id' | 'status'>>;
+
+interface WriterParts extends Pick<SessionContext, 'sendFrame'> {
+  messages: Pick<MessageService, 'insert' | 'update' | 'append' | 'settle' | 'find'>;
+}
 
 export type RowWriter = ReturnType<typeof createRowWriter>;
 
@@ -11,7 +15,7 @@ export type RowWriter = ReturnType<typeof createRowWriter>;
  * timers, and on a full disk the frames that end the turn must still go out.
  */
 export function createRowWriter(
-  { messages, sendFrame }: Pick<SessionContext, 'messages' | 'sendFrame'>,
+  { messages, sendFrame }: WriterParts,
   conversationId: string,
   turnId: string | undefined,
   onWriteFailed?: (error: unknown) => void,

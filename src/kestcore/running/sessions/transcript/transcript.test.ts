@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { describeFailure } from '../../../base/acp/service.ts';
+import { createRowWriter } from './row-writer.ts';
+import { createTranscript } from './transcript.ts';
+
+test('on a full disk no write throws, also not in a timer, and the frame that ends the turn goes out', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  function refuse(): never {
+    throw new Error('database or disk is full');
+  }
+  const messages = { insert: refuse, update: refuse, append: refuse, settle: refuse, find: refuse };
+  const frameTypes: string[] = [];
+  const failures: unknown[] = [];
+  const writer = createRowWriter(
+    { messages, sendFrame: ({ type }) => frameTypes.push(type) },
+    'chat',
+    'turn',
+    (error) => failures.push(error),
+  );
+  const transcript = createTranscript(writer, { turnId: 'turn', isKestrix: false, keepPicture: () => undefined });
+
+  for (let count = 0; count < 100; count += 1) {
+    transcript.record({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'word ' } });
+  }
+  t.mock.timers.tick(1_000);
+  const failure = describeFailure(failures[0]);
+  transcript.fail(failure);
+  assert.deepEqual([failure.code, frameTypes.at(-1)], ['KESTUI_DISK_FULL', 'error']);
+});
