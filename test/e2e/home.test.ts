@@ -54,6 +54,7 @@ test('a first start leads to the model settings, and the text waits until there 
   await page.getByRole('menuitem', { name: 'Add Model' }).waitFor();
   await page.keyboard.press('Escape');
   await button('Add Model').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
   await waitFor('the model settings', () => currentRoute() === '/settings/commerce');
   await input.waitFor({ state: 'detached' });
 

@@ -68,8 +68,6 @@ test('a new user adds a model, gets an answer, and finds everything again after 
 async function addProvider({ page }: TestApplication, stub: ProviderStub): Promise<void> {
   const dialog = page.getByRole('dialog');
   const option = (title: string) => page.locator('.ant-select-dropdown:visible').getByTitle(title, { exact: true });
-  await page.getByRole('heading', { name: 'Model', exact: true }).waitFor();
-  await page.getByRole('button', { name: 'Add Model' }).click();
   await dialog.getByLabel('Model Platform').click();
   await option('Custom (OpenAI Compatible)').click();
   await dialog.getByLabel('API Endpoint').fill(stub.baseUrl);

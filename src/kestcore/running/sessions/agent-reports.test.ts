@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
@@ -102,4 +102,14 @@ test('the agent of a fork at a question knows the question, and not the reply to
   assert.match(text, /User: remember quince/);
   assert.doesNotMatch(text, /Noted/);
   assert.equal((await fork.talk('recall')).text, 'I remember: ');
+});
+
+test("a path that cannot be used, and a body without bottom, are the caller's fault", async () => {
+  const chat = await backend.openChat();
+  symlinkSync('loop', join(chat.workspace, 'loop'));
+  for (const path of ['a%00', 'x'.repeat(5_000), 'loop']) {
+    await assert.rejects(chat.call('GET', `/workspace?path=${path}`), { status: 400 });
+  }
+  const extra = JSON.parse(`${'{"a":'.repeat(1_000)}1${'}'.repeat(1_000)}`);
+  await assert.rejects(chat.call('PATCH', '', { extra }), { status: 400 });
 });

@@ -52,4 +52,4 @@ export function isSettingsPath(path: string): boolean {
 }
 
 /** The Model page with its dialog open. */
-export const ADD_MODEL_PATH = `${MODEL_SETTINGS_PATH}?add`;
+export const ADD_MODEL_PATH = '/settings/commerce?add';

@@ -41,16 +41,25 @@ export function ChatLayout({
   previewHosted,
   children,
 }: ChatLayoutProps) {
+  const isMobile = useIsMobile();
+  const minimap = conversation_id !== '' && (
+    <ConversationTitleMinimap
+      key={`minimap:${conversation_id}`}
+      conversation_id={conversation_id}
+      hideTrigger={isMobile}
+    />
+  );
   return (
     <div className={styles.layout}>
-      {useIsMobile() ? (
+      {isMobile && minimap}
+      {isMobile ? (
         <TitleBarActions key={tabsSlot ? undefined : conversation_id}>{headerExtra}</TitleBarActions>
       ) : (
         <div className={`chat-layout-header ${styles.header}`}>
           <div className={styles.titleArea}>
             {headerLeading}
             <ChatTitleEditor conversationId={conversation_id} title={title} onRename={onRenameTitle} />
-            <ConversationTitleMinimap key={conversation_id} conversation_id={conversation_id} />
+            {minimap}
           </div>
           <div className={styles.extra}>{headerExtra}</div>
         </div>

@@ -3,9 +3,12 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
 import { listProcesses } from '../../../../../test/support/processes.ts';
+import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../../test/support/wait-for.ts';
 import { readMcpStatuses, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
@@ -203,4 +206,26 @@ test('an MCP server that has died is started again at the next call, and one tha
   );
   assert.match(died ?? '', /Connection closed/);
   assert.equal(word, 'fig');
+});
+
+test('an MCP server that has restarted gets a new session, and one that is gone is reported as failed', async () => {
+  async function serve(word: string) {
+    const server = new McpServer({ name: 'words', version: '1' });
+    server.registerTool('word', {}, () => ({ content: [{ type: 'text', text: word }] }));
+    const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => word, enableJsonResponse: true });
+    await server.connect(transport);
+    return transport;
+  }
+  let transport = await serve('fig');
+  const site = await startServer((request, response) => transport.handleRequest(request, response));
+  const session = await engine.open({
+    mcpServers: [{ type: 'http', name: 'words', url: `http://127.0.0.1:${site.port}`, headers: [] }],
+  });
+  const call = () => session.call({ name: 'mcp__words__word', input: {} });
+
+  transport = await serve('plum');
+  assert.deepEqual(await call(), ['plum']);
+  site.stop();
+  assert.match(String(await call()), /cannot be reached/);
+  assert.match(JSON.stringify(session.updates()), /"name":"words","status":"failed"/);
 });

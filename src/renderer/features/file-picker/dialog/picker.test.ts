@@ -68,3 +68,13 @@ test('a slow listing does not replace a later one', async (t) => {
   await slow;
   assert.deepEqual(listNames(picker), ['other']);
 });
+
+test('confirming takes a folder that was only typed, and never the one before it', async (t) => {
+  serveFolders(t);
+  const picker = createPicker({ defaultPath: '/a', properties: ['openDirectory'] });
+  await picker.start();
+  picker.type('/missing');
+  assert.deepEqual([await picker.confirm(), picker.store.get().status], [undefined, 'failed']);
+  picker.type('/b ');
+  assert.deepEqual(await picker.confirm(), ['/b']);
+});

@@ -3,7 +3,7 @@ import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { clamp } from '../../../base/values/clamp.ts';
-import { ViewerTools } from '../view/ViewerTools.tsx';
+import { ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
 import styles from './SvgViewerModal.module.css';
 import { getSvgSize, normalizeSvgForFit, type Size } from './svg-size.ts';
 import { usePan } from './use-pan.ts';

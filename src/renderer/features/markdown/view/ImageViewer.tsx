@@ -1,7 +1,7 @@
 import { Copy, Download, RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Image } from '../../../base/kit/index.ts';
-import { ViewerTools } from './ViewerTools.tsx';
+import { ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
 
 interface ImageViewerProps {
   src: string;

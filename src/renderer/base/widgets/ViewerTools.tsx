@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import type { LucideIcon } from 'lucide-react';
-import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { IconButton } from './IconButton.tsx';
 import styles from './ViewerTools.module.css';
 
 interface ViewerToolsProps {
