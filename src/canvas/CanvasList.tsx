@@ -12,7 +12,7 @@ export function CanvasList({ look, onOpen }: { look: CanvasLook; onOpen(id: stri
   const dates = new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' });
 
   return (
-    <main className="list">
+    <main className="list" dir={look.direction}>
       <header>
         <h1>{texts.title}</h1>
         <button type="button" className="primary" onClick={() => host.create('').then(({ id }) => onOpen(id), fail)}>

@@ -81,7 +81,8 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
   return (
     <div className="editor">
       {(!source || saveState === 'notSaved') && (
-        <header>
+        // The library turns the document to its own language, which is English where it lacks ours.
+        <header dir={look.direction}>
           {!source && (
             <>
               <button type="button" className="plain" aria-label={texts.returnHome} onClick={leave}>
