@@ -21,9 +21,9 @@ const STYLE_IMPORT = /(?<=(?:@import |from |url\()['"]?)\.\.?\/[^'")]+/g;
 const RUNS_IN_WINDOWS = ['common', 'renderer', 'canvas'];
 
 /** Libraries that have one place which imports them. */
-const HOME_OF_PACKAGE: Record<string, string> = {
-  antd: 'src/renderer/base/kit/',
-  'node:sqlite': 'src/kestcore/base/database/',
+const HOME_OF_PACKAGE: Record<string, readonly string[]> = {
+  antd: ['src/renderer/base/kit/'],
+  'node:sqlite': ['src/kestcore/base/database/', 'src/main/legacy-database/'],
 };
 
 /** One sentence for each fault among these files: their sources by their paths, from the checkout and with slashes. */
@@ -72,8 +72,8 @@ function judgePackage(path: string, specifier: string): string | undefined {
   if (isTest(path)) return undefined;
   if (isBuiltin(specifier) && RUNS_IN_WINDOWS.includes(processOf(path))) return 'windows have no Node.js';
 
-  const home = HOME_OF_PACKAGE[specifier.split('/')[0] ?? ''];
-  return home && !path.startsWith(home) ? `go through ${home}` : undefined;
+  const homes = HOME_OF_PACKAGE[specifier.split('/')[0] ?? ''];
+  return homes && !homes.some((home) => path.startsWith(home)) ? `go through ${homes.join(' or ')}` : undefined;
 }
 
 function isOwn(specifier: string): boolean {

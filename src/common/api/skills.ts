@@ -21,7 +21,8 @@ const importSkills = httpPost<SkillImportResult, { skill_path: string }>('/api/s
 export const skills = {
   readBuiltinRule: httpPost<string, OpenParams>('/api/skills/builtin-rule'),
   readBuiltinSkill: httpPost<string, OpenParams>('/api/skills/builtin-skill'),
-  readAssistantRule: httpPost<string, OfRule>('/api/skills/assistant-rule/read'),
+  /** Unless `exact`, the text of another language stands in for a missing one. */
+  readAssistantRule: httpPost<string, OfRule & { exact?: boolean }>('/api/skills/assistant-rule/read'),
   writeAssistantRule: httpPost<void, OfRule & { content: string }>('/api/skills/assistant-rule/write'),
   deleteAssistantRule: httpDelete<void, { assistant_id: string }>(
     ({ assistant_id }) => path`/api/skills/assistant-rule/${assistant_id}`,

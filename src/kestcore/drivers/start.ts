@@ -3,6 +3,7 @@ import type { RunningServices } from '../running/start.ts';
 import { startButler } from './butler/service.ts';
 import { startChannels } from './channels/start.ts';
 import { startConversationTools } from './conversation-tools/service.ts';
+import { startLegacyImport } from './legacy/start.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
 import { startTeams } from './teams/start.ts';
@@ -26,8 +27,9 @@ export function startDrivers(services: RunningServices) {
   add(startTeams(services));
   add(startRecall(services));
   add(startConversationTools(services));
-  add(startSchedules(services));
-  add(startChannels(services));
+  const schedules = add(startSchedules(services));
+  const channels = add(startChannels(services));
+  add(startLegacyImport(services, () => Promise.all([schedules.planAlarm(), channels.connectEnabled()])));
 
   return { routes };
 }

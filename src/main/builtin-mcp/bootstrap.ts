@@ -6,6 +6,12 @@ import type { McpServer, McpServerPayload } from '../../common/records/mcp.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 import {
+  BUILTIN_CHROME_DEVTOOLS_NAME,
+  CHROME_DEVTOOLS_LAUNCH,
+  ensureBuiltinChromeDevtoolsAvailability,
+  repairChromeDevtools,
+} from './chrome-devtools.ts';
+import {
   IMAGE_SELECTION_KEY,
   type ImageResolution,
   type ImageSelection,
@@ -43,9 +49,12 @@ export async function ensureBootstrapMcpServersInDb(configFile: Pick<JsonStore, 
   const resolution = resolveImageGenerationMcpEnv(selection, providers, imageServer && getEnvironment(imageServer));
   logImageGenerationEnvResolution(resolution, 'bootstrap');
 
-  const builtins = [buildBuiltinImageGenerationServer(resolution, selection)];
+  const builtins = [buildChromeDevtoolsServer(), buildBuiltinImageGenerationServer(resolution, selection)];
   const missing = builtins.filter(({ name }) => !servers.some((server) => server.name === name));
   if (missing.length > 0) await ipcBridge.mcpService.batchImportServers.invoke({ servers: missing });
+  const chromeDevtools = servers.find(({ name }) => name === BUILTIN_CHROME_DEVTOOLS_NAME);
+  if (chromeDevtools) await repairChromeDevtools(chromeDevtools);
+  await ensureBuiltinChromeDevtoolsAvailability();
   const isImageUpdated = imageServer !== undefined && (await refreshImageServer(imageServer, resolution));
 
   const source = isRecord(stored) ? 'backend' : fileValue === undefined ? 'none' : 'file';
@@ -66,6 +75,16 @@ export function buildBuiltinImageGenerationServer(
     enabled: selection?.switch === true && resolution.ok,
     builtin: true,
     ...describeLaunch(BUILTIN_IMAGE_GEN_NAME, launchImageServer(resolution.ok ? resolution.env : {})),
+  };
+}
+
+function buildChromeDevtoolsServer(): BuiltinServer {
+  return {
+    name: BUILTIN_CHROME_DEVTOOLS_NAME,
+    description: 'Default MCP server: chrome-devtools',
+    enabled: false,
+    builtin: true,
+    ...describeLaunch(BUILTIN_CHROME_DEVTOOLS_NAME, CHROME_DEVTOOLS_LAUNCH),
   };
 }
 

@@ -1,9 +1,9 @@
 import type { Lifecycle } from '../../runtime/index.ts';
 import { createBackendState } from '../backend/state.ts';
-import { offerBuiltinServers } from '../builtin-mcp/offer.ts';
 import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
 import { copyLogTo } from '../log/console.ts';
 import { startMilestones } from '../log/milestones.ts';
+import { scheduleBackendMigrations } from '../migration/schedule.ts';
 import { createPreferences } from '../preferences/preferences.ts';
 import { servePowerToSchedules } from '../schedules/power.ts';
 import { whenStoresWritten } from '../storage/json-store.ts';
@@ -23,7 +23,7 @@ export async function startHost(lifecycle: Lifecycle) {
 
   const preferences = createPreferences(storage.ProcessConfig, backend);
   const mediaStudio = provideMediaStudio(preferences);
-  const offerTools = () => offerBuiltinServers(backend, storage.ProcessConfig, mediaStudio.offerTools);
+  const offerTools = () => scheduleBackendMigrations(backend, storage, mediaStudio.offerTools);
 
   /** Once for each mode, with the steps of its own; they run while the backend is still there. */
   function cleanUpOnQuit(steps: QuitSteps = {}): void {

@@ -16,9 +16,13 @@ const damagedFiles = new Set<string>();
 /** A key/value store in one file. It is read once, on first use; every change rewrites the file. */
 export function JsonFileBuilder(path: string) {
   let content: StoreContent | undefined;
+  let wasUnreadable = false;
 
   function toJsonSync(): StoreContent {
-    content ??= loadObject(path);
+    if (!content) {
+      content = loadObject(path);
+      wasUnreadable = damagedFiles.has(path);
+    }
     return content;
   }
 
@@ -39,6 +43,12 @@ export function JsonFileBuilder(path: string) {
     set,
     toJson: async () => toJsonSync(),
     getSync: (key: string) => toJsonSync()[key],
+    /** For a caller that must not take a damaged file for an empty one. */
+    readOrFail(key: string): unknown {
+      const value = toJsonSync()[key];
+      if (wasUnreadable) throw new Error(`${path} could not be read`);
+      return value;
+    },
     get: async (key: string) => toJsonSync()[key],
     clear: () => setJson({}),
     backup: (target: string) => moveStoreFile(path, target),

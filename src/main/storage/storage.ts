@@ -3,6 +3,7 @@ import { access, constants, mkdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { isRecord } from '../../common/values.ts';
 import { copyDirectoryRecursively, ensureDirectory } from '../files/directories.ts';
+import { runLegacyDatabaseMigrations } from '../legacy-database/start.ts';
 import { startMilestones } from '../log/milestones.ts';
 import { getConfigPath, getDataPath, getTempPath, resolveCliSafePath } from '../platform/folders.ts';
 import { getPlatformServices } from '../platform/services.ts';
@@ -36,6 +37,7 @@ export async function initStorage(): Promise<HostStorage> {
   }
   cleanupLegacyBuiltinSkillsDir(storage.getSystemDir().cacheDir);
   mark('5b. legacyBuiltinSkillsCleanup');
+  mark(`6. legacyDbMigrations ${await runLegacyDatabaseMigrations()}`);
   mark('done');
   return storage;
 }

@@ -12,6 +12,7 @@ const SUSPECT_FILE = 'kestcore.db.suspect';
 
 const SQLITE_BUSY = 5;
 const SQLITE_CORRUPT = 11;
+const SQLITE_CONSTRAINT = 19;
 const SQLITE_NOTADB = 26;
 
 /** Takes the data folder for this process alone and brings its database to the present schema. */
@@ -31,6 +32,15 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
     lock.close();
     throw error;
   }
+}
+
+/** For a database that is not ours to change. */
+export function openForReading(path: string): Database {
+  return wrapConnection(new DatabaseSync(path, { readOnly: true }));
+}
+
+export function isConstraintFailure(error: unknown): boolean {
+  return sqliteCodeOf(error) === SQLITE_CONSTRAINT;
 }
 
 /**

@@ -14,6 +14,7 @@ import { teamsStep } from './steps/012-teams.ts';
 import { skillsStep } from './steps/014-skills.ts';
 import { channelsStep } from './steps/015-channels.ts';
 import { peersStep } from './steps/015-peers.ts';
+import { legacyImportStep } from './steps/017-legacy-import.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -33,4 +34,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   skillsStep,
   peersStep,
   channelsStep,
+  legacyImportStep,
 ];

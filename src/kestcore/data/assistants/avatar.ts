@@ -8,9 +8,13 @@ import type { AssistantStore } from './store.ts';
 export const AVATARS_PATH = '/api/assistants/avatars';
 const MAX_AVATAR_BYTES = 5 * 1024 * 1024;
 
+export function isLocalAvatar(avatar: string): boolean {
+  return isAbsolute(avatar) && !/^\/(api|assets)\//.test(avatar);
+}
+
 /** Windows cannot show a local path, so such a picture is copied and gets an address. Other avatars stay as they are. */
 export function adoptAvatar(store: AssistantStore, avatar: string): string {
-  if (!isAbsolute(avatar) || /^\/(api|assets)\//.test(avatar)) return avatar;
+  if (!isLocalAvatar(avatar)) return avatar;
   const file = mediaTypeOf(avatar).startsWith('image/') ? statSync(avatar, { throwIfNoEntry: false }) : undefined;
   if (!file?.isFile()) throw new ApiError('BAD_REQUEST', `${avatar} is not an image file`);
   if (file.size > MAX_AVATAR_BYTES) throw new ApiError('PAYLOAD_TOO_LARGE', 'An avatar may be 5 MB at most');

@@ -8,6 +8,7 @@ import type { AssistantService } from './service.ts';
 
 const localeQuery = z.object({ locale: z.string().optional() });
 const rulesAddress = localeQuery.extend({ assistant_id: z.string() });
+const rulesWish = rulesAddress.extend({ exact: z.boolean().optional() });
 const rulesBody = rulesAddress.extend({ content: z.string() });
 const stateBody = z.object({ enabled: z.boolean() });
 const importBody = z.object({ assistants: z.array(z.unknown()) });
@@ -30,8 +31,8 @@ export function assistantRoutes(assistants: AssistantService): Route[] {
     route('GET', `${AVATARS_PATH}/:name`, {}, ({ params }) =>
       bytesAnswer(assistants.readAvatar(params.name), mediaTypeOf(params.name)),
     ),
-    route('POST', '/api/skills/assistant-rule/read', { body: rulesAddress }, ({ body }) =>
-      assistants.readRules(body.assistant_id, body.locale),
+    route('POST', '/api/skills/assistant-rule/read', { body: rulesWish }, ({ body }) =>
+      (body.exact ? assistants.readRulesOfLocale : assistants.readRules)(body.assistant_id, body.locale),
     ),
     route('POST', '/api/skills/assistant-rule/write', { body: rulesBody }, ({ body }) =>
       assistants.writeRules(body.assistant_id, body.content, body.locale),

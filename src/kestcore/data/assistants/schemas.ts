@@ -30,7 +30,7 @@ export const draftSchema = commonFields.extend({
 });
 
 export const importedSchema = commonFields.extend({
-  id: z.string().min(1),
+  id: z.string(),
   prompts: names.optional(),
   models: names.optional(),
   name_i18n: z.record(z.string(), z.string()).optional(),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { DEFAULT_LANGUAGE } from '../../../common/language.ts';
 import type {
   Assistant,
@@ -12,7 +13,7 @@ import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { parseInput } from '../../base/validation.ts';
 import type { AgentService } from '../agents/service.ts';
-import { adoptAvatar } from './avatar.ts';
+import { adoptAvatar, isLocalAvatar } from './avatar.ts';
 import { type CatalogueEntry, listCatalogue, shippedRulesOf } from './catalogue.ts';
 import { forgetAgentChoices, rememberChoices, resolveDefaults } from './defaults.ts';
 import { applyDraft, BLANK_DEFINITION, type Changes } from './definition.ts';
@@ -74,8 +75,15 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
   function importOne(candidate: unknown): 'imported' | 'skipped' {
     const parsed = parseInput(importedSchema, candidate);
     const { id, prompts, models = [], name_i18n, description_i18n, prompts_i18n, ...draft } = parsed;
-    if (find(id)) return 'skipped';
-    addOwn(id, { ...draft, recommended_prompts: prompts }, { models, name_i18n, description_i18n, prompts_i18n });
+    // Without an id, only its name can tell that it has come before.
+    if (id ? find(id) : store.list().some(({ definition }) => definition?.name === draft.name)) return 'skipped';
+    // A picture that has been deleted since must not keep the assistant out.
+    if (draft.avatar && isLocalAvatar(draft.avatar) && !existsSync(draft.avatar)) draft.avatar = undefined;
+    addOwn(
+      id || randomUUID(),
+      { ...draft, recommended_prompts: prompts },
+      { models, name_i18n, description_i18n, prompts_i18n },
+    );
     return 'imported';
   }
 
@@ -143,6 +151,7 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
     },
 
     readRules,
+    readRulesOfLocale: (id: string, locale?: string) => store.readRulesOfLocale(id, locale) ?? '',
     removeRules: store.removeRules,
 
     /** Without a locale the text holds for all of them. */

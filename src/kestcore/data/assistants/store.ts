@@ -52,6 +52,13 @@ export function createAssistantStore({ sql, transaction }: Database) {
         'SELECT content FROM assistant_rules WHERE assistant_id = ? ORDER BY locale = ? DESC, locale = ? DESC, rowid DESC',
       ).get(id, locale, EVERY_LOCALE)?.content,
 
+    readRulesOfLocale: (id: string, locale = EVERY_LOCALE) =>
+      sql<{ content: string }>('SELECT content FROM assistant_rules WHERE assistant_id = ? AND locale IN (?, ?)').get(
+        id,
+        locale,
+        EVERY_LOCALE,
+      )?.content,
+
     writeRules(id: string, content: string, locale = EVERY_LOCALE): void {
       transaction(() => {
         if (locale === EVERY_LOCALE) removeRules(id);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, realpathSync } from 'node:fs';
+import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { opendir, readdir, realpath, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -52,7 +52,7 @@ export function createProjectService(database: Database, workFolder: string) {
 
     /** The project of a folder that the user chose. From now on that folder is never deleted. */
     openFolder(folder: string): Workspace {
-      const realPath = realpathSync(folder);
+      const realPath = existsSync(folder) ? realpathSync(folder) : resolve(folder);
       const known = store.findByPath(realPath);
       if (known?.is_temporary) store.makePermanent(known.id);
       return { projectId: known?.id ?? add(realPath, false), path: resolve(folder), isTemporary: false };

@@ -191,7 +191,7 @@ export function createPlugin(
     disable,
     send,
     enable: (given?: Credentials) => inTurn(() => enable(given)),
-    resume: () => void (store.findPlugin(id)?.is_enabled && applyRow()),
+    resume: () => void (!running && store.findPlugin(id)?.is_enabled && applyRow()),
   };
 }
 

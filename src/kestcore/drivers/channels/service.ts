@@ -89,10 +89,15 @@ export function createChannelService(context: ChannelContext) {
     store.saveSettings(platform, { ...store.readSettings(platform), ...changes });
   }
 
-  for (const plugin of plugins.values()) plugin.resume();
+  function connectEnabled(): void {
+    for (const plugin of plugins.values()) plugin.resume();
+  }
+
+  connectEnabled();
   chats.resume();
 
   return {
+    connectEnabled,
     pairing,
     test,
     disable,

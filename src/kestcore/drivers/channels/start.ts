@@ -17,9 +17,13 @@ export function startChannels(parts: ChannelParts & Pick<RunningServices, 'datab
     return service;
   }
 
+  async function connectEnabled(): Promise<void> {
+    if (store.hasEnabledPlugin()) (await load()).connectEnabled();
+  }
+
   parts.listening
-    .then(() => (store.hasEnabledPlugin() ? load() : undefined))
+    .then(connectEnabled)
     .catch((error: unknown) => console.error('[channels] The bots could not be started:', error));
 
-  return { routes: channelRoutes(load), stop: () => stopping.abort() };
+  return { connectEnabled, routes: channelRoutes(load), stop: () => stopping.abort() };
 }

@@ -62,6 +62,7 @@ export function startSchedules(
   return {
     load,
     noteResume,
+    planAlarm: alarm.plan,
     routes: [
       ...scheduleRoutes(store.list, load),
       route('POST', '/api/cron/internal/system-resume', { access: 'desktop' }, noteResume),

@@ -1,4 +1,5 @@
 import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
+import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { ConversationRuntimeState, SendMessageResult } from '../../../common/records/conversation.ts';
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
@@ -58,7 +59,14 @@ export function createLiveConversation(context: SessionContext, connections: Con
   }
 
   function send(message: UserMessage): SendMessageResult {
-    if (conversations.getLaunchable(id).isArchived) {
+    const { conversation, isArchived } = conversations.getLaunchable(id);
+    if (isLegacyConversationType(conversation.type)) {
+      throw new ApiError(
+        'CONVERSATION_ARCHIVED',
+        'The agent of this conversation no longer runs. It can only be read.',
+      );
+    }
+    if (isArchived) {
       throw new ApiError('CONVERSATION_ARCHIVED', 'This conversation is archived. Restore it to go on.');
     }
     const { state, supports_midturn_delivery } = describe();

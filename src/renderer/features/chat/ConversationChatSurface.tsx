@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
@@ -9,7 +10,6 @@ import type { AssistantDisplayInfo } from '../../state/agents/assistant-identity
 import { getConversationBackend } from '../../state/agents/conversation-agent.ts';
 import { useConversationAssistantInfo } from '../../state/assistants/use-conversation-assistant-info.ts';
 import type { ConversationContextValue } from '../../state/conversations/conversation-context.ts';
-import { isLegacyConversationType } from '../../state/conversations/conversation-kind.ts';
 import { CronJobManager } from '../../state/schedules/CronJobManager.tsx';
 import { getCronJobIdFromExtra } from '../../state/schedules/jobs.ts';
 import { MessageList } from '../message-list/MessageList.tsx';

@@ -2,6 +2,7 @@ import { Maximize2, Minimize2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { isLegacyConversationType } from '../../../../common/conversation-kind.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { TeamSlot } from '../../../../common/records/team.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
@@ -15,7 +16,6 @@ import { useAcpModelInfo } from '../../../features/agent-options/use-acp-model-i
 import { useKestrixModelSelection } from '../../../features/agent-options/use-kestrix-model-selection.ts';
 import { RuntimeRestartButton } from '../../../features/chat/RuntimeRestartButton.tsx';
 import { conversationCacheKey } from '../../../state/conversations/conversation-cache.ts';
-import { isLegacyConversationType } from '../../../state/conversations/conversation-kind.ts';
 import { CronJobManager } from '../../../state/schedules/CronJobManager.tsx';
 import { getCronJobIdFromExtra } from '../../../state/schedules/jobs.ts';
 import { toMemberStyle } from '../../../state/teams/conversation-color.ts';

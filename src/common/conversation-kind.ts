@@ -1,4 +1,4 @@
-import type { ConversationType } from '../../../common/records/conversation.ts';
+import type { ConversationType } from './records/conversation.ts';
 
 /** Every kind without a live agent, also one that this version does not know: its history can still be read. */
 export function isLegacyConversationType(type: ConversationType): boolean {
