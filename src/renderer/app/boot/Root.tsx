@@ -3,6 +3,7 @@ import { SWRConfig } from 'swr';
 import { AuthProvider } from '../../base/auth/AuthProvider.tsx';
 import { UiConfigProvider } from '../../base/kit/UiConfigProvider.tsx';
 import { ThemeProvider } from '../../base/theme/ThemeProvider.tsx';
+import { FeedbackProvider } from '../../features/feedback/FeedbackProvider.tsx';
 import { FilePickerHolder } from '../../features/file-picker/FilePickerHolder.tsx';
 import { PreviewProvider } from '../../state/preview-tabs/PreviewProvider.tsx';
 import { BackendStartingView } from '../startup/BackendStartingView.tsx';
@@ -34,9 +35,13 @@ function RootProviders({ children }: { children: ReactNode }) {
     <SWRConfig value={QUERY_OPTIONS}>
       <AuthProvider>
         <ThemeProvider>
-          <GpuAutoDisableNotice />
           <FilePickerHolder />
-          <PreviewProvider>{children}</PreviewProvider>
+          <PreviewProvider>
+            <FeedbackProvider>
+              <GpuAutoDisableNotice />
+              {children}
+            </FeedbackProvider>
+          </PreviewProvider>
         </ThemeProvider>
       </AuthProvider>
     </SWRConfig>

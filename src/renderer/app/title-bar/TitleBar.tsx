@@ -12,6 +12,7 @@ import { WindowControls } from '../../base/widgets/WindowControls.tsx';
 import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
 import { HistoryButtons } from './parts/HistoryButtons.tsx';
 import { MobileTitle } from './parts/MobileTitle.tsx';
+import { ReportIssueButton } from './parts/ReportIssueButton.tsx';
 import { UpdateBadge } from './parts/UpdateBadge.tsx';
 import styles from './TitleBar.module.css';
 
@@ -69,6 +70,7 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
       </div>
       <div className={styles.toolbar}>
         {isMobile && <div id={TITLEBAR_ACTIONS_SLOT_ID} className={styles.slot} />}
+        <ReportIssueButton />
         <WindowControls />
       </div>
     </header>

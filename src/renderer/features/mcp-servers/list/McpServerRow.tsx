@@ -8,6 +8,7 @@ import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import type { McpOAuthStatus } from '../../../state/mcp/oauth.ts';
+import { FeedbackButton } from '../../feedback/FeedbackButton.tsx';
 import styles from './list.module.css';
 import { buildMcpCheckSummary, getMcpStatus } from './status.ts';
 
@@ -38,6 +39,7 @@ export function McpServerRow({ server, oauthStatus, actions }: RowProps) {
           <EllipsisText>{name}</EllipsisText>
         </button>
         <StatusMark server={server} oauthStatus={oauthStatus} />
+        {server.last_test_status === 'error' && <FeedbackButton module="mcp-tools" />}
         {actions && <RowButtons server={server} oauthStatus={oauthStatus} actions={actions} />}
       </div>
       {isUnfolded && <McpServerToolList tools={server.tools ?? []} />}
