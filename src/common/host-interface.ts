@@ -8,6 +8,7 @@ export const ADAPTER_BRIDGE_EVENT_KEY = 'orvel:bridge-event';
 export const MAX_IPC_PAYLOAD_SIZE = 64 * 1024 * 1024;
 
 export const CAPTURE_SCREENSHOT_CHANNEL = 'feedback:capture-screenshot';
+export const REPORT_ERROR_CHANNEL = 'sentry:capture-event';
 export const RECOVER_DATABASE_CHANNEL = 'backend:recover-corrupted-database';
 export const BACKEND_STARTUP_STATE_CHANNEL = 'backend-startup-state';
 
@@ -40,6 +41,8 @@ export interface HostApi {
   /** The local path of a dropped or pasted file; empty for one that lives only in memory. */
   getPathForFile?(file: File): Promise<string>;
   captureFeedbackScreenshot?(): Promise<FeedbackScreenshot | null>;
+  /** Takes an event of Sentry's protocol. Only there when the host has a collector. */
+  reportError?(event: object): Promise<unknown>;
   /** Fails unless the backend's start failed on a damaged database. */
   recoverCorruptedDatabase?(): Promise<void>;
   /** The system draws the window's frame and buttons, so the page draws none. */

@@ -1,4 +1,5 @@
 import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
+import { honourProxyVariables } from '../common/proxy.ts';
 import { startBackend } from './app.ts';
 import { eraseVariable } from './base/process/environment.ts';
 import { setUpLogging } from './base/process/logging.ts';
@@ -17,6 +18,7 @@ try {
   // For the skill with which an agent writes new ones.
   process.env.KESTUI_SKILLS_DIR = customSkillsFolder(options.folders.data);
   setUpLogging(options.logLevel);
+  honourProxyVariables(process);
 
   const backend = await startBackend(options);
 

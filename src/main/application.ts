@@ -1,3 +1,4 @@
+import { honourProxyVariables } from '../common/proxy.ts';
 import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
 import { findDeepLink } from './deep-links/deep-links.ts';
 import { hasCommand, isE2ETestMode, mode } from './launch/flags.ts';
@@ -9,20 +10,24 @@ import { installation } from './platform/installation.ts';
 import { readPackagedEnvironment } from './platform/packaged-environment.ts';
 import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
+import { captureUncaughtError, initSentry, setSentryDeviceId } from './reporting/sentry.ts';
 
 export async function runApplication(): Promise<void> {
   if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
 
   const lifecycle = createLifecycle();
   applyLogLevel();
-  surviveUncaughtErrors();
+  initSentry();
+  surviveUncaughtErrors(captureUncaughtError);
   let isQuitting = false;
   lifecycle.on('before-quit', () => {
     isQuitting = true;
   });
   try {
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
+    honourProxyVariables(process);
     registerPlatformServices(DesktopPlatformServices());
+    setSentryDeviceId();
     if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle);
 
     const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });

@@ -6,6 +6,7 @@ import { installNoiseGuards } from './app/boot/noise.ts';
 import { Root } from './app/boot/Root.tsx';
 import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
+import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { initLanguage } from './base/language/language.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
@@ -25,6 +26,7 @@ function boot(): void {
   initThemeAtBoot();
   initFontsAtBoot();
   const startupLanguage = initLanguage();
+  startErrorReporting();
   void initializeConfig();
   // Waiting for the table of the start-up language spares everyone else a flash of English.
   void startupLanguage.then(renderRoot);

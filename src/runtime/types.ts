@@ -100,8 +100,16 @@ export interface DesktopOptions {
   /** For test runs only: lets every program on this machine steer the windows through `devtoolsAddress`. */
   exposesDevtools?: boolean;
   disablesGpu?: boolean;
+  /** The browser starts another by itself. No event, since it may crash before there is a desktop to listen to. */
+  onGpuProcessGone?(exit: ProcessExit): void;
   /** The zoom of a new profile. Any later change makes the browser show its zoom bubble for a moment. */
   defaultZoom?: number;
+}
+
+export interface ProcessExit {
+  /** "crashed", "killed", "oom", "launch-failed", ... */
+  reason: string;
+  exitCode: number;
 }
 
 export interface DesktopEvents {
@@ -174,8 +182,8 @@ export interface WindowEvents {
   'navigated-in-page': [url: string];
   /** `console.error` calls and uncaught exceptions. */
   'console-error': [entry: { message: string; source: string; line: number }];
-  /** The page's process died; `load` brings it back. The reason is "crashed", "killed", "oom", "launch-failed", ... */
-  'page-gone': [details: { reason: string; exitCode: number }];
+  /** The page's process died; `load` brings it back. */
+  'page-gone': [details: ProcessExit];
   /** Once for each time that the page stops answering. */
   unresponsive: [];
   /** A link or script asked for an http, https or mailto address outside the site. It was not loaded. */

@@ -12,6 +12,7 @@ import { assistantRoutes } from './assistants/routes.ts';
 import { createAssistantService } from './assistants/service.ts';
 import { administratorRoutes, authRoutes } from './auth/routes.ts';
 import { createAuthService } from './auth/service.ts';
+import { createComponentService } from './components/service.ts';
 import { conversationRoutes } from './conversations/routes.ts';
 import { createConversationService } from './conversations/service.ts';
 import { extensionRoutes } from './extensions/routes.ts';
@@ -81,8 +82,11 @@ export function startData(base: BaseServices, engine: Engine) {
 
   const skills = createSkillService(database, folders.data);
 
+  const components = createComponentService(broadcast);
+  base.onStop(components.stop);
+
   const mcpSignIns = createMcpSignIns(database, secrets, shell.openExternal);
-  const mcp = createMcpService(database, secrets, mcpSignIns);
+  const mcp = createMcpService(database, secrets, mcpSignIns, components.provideNode);
   routes.push(...mcpRoutes(mcp, mcpSignIns));
 
   const assistants = createAssistantService(database, agents);
@@ -124,6 +128,7 @@ export function startData(base: BaseServices, engine: Engine) {
     artifacts,
     assistants,
     auth,
+    components,
     conversations,
     files,
     mcp,

@@ -21,7 +21,7 @@ export type BackendState = ReturnType<typeof createBackendState>;
  * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final, since
  * later crashes are the supervisor's matter.
  */
-export function createBackendState(storage: HostStorage) {
+export function createBackendState(storage: HostStorage, reportFailure: (error: unknown) => Promise<void>) {
   const dirs = storage.getSystemDir();
   // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
   const secret = randomBytes(32).toString('hex');
@@ -53,7 +53,9 @@ export function createBackendState(storage: HostStorage) {
       });
       if (backendManager.status === 'running') markBackendReady(port, 'backendManager.start');
     } catch (error) {
-      markBackendStartupFailed(error);
+      const reported = markBackendStartupFailed(error);
+      // Without a window the process ends next.
+      if (!hasWindow) await reported;
     }
   }
 
@@ -79,7 +81,7 @@ export function createBackendState(storage: HostStorage) {
     try {
       markBackendReady(await backendManager.start(getDataPath(), dirs.logDir, dirs, options, undefined, flags), source);
     } catch (error) {
-      markBackendStartupFailed(error);
+      void markBackendStartupFailed(error);
       throw error;
     }
   }
@@ -93,18 +95,22 @@ export function createBackendState(storage: HostStorage) {
     console.info(`[Orvel Rure] ${source} ready (port=${port})`);
     isReady = true;
     failure = null;
+    globalThis.__backendStartupFailed = false;
     events.emit('change');
   }
 
-  function markBackendStartupFailed(error: unknown): void {
+  async function markBackendStartupFailed(error: unknown): Promise<void> {
     if (isReady || error instanceof BackendStartupCancelledError) return;
     const info = classifyBackendStartupFailure(error);
-    if (info.reason !== 'backend_startup_pending_slow') console.error('[Orvel Rure] Backend start failed:', error);
     setFailure(info);
+    if (info.reason === 'backend_startup_pending_slow') return;
+    console.error('[Orvel Rure] Backend start failed:', error);
+    await reportFailure(error);
   }
 
   function setFailure(info: BackendStartupFailureInfo): void {
     failure = { ...info, appVersion: installation.version };
+    globalThis.__backendStartupFailed = true;
     events.emit('change');
   }
 

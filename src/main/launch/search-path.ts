@@ -14,7 +14,11 @@ const MARKER = '__ORVEL_PATH__';
 
 /** A program that the desktop starts lacks the PATH of the person's terminal, where their agents are found. */
 export async function completeSearchPath(config: JsonStore, env = process.env): Promise<void> {
-  if (process.platform === 'win32') return;
+  if (process.platform === 'win32') {
+    const { hydrateWindowsProcessPath } = await import('./windows-path.ts');
+    await hydrateWindowsProcessPath(env);
+    return;
+  }
   const [loginPath, nvmFolders] = await Promise.all([getLoginPath(config, env), listNvmFolders(env)]);
   const login = splitPath(loginPath);
   // What only our own PATH has was put there on purpose by whoever started us, so it stays in front.

@@ -1,4 +1,5 @@
 import { appendFileSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { format } from 'node:util';
 
@@ -14,7 +15,7 @@ export function createLogFile(folder: string, now = () => new Date()) {
 
   return (level: LogLevel, values: readonly unknown[]): void => {
     const time = now().toISOString();
-    const name = `orvel-rure-${time.slice(0, 10)}.log`;
+    const name = getFileName(time);
     if (name !== currentName) {
       mkdirSync(folder, { recursive: true });
       const earlier = readdirSync(folder).filter((other) => OWN_FILE.test(other) && other < name);
@@ -24,4 +25,19 @@ export function createLogFile(folder: string, now = () => new Date()) {
     const text = format(...values).replaceAll('\n', '\n    ');
     appendFileSync(join(folder, name), `${time} ${level.padEnd(5)} ${text}\n`, { mode: 0o600 });
   };
+}
+
+/** How many warnings and errors were logged since a time, which lies at most a day back. */
+export async function countProblems(folder: string, since: Date): Promise<{ warnings: number; errors: number }> {
+  const from = since.toISOString();
+  const names = new Set([from, new Date().toISOString()].map(getFileName));
+  // A day on which the application did not run has no file.
+  const texts = await Promise.all([...names].map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
+  const entries = [...texts.join('').matchAll(/^(\S+) (warn|error) /gm)].filter(([, time = '']) => time >= from);
+  const errors = entries.filter(([, , level]) => level === 'error').length;
+  return { warnings: entries.length - errors, errors };
+}
+
+function getFileName(time: string): string {
+  return `orvel-rure-${time.slice(0, 10)}.log`;
 }

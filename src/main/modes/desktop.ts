@@ -1,13 +1,17 @@
+import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
 import { startGateway } from '../gateway/gateway.ts';
+import { createGpuRecovery, provideGpuStatus } from '../gpu/recovery.ts';
 import { isE2ETestMode } from '../launch/flags.ts';
 import { runWithTimeout } from '../launch/time-limit.ts';
 import { logFailure } from '../log/failures.ts';
 import { provideNotifications } from '../notifications/notifications.ts';
 import { startPet } from '../pet/pet.ts';
+import { getPlatformFolder } from '../platform/folders.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
+import { scheduleStartupLogReport } from '../reporting/log-report.ts';
 import { publishTestRun } from '../test-run.ts';
 import { createCloseToTray } from '../tray/close-to-tray.ts';
 import { initWebuiBridge } from '../webui/desktop-webui.ts';
@@ -45,7 +49,8 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     getBackendPort: backend.getPort,
     backendSecret: backend.secret,
   });
-  const browser = startBrowser(located.path, site);
+  const gpu = createGpuRecovery(join(getPlatformFolder('userData'), 'gpu-config.json'));
+  const browser = startBrowser(located.path, site, gpu);
 
   function restart(): void {
     lifecycle.relaunch({ without: isForOneLaunch });
@@ -60,6 +65,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   const closeToTray = createCloseToTray({ mainWindow, preferences, pet, restart, quit: () => lifecycle.quit() });
 
   provideApplication(lifecycle, mainWindow, storage);
+  provideGpuStatus(gpu);
   provideStartOnBoot();
   provideThemeRelay();
   provideLocalAccount();
@@ -76,6 +82,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     'stop the canvas': provideCanvas(),
     'stop the front server': webui.stop,
   });
+  mainWindow.events.on('created', (window) => scheduleStartupLogReport(window, storage.getSystemDir().logDir));
   mainWindow.events.on('closed', () => {
     if (process.platform !== 'darwin' && !closeToTray.hasIcon()) lifecycle.quit();
   });

@@ -5,6 +5,7 @@ import { copyLogTo } from '../log/console.ts';
 import { startMilestones } from '../log/milestones.ts';
 import { scheduleBackendMigrations } from '../migration/schedule.ts';
 import { createPreferences } from '../preferences/preferences.ts';
+import { captureBackendStartupFailure, flushReports } from '../reporting/sentry.ts';
 import { servePowerToSchedules } from '../schedules/power.ts';
 import { whenStoresWritten } from '../storage/json-store.ts';
 import { initStorage } from '../storage/storage.ts';
@@ -18,7 +19,7 @@ export async function startHost(lifecycle: Lifecycle) {
   copyLogTo(storage.getSystemDir().logDir);
   mark('initializeProcess');
 
-  const backend = createBackendState(storage);
+  const backend = createBackendState(storage, captureBackendStartupFailure);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
 
   const preferences = createPreferences(storage.ProcessConfig, backend);
@@ -32,6 +33,7 @@ export async function startHost(lifecycle: Lifecycle) {
       'stop the media studio': mediaStudio.stop,
       'stop watching over sleep': servePowerToSchedules(backend),
       'stop backend': backend.stop,
+      'send error reports': flushReports,
       'finish writing': () => whenStoresWritten(),
     });
   }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { FONT_SCALE_DEFAULT } from '../../common/font-scale.ts';
 import { type Desktop, findBrowser, hasDisplay, type Site, startDesktop } from '../../runtime/index.ts';
+import type { GpuRecovery } from '../gpu/recovery.ts';
 import { isE2ETestMode, isHiddenE2E } from '../launch/flags.ts';
 import { getPlatformFolder } from '../platform/folders.ts';
 import { installation } from '../platform/installation.ts';
@@ -22,7 +23,11 @@ export function locateBrowser(): { path: string } | { obstacle: string } {
 }
 
 /** Starts the browser at once, and again whenever it is wanted after it was lost or could not start. */
-export function startBrowser(browserPath: string, site: Site) {
+export function startBrowser(
+  browserPath: string,
+  site: Site,
+  gpu: Pick<GpuRecovery, 'applyGpuRecoveryFlags' | 'countCrash'>,
+) {
   let running: Promise<Desktop> | undefined;
 
   function forget(): void {
@@ -40,6 +45,8 @@ export function startBrowser(browserPath: string, site: Site) {
       defaultZoom: FONT_SCALE_DEFAULT,
       isHeadless: isHiddenE2E,
       exposesDevtools: isE2ETestMode,
+      ...gpu.applyGpuRecoveryFlags(),
+      onGpuProcessGone: gpu.countCrash,
     });
     running.then((desktop) => desktop.on('lost', forget), forget);
     return running;

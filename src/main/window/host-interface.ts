@@ -3,18 +3,23 @@ import {
   CAPTURE_SCREENSHOT_CHANNEL,
   type FeedbackScreenshot,
   RECOVER_DATABASE_CHANNEL,
+  REPORT_ERROR_CHANNEL,
 } from '../../common/host-interface.ts';
+import { isRecord } from '../../common/values.ts';
 import type { AppWindow } from '../../runtime/index.ts';
 import type { BackendState } from '../backend/state.ts';
 import { logFailure } from '../log/failures.ts';
+import { captureWindowEvent, hasCollector } from '../reporting/sentry.ts';
 import { buildStartScript, type PageFacts } from './start-script.ts';
 
 /** The host's side of what the start script gives a page. Resolves when the next page would get it. */
 export function attachHostInterface(window: AppWindow, backend: BackendState, getFacts: () => PageFacts) {
-  const renewStartScript = () => window.setStartScript(buildStartScript(getFacts()));
+  const renewStartScript = () =>
+    window.setStartScript(buildStartScript({ ...getFacts(), reportsErrors: hasCollector() }));
   const pushStartupState = () => window.send(BACKEND_STARTUP_STATE_CHANNEL, backend.getFailure());
 
   window.handle(CAPTURE_SCREENSHOT_CHANNEL, () => handleFeedbackCaptureScreenshot(window));
+  window.handle(REPORT_ERROR_CHANNEL, (event) => isRecord(event) && captureWindowEvent(event));
   window.handle(RECOVER_DATABASE_CHANNEL, async () => {
     await backend.recoverCorruptedDatabase();
     await renewStartScript();

@@ -3,6 +3,7 @@ import {
   BACKEND_STARTUP_STATE_CHANNEL,
   CAPTURE_SCREENSHOT_CHANNEL,
   RECOVER_DATABASE_CHANNEL,
+  REPORT_ERROR_CHANNEL,
   TRAY_EVENTS,
 } from '../../common/host-interface.ts';
 import type { BackendStartupFailureInfo } from '../../common/records/startup-failure.ts';
@@ -11,6 +12,7 @@ import type { StartScriptHost } from '../../runtime/index.ts';
 const CHANNELS = {
   bridge: ADAPTER_BRIDGE_EVENT_KEY,
   screenshot: CAPTURE_SCREENSHOT_CHANNEL,
+  report: REPORT_ERROR_CHANNEL,
   recovery: RECOVER_DATABASE_CHANNEL,
   startupState: BACKEND_STARTUP_STATE_CHANNEL,
   tray: TRAY_EVENTS,
@@ -20,6 +22,7 @@ const CHANNELS = {
 export interface PageFacts {
   backendPort: number;
   language: string;
+  reportsErrors?: boolean;
   failure: BackendStartupFailureInfo | null;
 }
 
@@ -61,6 +64,7 @@ function installHostInterface(page: EventTarget, host: StartScriptHost, channels
       on: (callback: (message: { value: unknown }) => void) => host.on(channels.bridge, (value) => callback({ value })),
       getPathForFile: (file: unknown) => host.getPathForFile(file),
       captureFeedbackScreenshot: () => host.invoke(channels.screenshot),
+      reportError: facts.reportsErrors ? (event: object) => host.invoke(channels.report, event) : undefined,
       recoverCorruptedDatabase: () => host.invoke(channels.recovery),
     },
   });

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import { Duplex } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DesktopOptions } from '../types.ts';
@@ -9,6 +10,7 @@ import { hasErrorCode } from '../values.ts';
 import { withTimeout } from '../waiting.ts';
 import { getLaunchArguments } from './arguments.ts';
 import { type Connection, connectPipe, ignoreIfGone } from './connection.ts';
+import { parseGpuExit } from './gpu-exits.ts';
 
 const START_TIMEOUT_MS = 60_000;
 const STOP_GRACE_MS = 3_000;
@@ -71,6 +73,7 @@ async function spawnBrowser(options: DesktopOptions): Promise<Browser> {
     throw new Error('The browser was started without its pipes');
   }
 
+  let isStopping = false;
   let output = '';
   const listening = Promise.withResolvers<string | undefined>();
   if (!options.exposesDevtools) listening.resolve(undefined);
@@ -80,9 +83,15 @@ async function spawnBrowser(options: DesktopOptions): Promise<Browser> {
     output = (output + text).slice(-KEPT_OUTPUT_CHARACTERS);
   });
 
+  createInterface(errors).on('line', (line) => {
+    const exit = parseGpuExit(line);
+    if (exit && !isStopping) options.onGpuProcessGone?.(exit);
+  });
+
   const connection = connectPipe(commands, answers);
 
   async function stop(): Promise<void> {
+    isStopping = true;
     const timer = setTimeout(() => killGroup(child), STOP_GRACE_MS);
     void connection.browser.send('Browser.close').catch(ignoreIfGone);
     await exited;

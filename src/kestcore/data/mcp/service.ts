@@ -27,7 +27,7 @@ export interface McpChoice {
 export interface McpService {
   /** With their secrets in the clear: for starting an agent, never for an answer or a log. */
   forSession(choice?: McpChoice): McpServerRef[];
-  /** With the token of the user's sign-in as a header, where there is one. */
+  /** Ready to be used: with the token of the user's sign-in as a header, or with our Node.js, where it needs them. */
   authorize(ref: McpServerRef): Promise<McpServerRef>;
   onRemoved(listener: (id: string) => unknown): () => void;
 }
@@ -35,7 +35,12 @@ export interface McpService {
 export type McpServers = ReturnType<typeof createMcpService>;
 
 /** The user's MCP servers. Every record that it answers is masked, but for `listInClear` and `forSession`. */
-export function createMcpService(database: Database, secrets: Secrets, signIns: McpSignIns) {
+export function createMcpService(
+  database: Database,
+  secrets: Secrets,
+  signIns: McpSignIns,
+  provideNode = async ({ transport }: Pick<McpServerRef, 'id' | 'transport'>) => transport,
+) {
   const store = createMcpStore(database);
   const removals = createListeners<string>('the removal of an MCP server');
   const runningTests = new Map<AbortController, string>();
@@ -132,7 +137,10 @@ export function createMcpService(database: Database, secrets: Secrets, signIns: 
     const signal = AbortSignal.any([callerGone, running.signal]);
     runningTests.set(running, id);
     try {
-      const result = await testSignedIn(stored ? describeInClear(stored).transport : transport, signal);
+      const result = await testSignedIn(
+        await provideNode(stored ? describeInClear(stored) : { id, transport }),
+        signal,
+      );
       const current = store.find(id);
       if (stored && current && !signal.aborted && hasSameTransport(stored, current)) {
         store.save({ ...current, ...outcomeOf(result), updated_at: Date.now() });
@@ -185,7 +193,7 @@ export function createMcpService(database: Database, secrets: Secrets, signIns: 
     remove,
     onRemoved: removals.add,
     login,
-    authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(ref.transport) }),
+    authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(await provideNode(ref)) }),
     forSession,
   };
 }

@@ -72,7 +72,10 @@ export function relayStream(speech: SpeechService, client: WebSocket): void {
     const { provider: name, access } = speech.readAccess();
     if (typeof languageHint === 'string') access.language ||= languageHint;
     const provider = PROVIDERS[name];
-    const socket = new WebSocket(provider.getLiveUrl(access), {
+    const url = String(provider.getLiveUrl(access));
+    const socket = new WebSocket(url, {
+      // Left to itself, the library would pass the system's proxy by.
+      agent: url.startsWith('wss:') ? process.getBuiltinModule('node:https').globalAgent : undefined,
       headers: provider.authorize(access.key),
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
     });

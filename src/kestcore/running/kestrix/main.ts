@@ -2,6 +2,7 @@
 import { Console } from 'node:console';
 import { Readable, Writable } from 'node:stream';
 import { ndJsonStream } from '@agentclientprotocol/sdk/unstable';
+import { honourProxyVariables } from '../../../common/proxy.ts';
 import { createEngine } from './engine.ts';
 
 // One message holds a prompt with all its images.
@@ -14,6 +15,8 @@ if (!folder) throw new Error('Name the folder in which the sessions are kept');
 globalThis.console = new Console(process.stderr);
 // One forgotten promise must not end every conversation that this process serves.
 process.on('unhandledRejection', (error) => console.error('[kestrix] Unhandled rejection:', error));
+
+honourProxyVariables(process);
 
 const engine = createEngine(folder);
 const connection = engine.app.connect(

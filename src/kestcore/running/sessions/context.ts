@@ -3,6 +3,7 @@ import type { ProcessRegistry } from '../../base/acp/service.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { AgentService } from '../../data/agents/service.ts';
 import type { ArtifactService } from '../../data/artifacts/service.ts';
+import type { ComponentService } from '../../data/components/service.ts';
 import type { ConversationService } from '../../data/conversations/service.ts';
 import type { FileService } from '../../data/files/service.ts';
 import type { McpService } from '../../data/mcp/service.ts';
@@ -25,6 +26,7 @@ export interface SessionContext {
   broadcast: Broadcast;
   agents: AgentService;
   artifacts: Pick<ArtifactService, 'locateVersion'>;
+  components: Pick<ComponentService, 'checkManagedCodex'>;
   conversations: ConversationService;
   files: FileService;
   mcp: McpService;

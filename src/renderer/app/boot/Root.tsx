@@ -6,6 +6,7 @@ import { ThemeProvider } from '../../base/theme/ThemeProvider.tsx';
 import { FeedbackProvider } from '../../features/feedback/FeedbackProvider.tsx';
 import { FilePickerHolder } from '../../features/file-picker/FilePickerHolder.tsx';
 import { PreviewProvider } from '../../state/preview-tabs/PreviewProvider.tsx';
+import { RuntimeStatusListener } from '../runtime-status/RuntimeStatusListener.tsx';
 import { BackendStartingView } from '../startup/BackendStartingView.tsx';
 import { BackendStartupFailureScreen } from '../startup/BackendStartupFailureScreen.tsx';
 import { BackendStartupGate } from '../startup/BackendStartupGate.tsx';
@@ -38,6 +39,7 @@ function RootProviders({ children }: { children: ReactNode }) {
           <FilePickerHolder />
           <PreviewProvider>
             <FeedbackProvider>
+              <RuntimeStatusListener />
               <GpuAutoDisableNotice />
               {children}
             </FeedbackProvider>

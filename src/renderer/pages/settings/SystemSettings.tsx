@@ -5,7 +5,7 @@ import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageW
 import { SpeechCard } from './speech/SpeechCard.tsx';
 import { ClientSwitchRow, TimeoutRow } from './system/ClientSettingRows.tsx';
 import { CrossSessionRow } from './system/CrossSessionRow.tsx';
-import { CloseToTrayRow, DevToolsRow, StartOnBootRow } from './system/DesktopRows.tsx';
+import { CloseToTrayRow, DevToolsRow, HardwareAccelerationRow, StartOnBootRow } from './system/DesktopRows.tsx';
 import { FolderRows } from './system/FolderRows.tsx';
 import { LanguageSelect } from './system/LanguageSelect.tsx';
 import { NotificationRows } from './system/NotificationRows.tsx';
@@ -20,6 +20,7 @@ export function SystemSettings() {
         <SettingRow label={t('settings.language')}>{(id) => <LanguageSelect id={id} />}</SettingRow>
         {isDesktop && <StartOnBootRow />}
         {isDesktop && <CloseToTrayRow />}
+        {isDesktop && <HardwareAccelerationRow />}
         <TimeoutRow timeout={PROMPT_TIMEOUT} />
         <TimeoutRow timeout={AGENT_IDLE_TIMEOUT} />
         <TimeoutRow timeout={PREVIEW_SIZE_LIMIT} />

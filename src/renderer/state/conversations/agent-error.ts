@@ -1,5 +1,5 @@
+import { redactSecrets } from '../../../common/redact-error.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
-import { redactSecrets } from '../../base/values/redact-error.ts';
 import { formatManagedRuntimeError } from './create-error.ts';
 import { getErrorWorkspacePath, getWorkspacePathErrorCode, toErrorPayload } from './error-payload.ts';
 

@@ -1,7 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { SendMessageRequest } from '../../../common/records/conversation.ts';
+import { redactSecrets } from '../../../common/redact-error.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
-import { redactSecrets } from '../../base/values/redact-error.ts';
 import { eventBus } from '../events/event-bus.ts';
 import { classifyConversationBusyError } from './busy-error.ts';
 import { createRuntimeGate } from './runtime-gate.ts';

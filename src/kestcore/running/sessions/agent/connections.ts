@@ -23,7 +23,11 @@ interface AgentProcess {
 export type Connections = ReturnType<typeof createConnections>;
 
 /** Gives each conversation a process of its own, except that one kestrix engine serves all of its conversations. */
-export function createConnections({ agents, registry }: Pick<SessionContext, 'agents' | 'registry'>) {
+export function createConnections({
+  agents,
+  components,
+  registry,
+}: Pick<SessionContext, 'agents' | 'components' | 'registry'>) {
   let engine: AgentProcess | undefined;
 
   function spawn({ conversation, launch }: LaunchableConversation, cwd: string): AgentProcess {
@@ -67,6 +71,13 @@ export function createConnections({ agents, registry }: Pick<SessionContext, 'ag
   }
 
   async function lease(launchable: LaunchableConversation, signal: AbortSignal): Promise<ConnectionLease> {
+    const scope = { kind: 'conversation', id: launchable.conversation.id };
+    if (launchable.launch.agentId === 'codex' && !(await components.checkManagedCodex(scope))) {
+      throw agentFailure(
+        'USER_AGENT_STARTUP_FAILED',
+        'The Codex that comes with the application is missing or damaged',
+      );
+    }
     const agentProcess = usesKestrix(launchable) ? shareEngine(launchable) : spawn(launchable, launchable.workspace);
     agentProcess.leaseCount += 1;
 

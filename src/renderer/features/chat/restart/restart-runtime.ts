@@ -1,6 +1,6 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { redactSecrets } from '../../../../common/redact-error.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
-import { redactSecrets } from '../../../base/values/redact-error.ts';
 import { getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { createRuntimeGate } from '../../../state/conversations/runtime-gate.ts';
 import { revalidateAcpConfigOptions } from '../../agent-options/use-acp-config-options.ts';

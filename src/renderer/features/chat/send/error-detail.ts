@@ -1,6 +1,6 @@
 import { isBackendHttpError } from '../../../../common/backend-client/error.ts';
 import type { RawErrorInfo, TipErrorInfo } from '../../../../common/records/tip.ts';
-import { redactErrorText } from '../../../base/values/redact-error.ts';
+import { redactErrorText } from '../../../../common/redact-error.ts';
 import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
 import { getErrorWorkspacePath, getWorkspacePathErrorCode } from '../../../state/conversations/error-payload.ts';
 import { INTERNAL, judgeDomainCode, LASTING, UPSTREAM, type Verdict } from '../../../state/messages/error-verdicts.ts';

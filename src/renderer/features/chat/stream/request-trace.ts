@@ -1,5 +1,5 @@
 import type { ResponseStreamEvent } from '../../../../common/records/stream.ts';
-import { redactSecrets } from '../../../base/values/redact-error.ts';
+import { redactSecrets } from '../../../../common/redact-error.ts';
 
 /** Makes the function that writes to the console how long each request to the model took. */
 export function createRequestTracer(): (frame: ResponseStreamEvent) => void {

@@ -1,8 +1,8 @@
+import { redactErrorText } from '../../../../common/redact-error.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
-import { redactErrorText } from '../../../base/values/redact-error.ts';
 import { writeHostLog } from '../../../state/conversations/host-log.ts';
 import { followRuntime } from '../../../state/conversations/runtime-gate.ts';
 import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversations/runtime-view.ts';

@@ -5,7 +5,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SuccessAnswer } from '../../../../common/records/host-answer.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { SettingRow } from '../../../base/forms/Section.tsx';
-import { Button, Switch, toast } from '../../../base/kit/index.ts';
+import { Button, dialog, Switch, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 
 /** Rows that the host answers, which a page in a browser does not have. */
@@ -44,6 +44,35 @@ export function CloseToTrayRow() {
   return (
     <SettingRow label={t('settings.closeToTray')}>
       {(id) => <Switch id={id} checked={isOn ?? false} disabled={isOn === undefined} onChange={setEnabled} />}
+    </SettingRow>
+  );
+}
+
+export function HardwareAccelerationRow() {
+  const { t } = useTranslation();
+  const { data: status, mutate } = useSWR('system.gpu', () => application.getGpuStatus.invoke().then(unwrap));
+  const isOn = status?.userOverride ? status.userOverride === 'force-on' : !status?.autoDisabled;
+
+  async function storeAndRestart(isWanted: boolean): Promise<void> {
+    await mutate(application.setGpuOverride.invoke({ override: isWanted ? 'force-on' : 'force-off' }).then(unwrap));
+    const { manualRestartRequired } = await application.restart.invoke();
+    if (manualRestartRequired) toast.info(t('settings.restartManualRequired'));
+  }
+
+  function confirm(isWanted: boolean): void {
+    dialog.confirm({
+      title: t('settings.updateConfirm'),
+      content: t('settings.hardwareAccelerationRestartConfirm'),
+      okText: t('common.confirm'),
+      cancelText: t('common.cancel'),
+      onOk: () => storeAndRestart(isWanted).catch(() => toast.error(t('settings.hardwareAccelerationUpdateFailed'))),
+    });
+  }
+
+  const description = t(`settings.hardwareAcceleration${status?.autoDisabled ? 'AutoDisabled' : 'Desc'}`);
+  return (
+    <SettingRow label={t('settings.hardwareAcceleration')} description={description}>
+      {(id) => <Switch id={id} checked={isOn} disabled={!status} onChange={confirm} />}
     </SettingRow>
   );
 }

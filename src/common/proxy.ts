@@ -1,0 +1,35 @@
+type Variables = Record<string, string | undefined>;
+
+/** Of Node.js's `process`, which this folder does not know. */
+interface Process {
+  env: Variables;
+  getBuiltinModule(id: 'node:http'): { setGlobalProxyFromEnv(variables: Variables): unknown };
+}
+
+const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]'];
+
+/** From now on `fetch` and the standard HTTP agents of this process go through the proxy that its environment names. */
+export function honourProxyVariables(process: Process): void {
+  const { env } = process;
+  const http_proxy = readProxy(env, 'http');
+  const https_proxy = readProxy(env, 'https') ?? http_proxy;
+  if (!https_proxy) return;
+
+  // Our processes call each other with secrets, and agents, which inherit the list, call us.
+  const exceptions = (env.no_proxy || env.NO_PROXY || '').split(/[,\s]+/).filter(Boolean);
+  const no_proxy = exceptions.includes('*') ? '*' : [...new Set([...exceptions, ...LOOPBACK])].join(',');
+  Object.assign(env, { no_proxy, NO_PROXY: no_proxy });
+  process.getBuiltinModule('node:http').setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy });
+}
+
+function readProxy(env: Variables, scheme: string): string | undefined {
+  const names = [scheme, 'all'].flatMap((kind) => [`${kind}_proxy`, `${kind.toUpperCase()}_PROXY`]);
+  const name = names.find((each) => env[each]?.trim());
+  const value = name && env[name]?.trim();
+  if (!value) return undefined;
+  const address = URL.parse(value.includes('://') ? value : `http://${value}`);
+  if (address && /^https?:$/.test(address.protocol)) return address.href;
+  // Without the value, which may hold a password.
+  console.warn(`[proxy] ${name} names no HTTP or HTTPS proxy and is not used`);
+  return undefined;
+}
