@@ -8,6 +8,7 @@ import { SettingRow } from '../../../base/forms/Section.tsx';
 import { Alert, dialog, Input, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { FeedbackButton } from '../../../features/feedback/FeedbackButton.tsx';
 import styles from './system.module.css';
 
 const { application } = ipcBridge;
@@ -81,7 +82,13 @@ export function FolderRows() {
           )}
         </SettingRow>
       ))}
-      {Boolean(failure ?? error) && <Alert type="error" title={<bdi>{getErrorMessage(failure ?? error)}</bdi>} />}
+      {Boolean(failure ?? error) && (
+        <Alert
+          type="error"
+          title={<bdi>{getErrorMessage(failure ?? error)}</bdi>}
+          action={<FeedbackButton module="system-settings" />}
+        />
+      )}
     </>
   );
 }

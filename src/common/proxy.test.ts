@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { connect } from 'node:net';
+import { pipeline } from 'node:stream';
+import { after, test } from 'node:test';
+import { startTestBackend } from '../../test/support/backend.ts';
+import { startTestEngine } from '../../test/support/kestrix-engine.ts';
+import { startServer } from '../../test/support/site.ts';
+import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { honourProxyVariables } from './proxy.ts';
+
+const LOOPBACK = 'localhost,127.0.0.1,::1,[::1]';
+
+test('the variables are read as other tools read them, and loopback is always left out', () => {
+  for (const [env, expected] of [
+    [{}, undefined],
+    [{ ALL_PROXY: 'socks5://a:1' }, undefined],
+    [{ HTTP_PROXY: 'a:1', NO_PROXY: '.lan, b' }, ['http://a:1/', 'http://a:1/', `.lan,b,${LOOPBACK}`]],
+    [{ https_proxy: 'http://b:2', ALL_PROXY: 'http://a:1', no_proxy: '*' }, ['http://a:1/', 'http://b:2/', '*']],
+  ] as const) {
+    let given: unknown;
+    const setGlobalProxyFromEnv = (variables: object) => (given = Object.values(variables));
+    honourProxyVariables({ env: { ...env }, getBuiltinModule: () => ({ setGlobalProxyFromEnv }) });
+    assert.deepEqual(given, expected);
+  }
+});
+
+test('the backend and the engine reach other machines through the proxy, and this one directly', async () => {
+  const asked: string[] = [];
+  let targetPort = 0;
+  const proxy = await startServer();
+  after(proxy.stop);
+  proxy.server.on('connect', (request, socket) => {
+    asked.push(String(request.url));
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    pipeline(socket, connect(targetPort, '127.0.0.1'), socket, () => {});
+  });
+  const address = `http://127.0.0.1:${proxy.port}`;
+  Object.assign(process.env, { http_proxy: address, https_proxy: address, no_proxy: '', NO_PROXY: '' });
+
+  using folder = createTemporaryFolder();
+  const engine = await startTestEngine(folder.path);
+  try {
+    const session = await engine.open();
+    targetPort = Number(new URL(session.stub.baseUrl).port);
+    session.stub.reply({ text: ['Direct'] }, { text: ['Through'] });
+    await session.prompt('Hi');
+    assert.equal(asked.length, 0);
+    session.model.baseUrl = session.stub.baseUrl.replace(/127\.0\.0\.1:\d+/, 'models.invalid');
+    assert.equal((await session.prompt('Hi')).stopReason, 'end_turn');
+  } finally {
+    await engine.stop();
+  }
+
+  await using backend = await startTestBackend();
+  const transport = { type: 'http', url: 'http://tools.invalid/mcp' };
+  await backend.call('POST', '/api/mcp/test-connection', { id: 'a', name: 'a', transport });
+  assert.deepEqual([...new Set(asked)], ['models.invalid:80', 'tools.invalid:80']);
+});
