@@ -36,11 +36,7 @@ test('"Report Issue" leads to the butler, with the screenshots', async () => {
       (await page.locator('main textarea').first().inputValue()).includes(prompt),
     );
     await page.getByRole('main').getByRole('img', { name: picture }).waitFor();
-    await page
-      .getByRole('main')
-      .getByText(/Butler/)
-      .first()
-      .waitFor();
+    await page.getByRole('button', { name: 'Butler', pressed: true }).waitFor();
   }
 
   await app.visit('/settings/model');

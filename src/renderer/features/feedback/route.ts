@@ -14,6 +14,9 @@ const ROUTE_MODULES = Object.entries({
   '/assistants': 'assistant-preset',
   '/settings/agent': 'agent-detection',
   '/settings/model': 'model-auth',
+  // Where those two addresses lead.
+  '/settings/account': 'agent-detection',
+  '/settings/commerce': 'model-auth',
   '/settings/skills': 'skills-plugin',
   '/settings/tools': 'mcp-tools',
   '/settings/appearance': 'display-desktop',

@@ -4,6 +4,7 @@ import { useLocation } from 'react-router';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { getFeedbackModuleForRoute } from '../../../features/feedback/route.ts';
 import { logOpeningFailure, useFeedback } from '../../../features/feedback/use-feedback.ts';
+import styles from '../TitleBar.module.css';
 
 export function ReportIssueButton() {
   const { t } = useTranslation();
@@ -12,6 +13,7 @@ export function ReportIssueButton() {
   return (
     <IconButton
       size="bar"
+      className={styles.reportIssue}
       icon={MessageSquareWarning}
       label={t('conversation.welcome.quickActionFeedback')}
       onClick={() => openFeedback({ autoScreenshot: true, module }).catch(logOpeningFailure)}
