@@ -89,6 +89,23 @@ test('an agent of the protocol shows its diff too, also when it asks after its t
   await chat.waitUntilIdle();
 });
 
+test('an agent opens a file of its workspace beside the chat, where it follows the next write', async () => {
+  await chat.open(kestrix, withEngine('yolo'));
+  const open = (path: string) => ({ name: 'mcp__orvel__orvel_open_preview', input: { path } });
+  const panel = page.getByTestId('preview-panel');
+  stub.reply({ toolCalls: [write('plan.md', '# First plan'), open('plan.md'), open('../plan.md')] });
+  await chat.send('Show me a plan');
+  await panel.getByRole('heading', { name: 'First plan' }).waitFor();
+  await shown('Done.').waitFor();
+  await chat.waitUntilIdle();
+  assert.match(String(stub.requests.at(-1)?.body.messages?.at(-1)?.content), /is outside/);
+
+  stub.reply({ toolCalls: [write('plan.md', '# Second plan')] });
+  await chat.send('Change it');
+  await panel.getByRole('heading', { name: 'Second plan' }).waitFor();
+  await panel.locator('[data-refresh-state="idle"]').waitFor();
+});
+
 test('a file that is published twice is one card, whose versions each give their own bytes', async () => {
   await chat.open(kestrix, withEngine('auto_edit'));
   const publish = { name: 'mcp__orvel__orvel_publish_output', input: { path: 'report.md', title: 'Report' } };

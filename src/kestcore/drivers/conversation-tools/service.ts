@@ -5,7 +5,7 @@ import type { ToolParts } from './tools.ts';
 
 type Parts = PostParts & ToolParts & { sessions: Pick<SessionService, 'addContributor'>; getPort(): number };
 
-/** The tools of every conversation: publishing a result, and writing to another conversation. */
+/** The tools of every conversation: publishing a result, opening a file beside the chat, and writing to another conversation. */
 export function startConversationTools(parts: Parts) {
   const post = createPost(parts);
   const tools = createToolServer({
@@ -15,7 +15,7 @@ export function startConversationTools(parts: Parts) {
     getPort: parts.getPort,
     open: async (conversationId) => (await import('./tools.ts')).createConversationTools(parts, post, conversationId),
   });
-  // Publishing only shows the user a file of the workspace. A message sets another agent to work, so that tool asks.
+  // Publishing only shows a card. The others ask: an opened page runs its scripts, a message sets an agent to work.
   const stopContributing = parts.sessions.addContributor(({ id }) => ({
     ownTools: { server: tools.grant(id), names: ['orvel_publish_output'] },
   }));

@@ -4,6 +4,7 @@ import { toToolResult } from '../../base/tool-server/service.ts';
 import type { ArtifactService } from '../../data/artifacts/service.ts';
 import type { SessionService } from '../../running/sessions/service.ts';
 import type { Post } from './post.ts';
+import { type ShowFileParts, showFile } from './show-file.ts';
 
 const MAX_MESSAGE_LENGTH = 50_000;
 
@@ -18,12 +19,13 @@ const outputSchema = {
   state: z.enum(['waiting', 'running', 'failed']).optional().describe('Only without a path'),
 };
 
-export interface ToolParts {
+export interface ToolParts extends ShowFileParts {
   artifacts: Pick<ArtifactService, 'deliver'>;
   sessions: Pick<SessionService, 'describe'>;
 }
 
-export function createConversationTools({ artifacts, sessions }: ToolParts, post: Post, conversationId: string) {
+export function createConversationTools(parts: ToolParts, post: Post, conversationId: string) {
+  const { artifacts, sessions } = parts;
   const server = new McpServer({ name: 'orvel', version: '1' });
 
   server.registerTool(
@@ -38,6 +40,19 @@ export function createConversationTools({ artifacts, sessions }: ToolParts, post
       const { slot_id, state, versions } = (await artifacts.deliver(conversationId, { ...output, source_run_id }))
         .payload;
       return toToolResult({ slot_id, state, version_count: versions.length });
+    },
+  );
+
+  server.registerTool(
+    'orvel_open_preview',
+    {
+      description:
+        'Open a file of the workspace beside the chat, where it follows your changes. Only when the user asks you to open or show it.',
+      inputSchema: { path: z.string().min(1) },
+    },
+    async ({ path }) => {
+      await showFile(parts, conversationId, path);
+      return toToolResult({ status: 'opened' });
     },
   );
 

@@ -1,4 +1,5 @@
-import { PREVIEW_CONTENT_TYPES, type PreviewContentType } from '../../../common/records/preview.ts';
+import { findContentType } from '../../../common/preview-extensions.ts';
+import type { PreviewContentType } from '../../../common/records/preview.ts';
 import { getExtensionWithDot } from '../files/file-names.ts';
 
 export interface FileTypeInfo {
@@ -6,19 +7,6 @@ export interface FileTypeInfo {
   editable: boolean;
   language: string;
 }
-
-const PREVIEW_EXTENSION_MAP: Partial<Record<PreviewContentType, readonly string[]>> = {
-  markdown: ['md', 'markdown', 'mdown', 'mkd'],
-  html: ['html', 'htm'],
-  pdf: ['pdf'],
-  word: ['docx'],
-  ppt: ['pptx'],
-  excel: ['xlsx'],
-  csv: ['csv'],
-  image: ['png', 'jpg', 'jpeg', 'gif', 'svg', 'webp', 'bmp', 'ico', 'tif', 'tiff', 'avif'],
-  diff: ['diff', 'patch'],
-  unsupported: ['doc', 'xls', 'ppt', 'odt', 'ods', 'odp', 'docm', 'xlsm', 'pptm', 'heic'],
-};
 
 export const DOCUMENT_PREVIEW_TYPES: readonly PreviewContentType[] = ['word', 'ppt', 'pdf', 'excel'];
 /** Their content is never read: a viewer gets at the file by itself. */
@@ -45,8 +33,4 @@ export function getFileTypeInfo(name: string): FileTypeInfo {
 /** Whether a tab of this type holds the text of its file. */
 export function holdsText(type: PreviewContentType): boolean {
   return type === 'diff' || EDITABLE_PREVIEW_TYPES.includes(type);
-}
-
-function findContentType(extension: string): PreviewContentType {
-  return PREVIEW_CONTENT_TYPES.find((type) => PREVIEW_EXTENSION_MAP[type]?.includes(extension)) ?? 'code';
 }

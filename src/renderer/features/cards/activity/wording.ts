@@ -16,6 +16,7 @@ const TOOL_DISPLAY_KEYS = new Map(
     orvel_media_quote: ['conversation.mediaQuote.credits'],
     orvel_media_status: ['conversation.taskSurface.title'],
     get_media_task: ['conversation.taskSurface.title'],
+    orvel_open_preview: ['preview.preview'],
     orvel_publish_output: ['conversation.taskSurface.results'],
     orvel_media_generate: MEDIA_GENERATION,
     generate_media: MEDIA_GENERATION,
