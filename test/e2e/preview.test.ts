@@ -120,10 +120,12 @@ test('a report is drawn, follows the agent, and neither its text nor the user’
 test('unsaved text outlives another conversation and a reload, also when storage does not take it', async () => {
   const chat = await openChat({ 'long.txt': 'line\r\n'.repeat(20_000) });
   await openLink('long.txt');
+  await page.evaluate(() => localStorage.setItem('filler', 'x'.repeat(5_100_000)));
   await typeAtEnd('mine');
   await openChat({});
   await panel.waitFor({ state: 'detached' });
   await page.reload();
+  await page.evaluate(() => localStorage.removeItem('filler'));
   await view.visit(chat.id);
   await unsavedMark.waitFor();
   await button('Save').click();

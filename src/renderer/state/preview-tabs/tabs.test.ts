@@ -7,6 +7,7 @@ import { getFileTypeInfo, getPreviewContentType } from './file-types.ts';
 import { closeTab, openBrowserTab, openPreview, switchTab, updateContent } from './operations.ts';
 import { closePreviewIfScopeChanged, persistCurrentScope } from './scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from './store.ts';
+import { loadPreviewState } from './tabs/persisted.ts';
 import { unsavedSets } from './tabs/unsaved.ts';
 
 const tabs = () => previewStore.get().tabs;
@@ -88,6 +89,26 @@ test('pictures are restored by reference, and fragments and long texts not at al
   closePreviewIfScopeChanged('a');
   assert.deepEqual(contents(), ['']);
   assert.equal(previewStore.get().activeTabId, tabs()[0]?.id);
+});
+
+test('long unsaved text is stored for the next start, and gives way where only the short ones fit', (context) => {
+  const storage = begin(context);
+  const long = 'x'.repeat(80_001);
+  closePreviewIfScopeChanged('a');
+  openPreview('short', 'code', file('f'));
+  openPreview('one', 'code', file('g'));
+  updateContent(long);
+  const storeAndLoad = () => {
+    persistCurrentScope();
+    return loadPreviewState('a').tabs.map(({ content }) => content);
+  };
+  assert.deepEqual(storeAndLoad(), ['short', long]);
+
+  const { setItem } = storage;
+  context.mock.method(storage, 'setItem', (key: string, value: string) =>
+    value.length > long.length ? assert.fail('Quota exceeded') : setItem(key, value),
+  );
+  assert.deepEqual(storeAndLoad(), ['short']);
 });
 
 test('a full storage is told, and loses no unsaved text', (context) => {

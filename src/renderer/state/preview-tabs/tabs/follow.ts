@@ -18,7 +18,7 @@ import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
 import { noteBrowserActivity } from './browser-activity.ts';
 import { createLiveContent } from './live-content.ts';
 import { parseMetadata } from './parse.ts';
-import { handToNextPage, unsavedSets } from './unsaved.ts';
+import { handToNextPage, takeOverFromLastPage, unsavedSets } from './unsaved.ts';
 
 const PERSIST_DELAY_MS = 150;
 
@@ -67,6 +67,7 @@ function keepStored(): () => void {
     persistCurrentScope();
     handToNextPage();
   }
+  takeOverFromLastPage();
   window.addEventListener('pagehide', leave);
   return () => {
     window.removeEventListener('pagehide', leave);

@@ -8,50 +8,59 @@ import { parseTab } from './parse.ts';
 
 const KEY_PREFIX = `${SESSION_KEY_PREFIX}preview.`;
 const MAX_PERSISTED_TAB_CONTENT_CHARS = 80_000;
+/** Text that no file holds would be lost at a quit. Twice this, with its original, is half of the storage. */
+const MAX_PERSISTED_UNSAVED_CHARS = 1_200_000;
 const MAX_PERSISTED_PREVIEW_STATES = 12;
 
-/** False when the storage has no room, even with half of the other scopes gone. */
+/** False when the storage has no room, even without long texts and with half of the other scopes gone. */
 export function persistPreviewState(scopeKey: string, set: TabSet): boolean {
   const key = previewStateStorageKey(scopeKey);
-  try {
-    write(key, set);
-    prunePreviewStates(MAX_PERSISTED_PREVIEW_STATES, key);
-    return true;
-  } catch {
-    // Most likely it is full.
+  const writeShort = () => write(key, toStoredSet(set, MAX_PERSISTED_TAB_CONTENT_CHARS));
+  const attempts = [
+    () => write(key, toStoredSet(set, MAX_PERSISTED_UNSAVED_CHARS)),
+    writeShort,
+    () => {
+      prunePreviewStates(MAX_PERSISTED_PREVIEW_STATES / 2, key);
+      writeShort();
+    },
+  ];
+  for (const attempt of attempts) {
+    try {
+      attempt();
+      prunePreviewStates(MAX_PERSISTED_PREVIEW_STATES, key);
+      return true;
+    } catch {
+      // Most likely it is full. After the last attempt the caller tells the user.
+    }
   }
-  try {
-    prunePreviewStates(MAX_PERSISTED_PREVIEW_STATES / 2, key);
-    write(key, set);
-    return true;
-  } catch {
-    // The caller tells the user.
-    return false;
-  }
+  return false;
 }
 
 export function loadPreviewState(scopeKey: string): TabSet {
-  return parseTabSet(readRecord(previewStateStorageKey(scopeKey)), MAX_PERSISTED_TAB_CONTENT_CHARS);
+  return parseTabSet(readRecord(previewStateStorageKey(scopeKey)));
 }
 
-export function toStoredSet({ isOpen, tabs, activeTabId }: TabSet, maxChars: number): TabSet {
+export function toStoredSet({ isOpen, tabs, activeTabId }: TabSet, maxUnsavedChars: number): TabSet {
   const kept = tabs.filter((tab) => tab.content_type !== 'url').map(toStoredTab);
-  const short = kept.filter((tab) => tab.content.length <= maxChars);
+  const short = kept.filter((tab) => isShortEnough(tab, maxUnsavedChars));
   return { isOpen, tabs: short, activeTabId: pickActive(short, activeTabId) };
 }
 
-export function parseTabSet(value: unknown, maxChars: number): TabSet {
+export function parseTabSet(value: unknown): TabSet {
   const record = isRecord(value) ? value : {};
   const tabs = (Array.isArray(record.tabs) ? record.tabs : [])
     .flatMap((entry) => parseTab(entry) ?? [])
     .filter((tab) => tab.content_type !== 'url' && !tab.metadata?.truncated)
-    .filter((tab) => (keepsContent(tab) ? tab.content.length <= maxChars : tab.metadata?.fileRef));
+    .filter((tab) => (keepsContent(tab) ? isShortEnough(tab, Number.POSITIVE_INFINITY) : tab.metadata?.fileRef));
   const isOpen = record.isOpen === true && tabs.length > 0;
   return { isOpen, tabs, activeTabId: pickActive(tabs, asText(record.activeTabId)) };
 }
 
-function write(key: string, set: TabSet): void {
-  const stored = toStoredSet(set, MAX_PERSISTED_TAB_CONTENT_CHARS);
+function isShortEnough({ content, isDirty }: PreviewTab, maxUnsavedChars: number): boolean {
+  return content.length <= (isDirty ? maxUnsavedChars : MAX_PERSISTED_TAB_CONTENT_CHARS);
+}
+
+function write(key: string, stored: TabSet): void {
   const previous = readRecord(key);
   // Only a change of the tabs makes a scope newer, not a look at it.
   const isSame = canonical(previous.tabs) === canonical(stored.tabs);

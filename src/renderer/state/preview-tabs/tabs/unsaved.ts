@@ -6,10 +6,10 @@ import { parseTabSet, toStoredSet } from './persisted.ts';
 const RELOAD_KEY = 'orvel.preview.unsaved';
 
 /**
- * The scopes that were left with unsaved text. Local storage may be full, and takes no long text, so these stay in
+ * The scopes that were left with unsaved text. Local storage may be full, and takes no huge text, so these stay in
  * memory, and pass through the session's storage when the page reloads.
  */
-export const unsavedSets = new Map<string, TabSet>(takeFromLastPage());
+export const unsavedSets = new Map<string, TabSet>(readFromLastPage());
 
 export function parkIfUnsaved(scopeKey: string, { isOpen, tabs, activeTabId }: TabSet): void {
   if (tabs.some((tab) => tab.isDirty)) unsavedSets.set(scopeKey, { isOpen, tabs, activeTabId });
@@ -27,14 +27,15 @@ export function handToNextPage(): void {
   }
 }
 
-function takeFromLastPage(): [string, TabSet][] {
+/** Only once this page will hand them on in its turn: one that never shows tabs must leave them for the next. */
+export function takeOverFromLastPage(): void {
+  if (readFromLastPage().length > 0) sessionStorage.removeItem(RELOAD_KEY);
+}
+
+function readFromLastPage(): [string, TabSet][] {
   try {
     const sets = parseJson(sessionStorage.getItem(RELOAD_KEY) ?? '');
-    sessionStorage.removeItem(RELOAD_KEY);
-    return Object.entries(isRecord(sets) ? sets : {}).map(([key, set]) => [
-      key,
-      parseTabSet(set, Number.POSITIVE_INFINITY),
-    ]);
+    return Object.entries(isRecord(sets) ? sets : {}).map(([key, set]) => [key, parseTabSet(set)]);
   } catch {
     // Refused storage holds nothing.
     return [];
