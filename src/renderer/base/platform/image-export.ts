@@ -10,12 +10,15 @@ export async function copyImageToClipboard(address: string): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
 }
 
-/** The file gets the last part of `name`, and the extension of its type when that has none. */
 export async function saveImage(address: string, name: string): Promise<void> {
   const image = await fetchImage(address);
+  downloadBlob(image, nameImageFile(name, image.type));
+}
+
+/** The last part of `name`, with the extension of the media type when it has none. */
+export function nameImageFile(name: string, mediaType: string): string {
   const fileName = name.split(/[/\\]/).at(-1) || 'image';
-  const extension = /\/(\w+)/.exec(image.type)?.[1] ?? 'png';
-  downloadBlob(image, /\.\w+$/.test(fileName) ? fileName : `${fileName}.${extension}`);
+  return /\.\w+$/.test(fileName) ? fileName : `${fileName}.${/\/(\w+)/.exec(mediaType)?.[1] ?? 'png'}`;
 }
 
 async function fetchImage(address: string): Promise<Blob> {

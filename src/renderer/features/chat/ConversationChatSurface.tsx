@@ -2,7 +2,6 @@ import { type ReactNode, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { AgentLogo } from '../../state/agents/AgentLogo.tsx';
@@ -21,11 +20,7 @@ import { LiveChat } from './chat/LiveChat.tsx';
 import { RuntimeRestartButton } from './RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
 import type { TeamRuntimeBinding } from './team-binding.ts';
-
-const ConversationWorkspacePanel = lazyView(
-  () => import('../explorer/WorkspaceExplorerPanel.tsx'),
-  'ConversationWorkspacePanel',
-);
+import { ConversationWorkspacePanel } from './workspace-panel.ts';
 
 const DEFAULT_ACP_BACKEND = 'claude';
 

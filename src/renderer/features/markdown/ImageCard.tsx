@@ -1,5 +1,4 @@
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import { getLastSegment } from '../../state/files/file-names.ts';
 import { saveMediaAs } from '../../state/media/save.ts';
 import './view/images.css';
 import { clsx } from 'clsx';
@@ -7,7 +6,7 @@ import { Copy, Download, LoaderCircle } from 'lucide-react';
 import { type ReactNode, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/feedback.ts';
-import { copyImageToClipboard, saveImage } from '../../base/platform/image-export.ts';
+import { copyImageToClipboard, nameImageFile, saveImage } from '../../base/platform/image-export.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { tellCopyFailed } from './export-text.ts';
@@ -41,10 +40,12 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
   }
 
   function save(): void {
+    const name = source ?? alt;
+    const mediaType = /^data:([^,]*);base64,/.exec(src)?.[1];
     // The host reads data and the web, but no address that holds only in this window.
-    if (isDesktopApp() && /^(data:[^,]*;base64,|https:)/.test(src))
-      return void saveMediaAs(src, source && getLastSegment(source));
-    saveImage(src, source ?? alt).catch((error: unknown) => toast.error(getErrorMessage(error)));
+    if (isDesktopApp() && mediaType !== undefined) void saveMediaAs(src, nameImageFile(name, mediaType));
+    else if (isDesktopApp() && src.startsWith('https:')) void saveMediaAs(src);
+    else saveImage(src, name).catch((error: unknown) => toast.error(getErrorMessage(error)));
   }
 
   return (

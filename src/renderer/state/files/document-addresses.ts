@@ -8,10 +8,6 @@ export function isAbsoluteUrl(text: string): boolean {
   return /^(https?|data|blob|file):/i.test(text);
 }
 
-export function isAbsolutePath(text: string): boolean {
-  return /^([a-z]:\\|\\\\|\/)/i.test(text);
-}
-
 /** Both paths lie within one root, which ".." cannot leave; the result has no slash in front. */
 export function resolveRelativePath(base: string, relative: string): string {
   const segments: string[] = [];

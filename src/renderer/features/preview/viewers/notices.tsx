@@ -1,8 +1,11 @@
 import { FileQuestion, FileWarning, FileX, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Button } from '../../../base/kit/index.ts';
 import { formatBytes } from '../../../base/language/format.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
+import { openInSystem } from '../panel/file-actions.ts';
 import { formatSizeBeyondThreshold } from '../panel/tab-rules.ts';
 import styles from './viewers.module.css';
 
@@ -23,10 +26,11 @@ export function MissingFileView({ tab }: ViewerProps) {
   return (
     <Notice icon={FileX} title={t('preview.missingFile.title')}>
       <p dir="auto">{path || t('preview.errors.missingFilePath')}</p>
-      {path && (
-        <a href={toFileUrl(path)} target="_blank" rel="noreferrer">
+      {/* No page may follow a "file:" address, and a visitor's browser is on another machine. */}
+      {path && isDesktopApp() && (
+        <Button type="link" onClick={() => openInSystem(tab)}>
           {t('preview.missingFile.openInNewTab')}
-        </a>
+        </Button>
       )}
     </Notice>
   );
@@ -51,9 +55,4 @@ export function UnsupportedView({ tab }: ViewerProps) {
       <p>{t('preview.unsupported.detail', { format: tab.metadata?.language?.toUpperCase() ?? '' })}</p>
     </Notice>
   );
-}
-
-function toFileUrl(path: string): string {
-  const encoded = encodeURI(path.replaceAll('\\', '/').toWellFormed()).replace(/[?#]/g, encodeURIComponent);
-  return `file://${/^[a-z]:/i.test(path) ? '/' : ''}${encoded}`;
 }

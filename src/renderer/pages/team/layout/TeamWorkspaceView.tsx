@@ -5,6 +5,7 @@ import { useStore } from '../../../base/react/store.ts';
 import { createTeamConfig, TeamConfigProvider } from '../../../features/agent-options/team-config.ts';
 import { useActiveLease } from '../../../features/chat/active-lease.ts';
 import { ChatLayout } from '../../../features/chat/ChatLayout.tsx';
+import { ConversationWorkspacePanel } from '../../../features/chat/workspace-panel.ts';
 import { getConversationProjectId } from '../../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../../state/conversations/current-conversation.ts';
 import { usePreviewScope } from '../../../state/preview-tabs/use-preview-scope.ts';
@@ -71,6 +72,7 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
           headerLeading={<Users className={styles.icon} aria-hidden />}
           headerExtra={hasToggle && <TeamViewModeToggle value={mode} onChange={setMode} />}
           tabsSlot={<TeamTabBar {...{ membership, warmup }} onTabClick={focusMember} />}
+          sider={<ConversationWorkspacePanel conversation={{ project_id: projectId ?? undefined }} />}
           previewHosted={Boolean(projectId)}
         >
           <div className={styles.body}>
