@@ -15,6 +15,8 @@ const runTests = (files: readonly string[], filesAtOnce: number) =>
   runNode(
     '--test',
     '--test-reporter=spec',
+    // A test that failed with a server still open must not hold up the run.
+    '--test-force-exit',
     `--test-timeout=${TEST_TIMEOUT_MS}`,
     `--test-concurrency=${Math.ceil(filesAtOnce)}`,
     ...files,

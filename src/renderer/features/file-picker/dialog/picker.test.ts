@@ -78,3 +78,12 @@ test('confirming takes a folder that was only typed, and never the one before it
   picker.type('/b ');
   assert.deepEqual(await picker.confirm(), ['/b']);
 });
+
+test('a path that is typed while the first folder loads stays in the field', async (t) => {
+  serveFolders(t);
+  const picker = createPicker({ defaultPath: '/a', properties: ['openDirectory'] });
+  const started = picker.start();
+  picker.type('/b');
+  await started;
+  assert.deepEqual(await picker.confirm(), ['/b']);
+});

@@ -32,7 +32,8 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
   const change = (changes: Partial<PickerState>) => store.update((state) => ({ ...state, ...changes }));
   let lastListing = 0;
 
-  async function list(folder: string): Promise<void> {
+  /** What was typed since `typedBefore` stays in the field. */
+  async function list(folder: string, typedBefore = store.get().typedPath): Promise<void> {
     const listing = ++lastListing;
     change({ status: 'loading', selected: [] });
     // The dialog says that the folder cannot be opened; the client has logged why.
@@ -41,7 +42,14 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     if (!entries) return change({ status: 'failed', entries: [] });
     writeStored(LAST_FOLDER_KEY, folder);
     const offered = entries.filter(({ name, isDir }) => isDir || (picksFiles && matchesFilters(name, filters)));
-    change({ status: 'listed', folder, typedPath: folder, entries: offered });
+    const { typedPath } = store.get();
+    change({ status: 'listed', folder, typedPath: typedPath === typedBefore ? folder : typedPath, entries: offered });
+  }
+
+  async function start(): Promise<void> {
+    const folder = defaultPath || readStored(LAST_FOLDER_KEY) || (await readWorkFolder());
+    // The person may have been quicker.
+    if (lastListing === 0) await list(folder, '');
   }
 
   function toggle(path: string): void {
@@ -69,7 +77,7 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
   return {
     store,
     picksFolder,
-    start: async () => list(defaultPath || readStored(LAST_FOLDER_KEY) || (await readWorkFolder())),
+    start,
     type: (typedPath: string) => change({ typedPath }),
     goToTyped: () => list(store.get().typedPath.trim() || ROOT),
     goUp: () => list(getParentFolder(store.get().folder)),
