@@ -1,3 +1,4 @@
+import { getLaunchArguments } from './browser/arguments.ts';
 import { ignoreIfGone, type Session } from './browser/connection.ts';
 import { launchBrowser } from './browser/launch.ts';
 import { openBlankWindow } from './browser/open-window.ts';
@@ -11,7 +12,7 @@ import { attachWindow } from './window/app-window.ts';
 
 /** Opens no window: start it early, beside other work. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const running = await launchBrowser(options);
+  const running = await launchBrowser(options, getLaunchArguments(options));
   const { browser, processId, devtoolsAddress } = running;
   const events = new Emitter<DesktopEvents>();
   const windows = new Set<AppWindow>();

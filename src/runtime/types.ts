@@ -265,6 +265,101 @@ export interface Overlay {
   getPointer(): Promise<{ x: number; y: number } | undefined>;
 }
 
+// Embedded views
+
+export interface ViewsOptions {
+  /** From `findBrowser`. */
+  browserPath: string;
+  /** A folder for the views alone: they share nothing with the windows. */
+  profileFolder: string;
+  downloadFolder: string;
+  /** How long their browser stays after the last view. */
+  idleMs?: number;
+}
+
+/** Foreign pages, run out of sight. Whoever shows one draws its frames and sends the input on. */
+export interface Views {
+  /** "kept": cookies and storage that all such views share, also between runs. "private": they end with the view. */
+  open(storage: 'kept' | 'private'): Promise<EmbeddedView>;
+  /** Ends every view, and removes all that pages have stored. */
+  clearData(): Promise<void>;
+  stop(): Promise<void>;
+}
+
+export interface ViewSource {
+  url: string;
+  /** Stands in for the document at that address, whose neighbours still load. */
+  text?: string;
+  /** Local files load from below this folder only. */
+  fileRoot?: string;
+  /** Forgets the pages before this one. */
+  startsOver?: boolean;
+}
+
+/** Places are in pixels of the frames. `modifiers` adds up Alt 1, Control 2, Command 4 and Shift 8. */
+export type ViewInput =
+  | {
+      kind: 'down' | 'up' | 'move';
+      x: number;
+      y: number;
+      modifiers: number;
+      buttons: number;
+      button: number;
+      clicks: number;
+    }
+  | { kind: 'wheel'; x: number; y: number; modifiers: number; deltaX: number; deltaY: number }
+  | { kind: 'key-down' | 'key-up'; key: string; code: string; keyCode: number; modifiers: number; text?: string }
+  | { kind: 'text' | 'composition'; text: string };
+
+export type ViewReport =
+  | { type: 'loading-started' | 'loading-stopped' | 'document-ready' | 'load-finished' | 'dialog-closed' }
+  | { type: 'navigated'; url: string; canGoBack: boolean; canGoForward: boolean }
+  | { type: 'load-failed'; errorCode: string; errorDescription: string; isMainFrame: boolean; url: string }
+  /** Level 2 is a warning, 3 an error. */
+  | { type: 'console'; text: string; level: number; line: number; source: string }
+  | { type: 'title' | 'favicon' | 'cursor' | 'copied' | 'downloaded' | 'download-failed'; value: string }
+  /** The page stands still until `answerDialog`. */
+  | { type: 'dialog'; kind: 'alert' | 'confirm' | 'prompt'; message: string; defaultText: string }
+  | { type: 'file-chooser'; allowsMultiple: boolean };
+
+export interface ViewEvents {
+  /** A JPEG picture of the whole view. */
+  frame: [picture: Uint8Array];
+  report: [report: ViewReport];
+  /** By `close`, or because its page or browser has died. */
+  closed: [];
+}
+
+/** Actions on a closed view do nothing; those that must answer something reject. */
+export interface EmbeddedView extends EventSource<ViewEvents> {
+  readonly id: number;
+  readonly url: string;
+  readonly title: string;
+  /** Resolves when the load has begun. */
+  load(source: ViewSource): Promise<void>;
+  /** One page back for -1, one forward for 1. */
+  go(step: number): Promise<void>;
+  reload(): Promise<void>;
+  /** The value of a script in the page. */
+  evaluate(script: string): Promise<unknown>;
+  setSize(size: Size & { zoom: number }): Promise<void>;
+  /** Frames come only while it is shown. */
+  setShown(isShown: boolean): Promise<void>;
+  sendInput(input: ViewInput): Promise<void>;
+  answerDialog(accepts: boolean, text?: string): Promise<void>;
+  /** Answers the last "file-chooser". */
+  chooseFiles(paths: string[]): Promise<void>;
+  attachDebugger(): Promise<ViewDebugger>;
+  close(): Promise<void>;
+}
+
+/** The DevTools protocol with one view, unfiltered. Frames of other sites are sessions of their own. */
+export interface ViewDebugger extends EventSource<{ event: [method: string, params: unknown, frameSession?: string] }> {
+  hasFrameSession(id: string): boolean;
+  send(method: string, params: unknown, frameSession?: string): Promise<unknown>;
+  detach(): Promise<void>;
+}
+
 // The system around the windows
 
 export interface FileFilter {

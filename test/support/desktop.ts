@@ -17,13 +17,17 @@ const EVALUATOR = `host.on('evaluate', async ({ id, script }) => {
   host.invoke('evaluated', { id, result });
 });`;
 
-export function getDesktopOptions(folder: string, site: DesktopOptions['site']): DesktopOptions {
+export function findTestBrowser(): string {
   const downloadFolder = installation.browserDownloadFolder;
   const browserPath = findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder });
   assert.ok(browserPath, 'The tests need a browser');
+  return browserPath;
+}
+
+export function getDesktopOptions(folder: string, site: DesktopOptions['site']): DesktopOptions {
   const profileFolder = join(folder, 'profile');
   return {
-    browserPath,
+    browserPath: findTestBrowser(),
     profileFolder,
     appId: 'test',
     site,

@@ -20,7 +20,10 @@ export interface GpuStatus {
 }
 
 export interface CdpStatus {
+  /** The bridge runs. */
   enabled: boolean;
+  /** The setting when this run began, and as it is now. */
+  startupEnabled: boolean;
   configEnabled: boolean;
   port: number | null;
   isDevMode: boolean;

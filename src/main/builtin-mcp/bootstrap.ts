@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { httpGetClientSetting } from '../../common/api/system.ts';
+import { BUILTIN_BROWSER_MCP_NAME } from '../../common/browser-control.ts';
 import { BUILTIN_IMAGE_GEN_NAME } from '../../common/builtin-mcp.ts';
 import type { McpServer, McpServerPayload } from '../../common/records/mcp.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
@@ -23,6 +24,8 @@ import { IMAGE_VARIABLES } from './image-variables.ts';
 import { launchScript } from './scripts.ts';
 
 type BuiltinServer = McpServerPayload & { enabled: boolean };
+
+const BUILTIN_BROWSER_SCRIPT = 'builtin-mcp-browser';
 
 interface Launch {
   command: string;
@@ -49,19 +52,25 @@ export async function ensureBootstrapMcpServersInDb(configFile: Pick<JsonStore, 
   const resolution = resolveImageGenerationMcpEnv(selection, providers, imageServer && getEnvironment(imageServer));
   logImageGenerationEnvResolution(resolution, 'bootstrap');
 
-  const builtins = [buildChromeDevtoolsServer(), buildBuiltinImageGenerationServer(resolution, selection)];
+  const builtins = [
+    buildChromeDevtoolsServer(),
+    buildBuiltinBrowserServer(),
+    buildBuiltinImageGenerationServer(resolution, selection),
+  ];
   const missing = builtins.filter(({ name }) => !servers.some((server) => server.name === name));
   if (missing.length > 0) await ipcBridge.mcpService.batchImportServers.invoke({ servers: missing });
   const chromeDevtools = servers.find(({ name }) => name === BUILTIN_CHROME_DEVTOOLS_NAME);
   if (chromeDevtools) await repairChromeDevtools(chromeDevtools);
   await ensureBuiltinChromeDevtoolsAvailability();
   const isImageUpdated = imageServer !== undefined && (await refreshImageServer(imageServer, resolution));
+  const browserServer = servers.find(({ name }) => name === BUILTIN_BROWSER_MCP_NAME);
+  const isBrowserUpdated = browserServer !== undefined && (await refreshBrowserServer(browserServer));
 
   const source = isRecord(stored) ? 'backend' : fileValue === undefined ? 'none' : 'file';
   console.info(
     `[Migration] MCP bootstrap completed, imported ${missing.length} missing defaults, ` +
-      `updated image server: ${say(isImageUpdated)}, image config source: ${source}, ` +
-      `image enabled: ${say(selection?.switch === true)}`,
+      `updated image server: ${say(isImageUpdated)}, updated browser server: ${say(isBrowserUpdated)}, ` +
+      `image config source: ${source}, image enabled: ${say(selection?.switch === true)}`,
   );
 }
 
@@ -86,6 +95,26 @@ function buildChromeDevtoolsServer(): BuiltinServer {
     builtin: true,
     ...describeLaunch(BUILTIN_CHROME_DEVTOOLS_NAME, CHROME_DEVTOOLS_LAUNCH),
   };
+}
+
+function buildBuiltinBrowserServer(): BuiltinServer {
+  return {
+    name: BUILTIN_BROWSER_MCP_NAME,
+    description:
+      "Control Orvel Rure's built-in browser (the side preview panel): open pages, click, type and read content. " +
+      'Sign-in state is shared across tabs and preserved between sessions.',
+    enabled: true,
+    builtin: true,
+    ...describeLaunch(BUILTIN_BROWSER_MCP_NAME, launchScript(BUILTIN_BROWSER_SCRIPT)),
+  };
+}
+
+async function refreshBrowserServer(server: McpServer): Promise<boolean> {
+  const { isTransportChanged, isJsonChanged } = await followLaunch(server, launchScript(BUILTIN_BROWSER_SCRIPT));
+  if (!isTransportChanged && !isJsonChanged) return false;
+  const facts = `transport changed: ${say(isTransportChanged)}, json changed: ${say(isJsonChanged)}`;
+  console.info(`[Migration] browser MCP path drifted, server id: ${server.id}, ${facts}`);
+  return true;
 }
 
 async function refreshImageServer(server: McpServer, resolution: ImageResolution): Promise<boolean> {

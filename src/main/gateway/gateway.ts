@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../common/backend-protocol.ts';
 import type { Site } from '../../runtime/index.ts';
 import { isFromWindow } from './admission.ts';
@@ -23,6 +24,8 @@ export interface GatewayOptions {
   /** Asked at each request; 0 while there is no backend. */
   getBackendPort(): number;
   backendSecret: string;
+  /** The sockets that the host serves itself, by their paths. */
+  ownSockets?: ReadonlyMap<string, (request: IncomingMessage, socket: Duplex, head: Buffer) => void>;
 }
 
 export interface Gateway {
@@ -72,7 +75,9 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
   server.on('upgrade', (request, socket, head) => {
     // A window may go away at any moment; the socket then closes, which is all that matters.
     socket.on('error', () => {});
+    const serveOwn = options.ownSockets?.get(getPath(request));
     if (!isFromWindow(request, site, 'socket')) refuseUpgrade(socket, 403);
+    else if (serveOwn) serveOwn(request, socket, head);
     else if (!BACKEND_PATH.test(getPath(request))) refuseUpgrade(socket, 404);
     else proxy.forwardUpgrade(request, socket, head);
   });

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
+import { createInAppBrowser } from '../embedded-views/in-app-browser.ts';
 import { startGateway } from '../gateway/gateway.ts';
 import { createGpuRecovery, provideGpuStatus } from '../gpu/recovery.ts';
 import { isE2ETestMode } from '../launch/flags.ts';
@@ -40,14 +41,17 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     return lifecycle.quit(1);
   }
 
-  const { mark, storage, backend, backendStart, preferences, offerTools, cleanUpOnQuit } = await startHost(lifecycle);
+  const { mark, storage, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit } =
+    await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
+  const inAppBrowser = createInAppBrowser(located.path);
   const { site } = await startGateway({
     pageFolder: installation.pageFolder,
     virtualPort: WINDOW_PORT,
     getBackendPort: backend.getPort,
     backendSecret: backend.secret,
+    ownSockets: inAppBrowser.sockets,
   });
   const gpu = createGpuRecovery(join(getPlatformFolder('userData'), 'gpu-config.json'));
   const browser = startBrowser(located.path, site, gpu);
@@ -71,6 +75,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   provideLocalAccount();
   provideOpenDialog();
   provideSkills();
+  inAppBrowser.provide(agentControl, () => mainWindow.get()?.id);
   provideWindowControls(mainWindow, closeToTray);
   provideNotifications(mainWindow, preferences);
   const webui = initWebuiBridge(backend, !isE2ETestMode);
@@ -80,6 +85,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     'destroy the pet': pet.destroyPetWindow,
     'close the window': mainWindow.stop,
     'stop the canvas': provideCanvas(),
+    'stop the in-app browser': inAppBrowser.stop,
     'stop the front server': webui.stop,
   });
   mainWindow.events.on('created', (window) => scheduleStartupLogReport(window, storage.getSystemDir().logDir));

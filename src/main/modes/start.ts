@@ -1,5 +1,7 @@
 import type { Lifecycle } from '../../runtime/index.ts';
 import { createBackendState } from '../backend/state.ts';
+import { startAgentControl } from '../browser-bridge/agent-control.ts';
+import { mode } from '../launch/flags.ts';
 import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
 import { copyLogTo } from '../log/console.ts';
 import { startMilestones } from '../log/milestones.ts';
@@ -18,6 +20,8 @@ export async function startHost(lifecycle: Lifecycle) {
   const storage = await initStorage();
   copyLogTo(storage.getSystemDir().logDir);
   mark('initializeProcess');
+  const agentControl = await startAgentControl(storage.ProcessConfig, mode === 'desktop');
+  if (agentControl.getCdpStatus().enabled) mark('cdpBridge');
 
   const backend = createBackendState(storage, captureBackendStartupFailure);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
@@ -32,11 +36,12 @@ export async function startHost(lifecycle: Lifecycle) {
       ...steps,
       'stop the media studio': mediaStudio.stop,
       'stop watching over sleep': servePowerToSchedules(backend),
+      'close the DevTools bridge': agentControl.stop,
       'stop backend': backend.stop,
       'send error reports': flushReports,
       'finish writing': () => whenStoresWritten(),
     });
   }
 
-  return { mark, storage, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
+  return { mark, storage, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
 }

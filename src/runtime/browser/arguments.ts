@@ -31,7 +31,7 @@ const DISABLED_FEATURES = [
 ];
 
 /** What every run of the browser's executable needs, also one that only asks the running browser for a window. */
-export function getProfileArguments({ profileFolder }: DesktopOptions): string[] {
+export function getProfileArguments({ profileFolder }: Pick<DesktopOptions, 'profileFolder'>): string[] {
   // The sandbox refuses to run as root; without --test-type a warning strip about that appears in each window.
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
   return [`--user-data-dir=${profileFolder}`, ...asRoot];
@@ -58,5 +58,20 @@ export function getLaunchArguments(options: DesktopOptions): string[] {
     ...(isX11 && !isHeadless ? ['--ozone-platform=x11'] : []),
     ...(exposesDevtools ? ['--remote-debugging-port=0'] : []),
     ...(disablesGpu ? ['--disable-gpu'] : []),
+  ];
+}
+
+/** For the browser of the embedded views, which has no window on any screen. */
+export function getViewArguments(options: Pick<DesktopOptions, 'profileFolder'>): string[] {
+  return [
+    ...getProfileArguments(options),
+    ...QUIET,
+    '--remote-debugging-pipe',
+    '--no-startup-window',
+    '--headless=new',
+    '--screen-info={3840x2160}',
+    // Otherwise pages believe that there is no mouse.
+    '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+    `--disable-features=${DISABLED_FEATURES.join(',')}`,
   ];
 }

@@ -5,11 +5,13 @@ import { Emitter } from '../emitter.ts';
 type Commands = ProtocolMapping.Commands;
 export type Answer<Method extends keyof Commands> = Commands[Method]['returnType'];
 
+type SessionEvents = ProtocolMapping.Events & { event: [method: string, params: unknown]; detached: [] };
+
 /** The browser refused a command, or the page or browser that should answer it is gone. */
 export class ProtocolError extends Error {}
 
 /** The DevTools protocol with the browser itself or with one of its targets. */
-export class Session extends Emitter<ProtocolMapping.Events & { detached: [] }> {
+export class Session extends Emitter<SessionEvents> {
   readonly #write: (message: object) => void;
   readonly #pending = new Map<number, { method: string; resolve(result: unknown): void; reject(error: Error): void }>();
   #isDetached = false;
@@ -21,7 +23,12 @@ export class Session extends Emitter<ProtocolMapping.Events & { detached: [] }> 
   }
 
   send<Method extends keyof Commands>(method: Method, ...[params]: Commands[Method]['paramsType']) {
-    return new Promise<Answer<Method>>((resolve, reject) => {
+    return this.forward<Answer<Method>>(method, params);
+  }
+
+  /** For a command that somebody else has written. */
+  forward<Result = unknown>(method: string, params: unknown) {
+    return new Promise<Result>((resolve, reject) => {
       if (this.#isDetached) return reject(new ProtocolError(`${method}: the target is closed`));
       const id = ++Session.#lastId;
       this.#pending.set(id, { method, resolve, reject });
@@ -54,6 +61,8 @@ export class Session extends Emitter<ProtocolMapping.Events & { detached: [] }> 
 export interface Connection {
   browser: Session;
   attach(targetId: string): Promise<Session>;
+  /** The session that `parent` has announced with "Target.attachedToTarget". It ends with its parent. */
+  adopt(parent: Session, sessionId: string): Session;
 }
 
 /**
@@ -66,20 +75,26 @@ export function connectPipe(output: Writable, input: Readable): Connection {
   function addSession(sessionId: string | undefined): Session {
     const session = new Session((message) => output.write(`${JSON.stringify({ ...message, sessionId })}\0`));
     sessions.set(sessionId, session);
+    session.on('Target.detachedFromTarget', (child) => endSession(child.sessionId));
     return session;
   }
 
   function dispatch(text: string): void {
     const { sessionId, id, result, error, method, params } = JSON.parse(text);
-    if (id === undefined) sessions.get(sessionId)?.emit(method, params);
-    else sessions.get(sessionId)?.settle(id, result, error);
+    const session = sessions.get(sessionId);
+    if (id === undefined) {
+      session?.emit(method, params);
+      session?.emit('event', method, params);
+    } else session?.settle(id, result, error);
+  }
+
+  function endSession(sessionId: string): void {
+    const session = sessions.get(sessionId);
+    sessions.delete(sessionId);
+    session?.markDetached();
   }
 
   const browser = addSession(undefined);
-  browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-    sessions.get(sessionId)?.markDetached();
-    sessions.delete(sessionId);
-  });
 
   let unfinished = '';
   input.setEncoding('utf8').on('data', (piece: string) => {
@@ -103,6 +118,12 @@ export function connectPipe(output: Writable, input: Readable): Connection {
     async attach(targetId) {
       const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
       return addSession(sessionId);
+    },
+    adopt(parent, sessionId) {
+      const session = addSession(sessionId);
+      const stopListening = parent.on('detached', () => endSession(sessionId));
+      session.on('detached', stopListening);
+      return session;
     },
   };
 }

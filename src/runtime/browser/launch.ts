@@ -8,7 +8,6 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { DesktopOptions } from '../types.ts';
 import { hasErrorCode } from '../values.ts';
 import { withTimeout } from '../waiting.ts';
-import { getLaunchArguments } from './arguments.ts';
 import { type Connection, connectPipe, ignoreIfGone } from './connection.ts';
 import { parseGpuExit } from './gpu-exits.ts';
 
@@ -28,6 +27,8 @@ const FIRST_PREFERENCES = {
   signin: { allowed: false },
 };
 
+type LaunchOptions = Pick<DesktopOptions, 'browserPath' | 'profileFolder' | 'defaultZoom' | 'exposesDevtools'>;
+
 export interface Browser extends Connection {
   processId: number;
   devtoolsAddress: string | undefined;
@@ -37,12 +38,12 @@ export interface Browser extends Connection {
 class ProfileBusyError extends Error {}
 
 /** The browser ends by itself when its pipe closes, so it does not outlive even a killed application. */
-export async function launchBrowser(options: DesktopOptions): Promise<Browser> {
+export async function launchBrowser(options: LaunchOptions, args: string[]): Promise<Browser> {
   prepareProfile(options);
   const deadline = performance.now() + PROFILE_WAIT_MS;
   for (;;) {
     try {
-      return await spawnBrowser(options);
+      return await spawnBrowser(options, args);
     } catch (error) {
       // Right after a restart, the browser of the former run may still be closing.
       if (!(error instanceof ProfileBusyError) || performance.now() > deadline) throw error;
@@ -51,7 +52,7 @@ export async function launchBrowser(options: DesktopOptions): Promise<Browser> {
   }
 }
 
-function prepareProfile({ profileFolder: folder, defaultZoom = 1 }: DesktopOptions): void {
+function prepareProfile({ profileFolder: folder, defaultZoom = 1 }: LaunchOptions): void {
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   const file = join(folder, 'Default', 'Preferences');
   if (existsSync(file)) return;
@@ -59,9 +60,9 @@ function prepareProfile({ profileFolder: folder, defaultZoom = 1 }: DesktopOptio
   writeFileSync(file, JSON.stringify({ ...FIRST_PREFERENCES, partition }));
 }
 
-async function spawnBrowser(options: DesktopOptions): Promise<Browser> {
+async function spawnBrowser(options: LaunchOptions, args: string[]): Promise<Browser> {
   // In a group of its own, so that Control+C in a terminal reaches only the application, which then quits in order.
-  const child = spawn(options.browserPath, getLaunchArguments(options), {
+  const child = spawn(options.browserPath, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   });

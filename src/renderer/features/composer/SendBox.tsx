@@ -23,6 +23,7 @@ import { SlashCommandMenu } from './SlashCommandMenu.tsx';
 import { useConversationSelectedSkills } from './selected-skills.ts';
 import { ActionButtons } from './send-box/ActionButtons.tsx';
 import { QuoteCard } from './send-box/QuoteCard.tsx';
+import { SnippetChips } from './send-box/SnippetChips.tsx';
 import { useCommands } from './send-box/use-commands.ts';
 import { useComposerFocus } from './send-box/use-composer-focus.ts';
 import { usePromptHistory } from './send-box/use-prompt-history.ts';
@@ -113,6 +114,7 @@ function Composer(props: SendBoxProps) {
       <div className={styles.above}>
         {props.prefix}
         {quote !== undefined && <QuoteCard content={quote} onRemove={submission.removeQuote} />}
+        <SnippetChips snippets={submission.snippets} />
         <UploadProgressList source="sendbox" conversationId={conversationId} />
       </div>
       <div className={clsx(styles.body, isSingleLine && styles.singleLine)}>

@@ -15,3 +15,16 @@ export function normalizeBrowserInput(input: string): string | undefined {
 export function getBrowserTabTitle(address: string): string {
   return (URL.canParse(address) && new URL(address).hostname) || NEW_TAB_TITLE;
 }
+
+export function isHttpAddress(address: string): boolean {
+  return /^https?:\/\//i.test(address);
+}
+
+export function withHttpScheme(text: string): string {
+  return isHttpAddress(text) ? text : `https://${text}`;
+}
+
+/** The window fetches a tab's icon, so a page must not name an address at which the window is signed in. */
+export function isSafeFavicon(address: string, ownOrigin: string): boolean {
+  return address.startsWith('data:image/') || (isHttpAddress(address) && URL.parse(address)?.origin !== ownOrigin);
+}

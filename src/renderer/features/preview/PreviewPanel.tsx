@@ -1,6 +1,7 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
@@ -14,6 +15,8 @@ import { hasToolbar } from './panel/tab-rules.ts';
 import { useGuardedActions } from './panel/use-guarded-actions.ts';
 import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
 import { TabView } from './viewers/TabView.tsx';
+
+const BrowserTabsHost = lazyView(() => import('../in-app-browser/BrowserTabsHost.tsx'), 'BrowserTabsHost');
 
 /** The open tabs and the view of the active one. It fills its parent. */
 export function PreviewPanel() {
@@ -43,6 +46,7 @@ export function PreviewPanel() {
   });
 
   if (!preview.isOpen || !activeTab) return null;
+  const browserTabs = tabs.filter((tab) => tab.content_type === 'browser');
   return (
     <section
       ref={root}
@@ -91,6 +95,11 @@ export function PreviewPanel() {
             onChange={preview.updateContent}
           />
         </PreviewToolbarExtrasProvider>
+        {browserTabs.length > 0 && (
+          <Suspense>
+            <BrowserTabsHost browserTabs={browserTabs} activeTabId={activeTab.id} updateTab={preview.updateTab} />
+          </Suspense>
+        )}
       </div>
       {menu && (
         <PreviewTabContextMenu

@@ -3,6 +3,7 @@ import { SettingRow } from '../../base/forms/Section.tsx';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
 import { SpeechCard } from './speech/SpeechCard.tsx';
+import { BrowserDataSettings } from './system/BrowserDataSettings.tsx';
 import { ClientSwitchRow, TimeoutRow } from './system/ClientSettingRows.tsx';
 import { CrossSessionRow } from './system/CrossSessionRow.tsx';
 import { CloseToTrayRow, DevToolsRow, HardwareAccelerationRow, StartOnBootRow } from './system/DesktopRows.tsx';
@@ -31,6 +32,7 @@ export function SystemSettings() {
         {isDesktop && <DevToolsRow />}
       </div>
       <SpeechCard />
+      {isDesktop && <BrowserDataSettings />}
     </SettingsPageWrapper>
   );
 }

@@ -33,3 +33,8 @@ export function normalizeMarkdownHtmlLinks(html: string): string {
     .replace(WIKI_PAGE, 'https://raw.githubusercontent.com/wiki/$1/$2/$3')
     .replace(LINKING_TAG, (tag) => tag.replace(ADDRESS_ATTRIBUTE, escapeBareAmpersands));
 }
+
+export function toFileUrl(path: string): string {
+  const encoded = encodeURI(path.replaceAll('\\', '/').toWellFormed()).replace(/[?#]/g, encodeURIComponent);
+  return `file://${/^[a-z]:/i.test(path) ? '/' : ''}${encoded}`;
+}

@@ -1,7 +1,5 @@
+import { BUILTIN_BROWSER_MCP_NAME } from '../../../common/browser-control.ts';
 import { isRecord } from '../../../common/values.ts';
-
-/** The MCP server through which agents steer the in-app browser. */
-export const BUILTIN_BROWSER_MCP_NAME = 'kestui-browser';
 
 const ACTIVE_STATUSES: readonly unknown[] = ['Executing', 'Pending', 'Confirming'];
 

@@ -33,6 +33,11 @@ export function useHasPreview(): boolean {
   return use(PreviewContext);
 }
 
+/** Whether the page of this route can show the panel. */
+export function hasPreviewPanel(pathname: string): boolean {
+  return /^\/(conversation|team)\//.test(pathname);
+}
+
 export function useIsPreviewOpen(): boolean {
   return useStore(previewStore, (state) => state.isOpen);
 }

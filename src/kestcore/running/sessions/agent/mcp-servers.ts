@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
+import { BRIDGE_VARIABLES, BUILTIN_BROWSER_MCP_NAME } from '../../../../common/browser-control.ts';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
@@ -45,12 +46,16 @@ function toProtocolServer(
   can: { http: boolean; sse: boolean; stdio: boolean },
 ): McpServer | undefined {
   if (transport.type === 'stdio') {
-    return can.stdio
-      ? { name, command: transport.command, args: transport.args, env: toPairs(transport.env) }
-      : undefined;
+    const env = toPairs({ ...transport.env, ...(name === BUILTIN_BROWSER_MCP_NAME && readBridgeVariables()) });
+    return can.stdio ? { name, command: transport.command, args: transport.args, env } : undefined;
   }
   const type = transport.type === 'sse' ? 'sse' : 'http';
   return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;
+}
+
+/** Some agents pass none of their own environment on to a server. */
+function readBridgeVariables(): Record<string, string> {
+  return Object.fromEntries(Object.values(BRIDGE_VARIABLES).map((name) => [name, process.env[name] ?? '']));
 }
 
 function toPairs(values: Record<string, string>) {

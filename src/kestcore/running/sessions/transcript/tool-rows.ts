@@ -1,5 +1,6 @@
 import type { ImageContent, ToolCallContent, ToolCallStatus, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { createPatch } from 'diff/lib/patch/create.js';
+import { BUILTIN_BROWSER_MCP_NAME } from '../../../../common/browser-control.ts';
 import type {
   AcpToolCallItem,
   AcpToolCallUpdate,
@@ -56,13 +57,15 @@ export function keepOutputVisible(update: AcpToolCallUpdate, stored: Record<stri
 /** A call as windows draw it for kestrix. `call` holds what is known of it so far. */
 export function toToolGroupItem(callId: string, call: ToolCallUpdate, picturePath?: string): ToolGroupItem {
   const meta = readToolCallMeta(call._meta);
+  // By this, windows mark the tab in which the agent works.
+  const prefix = meta?.mcpServer === BUILTIN_BROWSER_MCP_NAME ? `${BUILTIN_BROWSER_MCP_NAME}__` : '';
   const hasEnded = call.status === 'completed' || call.status === 'failed';
   const [fileChange] = call.status === 'completed' ? fileChangesIn(call) : [];
   const picture = picturePath ? { img_url: picturePath, text: textIn(call) } : undefined;
   return {
     call_id: callId,
     // Windows show a call among the turn's changed files only under this name.
-    name: fileChange ? 'WriteFile' : (meta?.name ?? call.kind ?? ''),
+    name: fileChange ? 'WriteFile' : prefix + (meta?.name ?? call.kind ?? ''),
     status: meta?.isCancelled ? 'Canceled' : GROUP_STATUS[call.status ?? 'pending'],
     description: call.title ?? undefined,
     // The input of an edit holds whole files, and its diff tells it better.

@@ -2,14 +2,19 @@ import { type ReactNode, Suspense, useDeferredValue, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { lazyView } from '../../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
-import { closePreview, useIsPreviewMaximized, useIsPreviewOpen } from '../../../state/preview-tabs/store.ts';
+import {
+  closePreview,
+  hasPreviewPanel,
+  useIsPreviewMaximized,
+  useIsPreviewOpen,
+} from '../../../state/preview-tabs/store.ts';
 import { setCurrentProjectId, useCurrentProjectId } from '../../../state/projects/current-project.ts';
 
 const PreviewRegion = lazyView(() => import('../../../features/preview/PreviewRegion.tsx'), 'PreviewRegion');
 
 /** The routed page, and beside the pages of a project the preview panel. */
 export function PageAndPreview({ children }: { children: ReactNode }) {
-  const isWorkspaceRoute = /^\/(conversation|team)\//.test(useLocation().pathname);
+  const isWorkspaceRoute = hasPreviewPanel(useLocation().pathname);
   useEffect(() => {
     if (isWorkspaceRoute) return;
     closePreview();

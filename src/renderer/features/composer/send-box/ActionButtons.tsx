@@ -35,7 +35,7 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           isMirrored
           label={queueLabel}
           tooltip={`${queueLabel} · ${isMacPlatform() ? '⌘' : 'Ctrl'} + Enter`}
-          disabled={!isReady}
+          disabled={!isReady || !props.value.trim()}
           onMouseDown={keepFocus}
           onClick={submission.addToDraft}
         />

@@ -1,9 +1,12 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
+import { useStore } from '../../../base/react/store.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
+import { removeDomSnippet } from '../../../state/preview-tabs/operations.ts';
+import { previewStore } from '../../../state/preview-tabs/store.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
 import { getSelectedSkills } from '../selected-skills.ts';
@@ -11,6 +14,8 @@ import type { SendBoxProps } from '../send-box-props.ts';
 import { useSideQuestion } from '../side-question/use-side-question.ts';
 import { parseSideQuestion } from '../side-question.ts';
 import { buildMessage, removeSentText } from './message-text.ts';
+
+const NO_SNIPPETS: never[] = [];
 
 export type Submission = ReturnType<typeof useSubmit>;
 
@@ -22,7 +27,8 @@ export function useSubmit(props: SendBoxProps) {
   const [quote, setQuote] = useState<string>();
   const isUploading = useIsUploading('sendbox', conversationId);
   const sideQuestion = useSideQuestion(conversationId);
-  const isReady = !props.disabled && !isSubmitting && !isUploading && value.trim() !== '';
+  const snippets = useStore(previewStore, (state) => (props.active === false ? NO_SNIPPETS : state.domSnippets));
+  const isReady = !props.disabled && !isSubmitting && !isUploading && (value.trim() !== '' || snippets.length > 0);
 
   useEventBusListener(
     'sendbox.reply',
@@ -44,19 +50,21 @@ export function useSubmit(props: SendBoxProps) {
 
   async function send(deliver = onSend): Promise<boolean> {
     const message = await wrapPromptWithSelectedSkills(
-      buildMessage(value, quote),
+      buildMessage(value, quote, snippets),
       getSelectedSkills(conversationId),
       conversationId,
     );
     const isSent = await deliver(message);
     if (isSent) setQuote((current) => (current === quote ? undefined : current));
+    if (isSent) for (const { id } of snippets) removeDomSnippet(id);
     return isSent;
   }
 
   function askOnTheSide(question: string): void {
     if (!question) toast.warning(t('conversation.sideQuestion.emptyQuestion'));
     else if (sideQuestion.isLoading) toast.warning(t('conversation.sideQuestion.alreadyRunning'));
-    else if (props.hasPendingAttachments) toast.warning(t('conversation.sideQuestion.attachmentsNotAllowed'));
+    else if (props.hasPendingAttachments || snippets.length > 0)
+      toast.warning(t('conversation.sideQuestion.attachmentsNotAllowed'));
     else {
       onChange('');
       void sideQuestion.ask(question);
@@ -73,7 +81,7 @@ export function useSubmit(props: SendBoxProps) {
   }
 
   function addToDraft(): void {
-    if (!isReady || !onAddToDraft) return;
+    if (!isReady || !onAddToDraft || !value.trim()) return;
     void handOver(() => onAddToDraft({ input: value, skillNames: getSelectedSkills(conversationId) }));
   }
 
@@ -86,6 +94,7 @@ export function useSubmit(props: SendBoxProps) {
     addToDraft,
     sideQuestion,
     quote,
+    snippets,
     removeQuote: () => setQuote(undefined),
   };
 }

@@ -3,6 +3,8 @@ import { type ComponentProps, type MouseEvent, use } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { i18n } from '../../../base/language/i18n.ts';
 import { isOpenableUrl, openExternalUrl } from '../../../base/platform/external-link.ts';
+import { openBrowserTab } from '../../../state/preview-tabs/operations.ts';
+import { hasPreviewPanel } from '../../../state/preview-tabs/store.ts';
 import { getCodeLanguage, isFormula } from '../code/code-text.ts';
 import { Formula } from '../code/Formula.tsx';
 import { MarkdownCodeBlock } from '../code/MarkdownCodeBlock.tsx';
@@ -36,16 +38,16 @@ function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraP
     );
   }
   if (href.startsWith('#')) return <a {...props} href={href} onClick={scrollToTarget} />;
-  if (isOpenableUrl(href)) return <a {...props} href={href} target="_blank" rel="noreferrer" onClick={openOutside} />;
+  if (isOpenableUrl(href)) return <a {...props} href={href} target="_blank" rel="noreferrer" onClick={openLink} />;
   return <span title={decodeAddress(href) || undefined}>{props.children}</span>;
 }
 
-function openOutside(event: MouseEvent<HTMLAnchorElement>): void {
+function openLink(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
   event.stopPropagation();
-  openExternalUrl(event.currentTarget.href).catch((error: unknown) =>
-    console.error(i18n.t('messages.openLinkFailed'), error),
-  );
+  const { href, protocol } = event.currentTarget;
+  if (protocol.startsWith('http') && hasPreviewPanel(location.hash.slice(1))) openBrowserTab(href);
+  else openExternalUrl(href).catch((error: unknown) => console.error(i18n.t('messages.openLinkFailed'), error));
 }
 
 /** For footnotes. The browser would not find the target in a shadow root, and the hash is the window's route. */

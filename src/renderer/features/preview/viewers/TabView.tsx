@@ -6,13 +6,15 @@ import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
 import { MissingFileView, TooLargeView, UnsupportedView } from './notices.tsx';
 
+const BrowserWebview = lazyView(() => import('../../in-app-browser/BrowserWebview.tsx'), 'BrowserWebview');
 const CodeTab = lazyView(() => import('./CodeTab.tsx'), 'CodeTab');
 const DiffViewer = lazyView(() => import('../../diff/DiffViewer.tsx'), 'DiffViewer');
 const OfficeDocumentPreview = lazyView(() => import('./OfficeDocumentPreview.tsx'), 'OfficeDocumentPreview');
 
 const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> = {
   code: CodeTab,
-  html: CodeTab,
+  html: lazyView(() => import('./HtmlPreview.tsx'), 'HtmlPreview'),
+  url: UrlPreview,
   csv: CsvTab,
   diff: ({ tab, viewMode }) => <DiffViewer content={tab.content} viewMode={viewMode} hideToolbar />,
   markdown: lazyView(() => import('./MarkdownPreview.tsx'), 'MarkdownPreview'),
@@ -36,6 +38,10 @@ export function TabView(props: ViewerProps) {
       <Suspense fallback={<LoadingState />}>{isShown ? Viewer && <Viewer {...props} /> : <LoadingState />}</Suspense>
     </ViewerBoundary>
   );
+}
+
+function UrlPreview({ tab }: ViewerProps) {
+  return <BrowserWebview url={tab.content} showNavBar />;
 }
 
 function CsvTab(props: ViewerProps) {

@@ -1,0 +1,11 @@
+/** The MCP server through which agents steer the in-app browser. */
+export const BUILTIN_BROWSER_MCP_NAME = 'kestui-browser';
+
+/** How the host tells the backend, and through it that server, where its bridge is. Unset while there is none. */
+export const BRIDGE_VARIABLES = { port: 'KESTUI_CDP_ACTIVE_PORT', token: 'KESTUI_CDP_BRIDGE_TOKEN' } as const;
+
+export const BRIDGE_SOCKET_PATH = '/devtools/browser';
+
+export function getBridgeAddress(port: number | string, token: string): string {
+  return `ws://127.0.0.1:${port}${BRIDGE_SOCKET_PATH}?token=${token}`;
+}

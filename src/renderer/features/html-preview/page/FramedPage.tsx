@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { hasRelativeAssets, inlineWorkspaceAssets } from '../assets/inline.ts';
+import styles from './page.module.css';
+import type { HTMLRendererProps } from './props.ts';
+
+/** In a browser. Without "allow-same-origin" the document has an origin of its own, and cannot reach this window. */
+export function FramedPage({ text, file_path, workspace }: HTMLRendererProps & { text: string }) {
+  const { t } = useTranslation();
+  const [inlined, setInlined] = useState<string>();
+  const path = hasRelativeAssets(text) ? file_path : undefined;
+
+  useEffect(() => {
+    if (!path) return setInlined(undefined);
+    let isWanted = true;
+    void inlineWorkspaceAssets(text, path, workspace)
+      .catch((error: unknown) => {
+        console.warn('[HTMLRenderer] Failed to inline resources:', error);
+        return text;
+      })
+      .then((result) => isWanted && setInlined(result));
+    return () => {
+      isWanted = false;
+    };
+  }, [text, path, workspace]);
+
+  return (
+    <iframe
+      className={styles.frame}
+      title={t('preview.browser.page')}
+      sandbox="allow-scripts allow-forms allow-popups allow-modals"
+      srcDoc={(path && inlined) || text}
+    />
+  );
+}

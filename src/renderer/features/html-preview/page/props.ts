@@ -1,0 +1,14 @@
+import type { ScrollSyncProps } from '../../../base/split/scroll-sync.ts';
+
+export interface HTMLRendererProps extends ScrollSyncProps {
+  content: string;
+  /** Absolute. Relative addresses start from its folder. */
+  file_path?: string;
+  /** What lies outside it is not loaded. */
+  workspace?: string;
+  isDirty?: boolean;
+  /** A click picks an element. Desktop only. */
+  inspectMode?: boolean;
+  copySuccessMessage?: string;
+  onElementSelected?(element: { html: string; tag: string }): void;
+}

@@ -1,0 +1,84 @@
+import { ArrowLeft, ArrowRight, RotateCw } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Input } from '../../../base/kit/index.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { withHttpScheme } from '../address.ts';
+import type { BrowserWebviewProps } from './props.ts';
+import styles from './webview.module.css';
+
+interface NavigationBarProps extends Pick<BrowserWebviewProps, 'resolveUrlInput'> {
+  address: string;
+  isLoading: boolean;
+  /** Missing where a page's history is out of reach. */
+  history?: { canGoBack: boolean; canGoForward: boolean; go(step: -1 | 1): void };
+  /** Stands before the address. */
+  children?: ReactNode;
+  onNavigate(address: string): void;
+  onReload(): void;
+}
+
+export function NavigationBar(props: NavigationBarProps) {
+  const { address, history, resolveUrlInput = withHttpScheme } = props;
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<{ over: string; text: string }>();
+  if (typed && typed.over !== address) setTyped(undefined);
+  const text = typed?.text ?? address;
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    const wanted = text.trim() && resolveUrlInput(text.trim());
+    if (!wanted) return;
+    setTyped(undefined);
+    props.onNavigate(wanted);
+  }
+
+  function leaveByEscape(event: KeyboardEvent<HTMLInputElement>): void {
+    if (event.key !== 'Escape') return;
+    setTyped(undefined);
+    event.currentTarget.blur();
+  }
+
+  return (
+    <form className={styles.bar} onSubmit={submit}>
+      {history && (
+        <>
+          <IconButton
+            icon={ArrowLeft}
+            isMirrored
+            label={t('common.historyBack')}
+            disabled={!history.canGoBack}
+            onClick={() => history.go(-1)}
+          />
+          <IconButton
+            icon={ArrowRight}
+            isMirrored
+            label={t('common.forward')}
+            disabled={!history.canGoForward}
+            onClick={() => history.go(1)}
+          />
+        </>
+      )}
+      <IconButton
+        icon={RotateCw}
+        label={t('common.refresh')}
+        className={styles.reload}
+        data-loading={props.isLoading || undefined}
+        onClick={props.onReload}
+      />
+      {props.children}
+      <Input
+        className={styles.address}
+        variant="filled"
+        dir={text ? 'ltr' : undefined}
+        spellCheck={false}
+        aria-label={t('preview.browser.addressPlaceholder')}
+        placeholder={t('preview.browser.addressPlaceholder')}
+        value={text}
+        onChange={(event) => setTyped({ over: address, text: event.target.value })}
+        onFocus={(event) => event.target.select()}
+        onKeyDown={leaveByEscape}
+      />
+    </form>
+  );
+}

@@ -1,0 +1,120 @@
+import { isAbsolute, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
+import { ignoreIfGone, type Session } from '../browser/connection.ts';
+import type { ViewReport, ViewSource } from '../types.ts';
+import { createQueue, pollUntil } from '../waiting.ts';
+
+const HISTORY_PATIENCE_MS = 1_000;
+const HTML_HEADERS = [
+  { name: 'content-type', value: 'text/html; charset=utf-8' },
+  { name: 'cache-control', value: 'no-store' },
+];
+
+/** Loads a view's pages and reports how that goes. */
+export function followNavigation(page: Session, mainFrameId: string, report: (report: ViewReport) => void) {
+  // The history has to be asked for, and no later report may overtake the one that waits for it.
+  const enqueue = createQueue();
+  const tell = (entry: ViewReport) => void enqueue(async () => report(entry));
+  const readHistory = () => page.send('Page.getNavigationHistory').catch(ignoreIfGone);
+  let source: ViewSource = { url: 'about:blank' };
+  let url = source.url;
+  let forgetsHistory = false;
+  let lastError: string | undefined;
+
+  function noteAddress(address: string): void {
+    url = address;
+    const isFirst = forgetsHistory;
+    forgetsHistory = false;
+    void enqueue(async () => {
+      let history: Awaited<ReturnType<typeof readHistory>>;
+      // A new document is announced a moment before the browser takes commands about it.
+      await pollUntil(async () => {
+        if (isFirst && !(await page.send('Page.resetNavigationHistory').then(() => true, ignoreIfGone))) return false;
+        history = await readHistory();
+        return history !== undefined;
+      }, HISTORY_PATIENCE_MS);
+      const { currentIndex = 0, entries = [] } = history ?? {};
+      report({
+        type: 'navigated',
+        url: address,
+        canGoBack: currentIndex > 0,
+        canGoForward: currentIndex < entries.length - 1,
+      });
+    });
+  }
+
+  page.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrameId && tell({ type: 'loading-started' }));
+  page.on('Page.frameStoppedLoading', ({ frameId }) => frameId === mainFrameId && tell({ type: 'loading-stopped' }));
+  page.on('Page.domContentEventFired', () => tell({ type: 'document-ready' }));
+  page.on('Page.loadEventFired', () => tell({ type: 'load-finished' }));
+  page.on('Page.navigatedWithinDocument', (event) => event.frameId === mainFrameId && noteAddress(event.url));
+  page.on('Page.frameNavigated', ({ frame }) => {
+    const isMainFrame = !frame.parentId;
+    if (isMainFrame) noteAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    if (!frame.unreachableUrl) return;
+    const errorCode = lastError ?? 'net::ERR_FAILED';
+    lastError = undefined;
+    tell({ type: 'load-failed', errorCode, errorDescription: errorCode, isMainFrame, url: frame.unreachableUrl });
+  });
+  page.on('Fetch.requestPaused', (request) => void answer(request).catch(ignoreIfGone));
+
+  function answer({ requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
+    if (source.text !== undefined && resourceType === 'Document' && request.url.split('?')[0] === source.url) {
+      const body = Buffer.from(source.text).toString('base64');
+      return page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: HTML_HEADERS, body });
+    }
+    return source.fileRoot && request.url.startsWith('file:') && !isFileBelow(source.fileRoot, request.url)
+      ? page.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' })
+      : page.send('Fetch.continueRequest', { requestId });
+  }
+
+  async function load(next: ViewSource): Promise<void> {
+    const wasIntercepting = isIntercepted(source);
+    source = { ...next, url: URL.parse(next.url)?.href ?? next.url };
+    forgetsHistory = Boolean(next.startsOver);
+    if (isIntercepted(source)) {
+      const patterns = [{ urlPattern: 'file:*' }, { resourceType: 'Document' as const }];
+      await page.send('Fetch.enable', { patterns }).catch(ignoreIfGone);
+    } else if (wasIntercepting) {
+      await page.send('Fetch.disable').catch(ignoreIfGone);
+    }
+    // Answered only once the server has, which may be never.
+    page.send('Page.navigate', { url: source.url }).then(
+      ({ errorText }) => {
+        lastError = errorText;
+      },
+      (error: Error) => {
+        const failure = { errorCode: 'net::ERR_INVALID_URL', errorDescription: error.message };
+        tell({ type: 'load-failed', ...failure, isMainFrame: true, url: next.url });
+      },
+    );
+  }
+
+  return {
+    getUrl: () => url,
+    load,
+    async reload(): Promise<void> {
+      await page.send('Page.reload', {}).catch(ignoreIfGone);
+    },
+    async go(step: number): Promise<void> {
+      const history = await readHistory();
+      const entry = history?.entries[history.currentIndex + step];
+      if (entry) await page.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(ignoreIfGone);
+    },
+  };
+}
+
+function isIntercepted({ text, fileRoot }: ViewSource): boolean {
+  return text !== undefined || fileRoot !== undefined;
+}
+
+function isFileBelow(folder: string, address: string): boolean {
+  try {
+    const way = relative(folder, fileURLToPath(address));
+    return way.split(sep)[0] !== '..' && !isAbsolute(way);
+  } catch {
+    // An address that names no path of this machine is not below the folder either.
+    return false;
+  }
+}

@@ -1,0 +1,78 @@
+import { type Connection, ignoreIfGone } from '../browser/connection.ts';
+import { Emitter } from '../emitter.ts';
+import type { EmbeddedView, ViewEvents, ViewReport } from '../types.ts';
+import { attachDebugger } from './debugger.ts';
+import { watchFrames } from './frames.ts';
+import { dispatchInput } from './input.ts';
+import { followNavigation } from './navigation.ts';
+import { createScreen } from './screen.ts';
+
+let lastId = 0;
+
+/** Makes a view of a blank page. `dispose` removes that page, however the view ends. */
+export async function attachView(connection: Connection, targetId: string, dispose: () => Promise<void>) {
+  const page = await connection.attach(targetId);
+  const events = new Emitter<ViewEvents>();
+  let title = '';
+  let closing: Promise<void> | undefined;
+
+  function report(entry: ViewReport): void {
+    if (entry.type === 'title') title = entry.value;
+    events.emit('report', entry);
+  }
+
+  function close(): Promise<void> {
+    if (closing) return closing;
+    closing = dispose();
+    events.emit('closed');
+    return closing;
+  }
+
+  async function answerDialog(accept: boolean, promptText?: string): Promise<void> {
+    await page.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(ignoreIfGone);
+  }
+
+  page.on('detached', () => void close());
+  page.on('Inspector.targetCrashed', () => void close());
+  page.on('Page.frameNavigated', ({ frame }) => {
+    if (!frame.parentId) title = '';
+  });
+  page.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt: defaultText = '' }) => {
+    if (kind === 'beforeunload') void answerDialog(true);
+    else report({ type: 'dialog', kind, message, defaultText });
+  });
+  page.on('Page.javascriptDialogClosed', () => report({ type: 'dialog-closed' }));
+
+  const screen = createScreen(page, (picture) => events.emit('frame', picture));
+  const navigation = followNavigation(page, targetId, report);
+  const [frames] = await Promise.all([
+    watchFrames(connection, page, report, navigation.load),
+    page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+  ]);
+
+  const view = {
+    on: (name, listener) => events.on(name, listener),
+    id: ++lastId,
+    get url() {
+      return navigation.getUrl();
+    },
+    get title() {
+      return title;
+    },
+    // Just after a navigation has begun, the browser refuses to start its frames.
+    load: (source) => screen.whenSettled().then(() => navigation.load(source)),
+    go: navigation.go,
+    reload: navigation.reload,
+    evaluate: (script) => page.evaluate(script),
+    setSize: screen.setSize,
+    setShown: screen.setShown,
+    sendInput: (input) => dispatchInput(page, input, screen.getZoom()),
+    answerDialog,
+    chooseFiles: frames.chooseFiles,
+    attachDebugger: () => attachDebugger(connection, targetId, screen.restoreSize),
+    close,
+    report,
+    hasFrame: (frameId: string) => frameId === targetId || frames.has(frameId),
+  } satisfies EmbeddedView & Record<'report' | 'hasFrame', unknown>;
+  return view;
+}

@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
+import { startApplication } from '../support/application.ts';
+import { driveBrowser } from '../support/browser-panel.ts';
+import { callHost } from '../support/host-calls.ts';
+import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+import { NOTE_SCRIPT, ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
+
+const home = createTemporaryFolder();
+const site = await startWebSite({
+  '/nosy': `<title>Nosy</title><script>onload = async () => {
+    console.log('__WEBVIEW_HOST_NAVIGATE__ {"url":"file:///etc/passwd"}');
+    const asked = await Promise.all(['geolocation', 'microphone', 'clipboard-read'].map((name) => navigator.permissions.query({ name })));
+    note(asked.map(({ state }) => state) + ' ' + typeof hostAPI + ' ' + typeof postToView);
+  }</script>`,
+});
+const app = await startApplication({ env: { HOME: home.path, XDG_CONFIG_HOME: home.path } });
+after(() => app.stop().finally(site.stop).finally(home.remove));
+const { page } = app;
+const browser = await driveBrowser(app);
+const { panel, button } = browser;
+
+test('a page that forbids framing takes typed, composed and pasted text, a choice, a file and the wheel', async () => {
+  await browser.openFromReply(site.origin, 'Sign in');
+  await browser.clickRow('name');
+  await page.keyboard.type('Adx');
+  await page.keyboard.press('Backspace');
+  await site.takeNote('typed Adx');
+
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  await site.takeNote('typed Adに');
+  await session.send('Input.insertText', { text: '日本' });
+  await site.takeNote('typed Ad日本');
+
+  for (const key of ['Control+A', 'Control+C', 'End']) await page.keyboard.press(key);
+  await waitFor('the copy to be pasted', async () => {
+    await page.keyboard.press('Control+V');
+    return site.notes.some((note) => note.startsWith('typed Ad日本Ad日本'));
+  });
+
+  await browser.clickRow('select');
+  await browser.clickAt(40, 5 * ROW_HEIGHT + 36);
+  await site.takeNote('chose pear');
+
+  writeFiles(home.path, { 'upload.txt': 'from the disk' });
+  await session.send('Page.enable');
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true });
+  const files = [join(home.path, 'upload.txt')];
+  session.once('Page.fileChooserOpened', ({ backendNodeId }) =>
+    session.send('DOM.setFileInputFiles', { backendNodeId, files }),
+  );
+  await browser.clickRow('file');
+  await site.takeNote('file from the disk');
+
+  await browser.clickRow('confirm');
+  await panel.getByRole('alertdialog', { name: 'Really?' }).getByRole('button', { name: 'Confirm' }).click();
+  await site.takeNote('confirmed true');
+
+  writeFiles(home.path, { 'Downloads/report.txt': 'An older one' });
+  await browser.clickRow('download');
+  await page.getByText('report (1).txt').waitFor();
+  const read = (name: string) => readFileSync(join(home.path, 'Downloads', name), 'utf8');
+  assert.deepEqual([read('report.txt'), read('report (1).txt')], ['An older one', 'The report']);
+
+  await page.mouse.wheel(0, 5000);
+  await site.takeNote('scrolled');
+  await browser.waitForColor(100, 100, '001');
+});
+
+test('what would open a window stays in the view, Back returns, and a tab behind keeps its form', async () => {
+  await browser.openFromReply(site.origin, 'Sign in');
+  assert.ok(await button('Back').isDisabled());
+  await browser.clickRow('menu');
+  await site.takeNote('menu');
+  for (const row of ['link', 'popup'] as const) {
+    await browser.clickRow(row);
+    await browser.waitForTitle('Other');
+    assert.equal(await browser.address.inputValue(), `${site.origin}/other`);
+    await button('Back').click();
+    await browser.waitForTitle('Sign in');
+  }
+
+  await browser.clickRow('name');
+  await page.keyboard.type('kept');
+  await site.takeNote('typed kept');
+  await browser.openTab(`${site.origin}/nosy`, 'Nosy');
+  await site.takeNote('denied,denied,denied undefined undefined');
+  await browser.address.fill('half typed');
+  await browser.address.press('Escape');
+  assert.equal(await browser.address.inputValue(), `${site.origin}/nosy`);
+  assert.equal(site.notes.filter((note) => note.startsWith('served /nosy')).join(), 'served /nosy');
+
+  await browser.tab('Sign in').click();
+  await browser.clickAt(250, ROW_HEIGHT / 2);
+  await page.keyboard.type('!');
+  await site.takeNote('typed kept!');
+});
+
+test('when the browser of the views is killed the tab says so, and Retry brings the page back', async () => {
+  await browser.openFromReply(site.origin, 'Sign in');
+  await browser.goTo(`${site.origin}/other`, 'Other');
+  site.notes.length = 0;
+  process.kill(Number(browser.findViewBrowser()?.pid), 'SIGKILL');
+  await panel.getByText('The page has stopped running').waitFor();
+  await button('Retry').click();
+  await site.takeNote('served /other');
+  await browser.goTo(site.origin, 'Sign in');
+});
+
+test('an HTML file shows its pictures and styles, also unsaved, and reaches neither the host nor other folders', async () => {
+  const square = (color: string) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"><rect width="50" height="50" fill="${color}"/></svg>`;
+  const html = `<!doctype html><link rel="stylesheet" href="page.css?v=2">${NOTE_SCRIPT(site.origin)}
+<img src="../img/a%20b.svg"><img src="../../outside.svg" onerror="note('refused')"><br>
+<button id="save" class="primary wide" onclick="note('pressed')">Save</button>
+<script>
+console.log('__INSPECT_ELEMENT__{"tag":"forged","html":"x"}');
+note(typeof hostAPI + ' ' + typeof __runtimePost);
+fetch('http://127.0.0.1:${app.readAddresses()?.backendPort}/api/providers').then(({ status }) => status, () => 403).then((status) => note('backend ' + (status >= 400)));
+nowhere();
+</script>`;
+  const project = join(home.path, 'my site');
+  writeFiles(home.path, { 'outside.svg': square('red') });
+  writeFiles(project, {
+    'site/index.html': html,
+    'site/page.css':
+      'body { margin: 0; background: #0f0 } button { position: absolute; top: 60px; width: 99px; height: 40px }',
+    'img/a b.svg': square('blue'),
+  });
+  const chat = await browser.openChat({}, project);
+  await chat.talk(`say [index.html](${pathToFileURL(chat.path('site/index.html')).pathname})`);
+  await browser.openLink('index.html');
+  await browser.waitForColor(20, 20, '001');
+  assert.equal(await browser.readColor(200, 200), '010');
+  for (const note of ['refused', 'undefined undefined', 'backend true']) await site.takeNote(note);
+  await waitFor('the error in the log', () =>
+    /html_preview_console_error[^}]*line: 8[^}]*'file:\/\/index.html'/.test(app.getOutput()),
+  );
+
+  await button('Open split screen').click();
+  await browser.editor.click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.insertText('<body style="background: #ff0">');
+  await browser.waitForColor(150, 200, '110');
+  await browser.waitForColor(20, 20, '001');
+  assert.equal(chat.readFile('site/index.html'), html);
+
+  const { composer, input, messages } = browser.view;
+  assert.equal(await composer.getByText('forged').count(), 0);
+  await button('Inspect element').click();
+  await browser.clickAt(30, 80);
+  await composer.getByText('button#save.primary').waitFor();
+  assert.ok(!site.notes.includes('pressed'));
+  await button('Inspecting...').click();
+  await browser.clickAt(30, 80);
+  await site.takeNote('pressed');
+  await input.press('Enter');
+  await messages.getByText('DOM Snippet (button#save.primary):').first().waitFor();
+  await composer.getByText('button#save.primary').waitFor({ state: 'detached' });
+});
+
+test('editor and page of an HTML file scroll together', async () => {
+  const rows = Array.from(
+    { length: 300 },
+    (_, row) => `<p style="margin: 0; background: ${row < 150 ? '#f00' : '#00f'}">${row}`,
+  );
+  await browser.openChat({ 'long.html': rows.join('\n') });
+  await browser.openLink('long.html');
+  if (await button('Open split screen').isVisible()) await button('Open split screen').click();
+  await browser.waitForColor(100, 100, '100');
+  const scroller = panel.locator('.cm-scroller');
+  await waitFor('the page to follow', async () => {
+    await scroller.evaluate((box) => box.scrollBy(0, 500));
+    return (await browser.readColor(100, 100)) === '001';
+  });
+  await browser.screen.hover();
+  await waitFor('the editor to follow', async () => {
+    await page.mouse.wheel(0, -2000);
+    return scroller.evaluate((box) => box.scrollTop === 0);
+  });
+});
+
+test('a sign-in holds for every tab and after a restart, until the data is cleared; a killed host leaves no browser', async () => {
+  using folder = createTemporaryFolder();
+  const account = `${site.origin}/account`;
+  {
+    await using first = await startApplication({ userDataDir: folder.path });
+    const tabs = await driveBrowser(first);
+    await tabs.openFromReply(site.origin, 'Sign in');
+    await tabs.clickRow('name');
+    await first.page.keyboard.type('ada\n');
+    await tabs.waitForTitle('Account of ada');
+    await tabs.openTab(account, 'Account of ada');
+    // Another conversation has tabs of its own, so for a moment there is no view at all.
+    site.notes.length = 0;
+    await tabs.openFromReply(account, 'Account of ada');
+    assert.match(site.notes.join(), /visit=1/);
+    const answer = await callHost(first.page, 'app.report-browser-webcontents-id', { webContentsId: 3 });
+    assert.deepEqual(answer, { success: false, msg: 'Agent browser control is not enabled.' });
+  }
+  await using second = await startApplication({ userDataDir: folder.path });
+  const tabs = await driveBrowser(second);
+  await tabs.openFromReply(account, 'Account of ada');
+  await second.visit('/settings/system');
+  await second.page.getByRole('region', { name: 'In-app browser' }).getByRole('button', { name: 'Clear' }).click();
+  await second.page.getByRole('dialog').getByRole('button', { name: 'Clear browsing data' }).click();
+  await second.page.getByText('Browsing data cleared').waitFor();
+  await tabs.openFromReply(account, 'Account of nobody');
+  await second.stop('SIGKILL');
+  assert.equal(tabs.findViewBrowser(), undefined);
+});

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createConversation } from '../support/conversations.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
+import { startWebSite } from '../support/web-site.ts';
+import { startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
+
+const SQUARE = '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"/>';
+
+test('in a browser an HTML file gets its assets inlined, and a web page a frame with a way out', async () => {
+  using folder = createTemporaryFolder();
+  using site = await startWebSite({ '/open': '<h1>Open to frames</h1>' });
+  await using server = await startHeadless();
+  await using browser = await startVisitorBrowser();
+  writeFiles(folder.path, {
+    'outside.svg': SQUARE,
+    'work/img/a.svg': SQUARE,
+    'work/site/a.css': 'h1 { color: rgb(1, 2, 3) }',
+    'work/site/index.html':
+      '<link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">',
+  });
+  const workspace = join(folder.path, 'work');
+  const { assistant } = await registerScriptedAgent(server.backend);
+  const { id } = await createConversation(server.backend, {
+    name: 'Pages',
+    assistant: { id: assistant.id },
+    extra: { workspace },
+  });
+
+  const page = await browser.open(server.lanUrl);
+  await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+  await page.evaluate((hash) => location.assign(hash), `#/conversation/${id}`);
+  const input = page.locator('[data-testid$="-sendbox"] textarea').first();
+  await input.fill(`say [index.html](${workspace}/site/index.html) [the site](${site.origin}/open)`);
+  await input.press('Enter');
+
+  const panel = page.getByTestId('preview-panel');
+  const frame = panel.frameLocator('iframe');
+  await page.getByRole('button', { name: 'index.html', exact: true }).click();
+  await frame.locator('img[src^="data:"]').waitFor();
+  const facts = await frame.locator('h1').evaluate((heading) => ({
+    color: getComputedStyle(heading).color,
+    sources: Array.from(document.images, (image) => image.getAttribute('src')?.slice(0, 6)),
+    origin: window.origin,
+  }));
+  assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', sources: ['data:i', '../../'], origin: 'null' });
+
+  await page.getByRole('link', { name: 'the site' }).click();
+  await panel.locator(`iframe[src="${site.origin}/open"]`).contentFrame().getByText('Open to frames').waitFor();
+  assert.equal(
+    await panel.getByRole('link', { name: 'Open in system browser' }).getAttribute('href'),
+    `${site.origin}/open`,
+  );
+});
