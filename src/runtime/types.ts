@@ -333,6 +333,8 @@ export interface ViewEvents {
 /** Actions on a closed view do nothing; those that must answer something reject. */
 export interface EmbeddedView extends EventSource<ViewEvents> {
   readonly id: number;
+  /** Its name in the DevTools protocol, which is also that of its main frame. */
+  readonly targetId: string;
   readonly url: string;
   readonly title: string;
   /** Resolves when the load has begun. */

@@ -15,7 +15,7 @@ import { startWebSite } from '../../../test/support/web-site.ts';
 import { BRIDGE_VARIABLES, getBridgeAddress } from '../../common/browser-control.ts';
 import { createViews } from '../../runtime/views/views.ts';
 import { startCdpBridge } from './bridge.ts';
-import { NOT_ATTACHED, SESSION_ID, TARGET_ID } from './protocol.ts';
+import { NOT_ATTACHED, SESSION_ID } from './protocol.ts';
 
 const folder = createTemporaryFolder();
 const inner = await startWebSite({ '/inner': '<button>Inside the frame</button>' });
@@ -76,14 +76,14 @@ for (const { name, url = address, options } of [
 }
 
 test('discovery names the one page to programs, and nothing to web pages', async () => {
-  await using _view = await showPage('/other');
+  await using view = await showPage('/other');
   const ask = (path: string, headers = {}) =>
     new Promise((resolve) =>
       get({ host: '127.0.0.1', port: bridge.port, path, headers }, (answer) => resolve(answer.resume().statusCode)),
     );
   assert.deepEqual(await (await fetch(`http://127.0.0.1:${bridge.port}/json`)).json(), [
     {
-      id: TARGET_ID,
+      id: view.targetId,
       type: 'page',
       title: 'Other',
       url: `${site.origin}/other`,
@@ -106,7 +106,7 @@ test('a client reaches the one page, and neither another tab nor a local file', 
   using client = await connect();
   client.socket.send('rubbish');
   await client.call('Target.setAutoAttach', { autoAttach: true });
-  await client.call('Target.attachToTarget', { targetId: TARGET_ID });
+  await client.call('Target.attachToTarget', { targetId: view.targetId });
   assert.deepEqual(
     client.frames.map(({ id, method }) => id ?? method),
     ['Target.attachedToTarget', 1, 2],

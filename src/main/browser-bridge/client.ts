@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws';
 import { errorMessage, isRecord, parseJson } from '../../common/values.ts';
 import type { EmbeddedView, ViewDebugger } from '../../runtime/index.ts';
-import { describeTarget, findObjection, NOT_ATTACHED, SESSION_ID, TARGET_ID } from './protocol.ts';
+import { describeTarget, findObjection, NOT_ATTACHED, SESSION_ID } from './protocol.ts';
 
 const REFUSED = -32601;
 const REJECTED_BY_VIEW = -32000;
@@ -21,6 +21,7 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
   let stopListening = listenToView();
 
   const write = (frame: object) => socket.send(JSON.stringify(frame));
+  const getTargetId = () => describeTarget(view).targetId;
   const announce = (method: string, params: object) => write({ method, params });
 
   function listenToView() {
@@ -42,7 +43,7 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
   }
 
   function endSession(): void {
-    if (told.ofSession) announce('Target.detachedFromTarget', { sessionId: SESSION_ID, targetId: TARGET_ID });
+    if (told.ofSession) announce('Target.detachedFromTarget', { sessionId: SESSION_ID, targetId: getTargetId() });
     told.ofSession = false;
     // An attachment that failed has been reported to whoever asked for it.
     attaching?.then((ended) => ended.detach()).catch(() => {});
@@ -54,7 +55,7 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
   function follow(next: EmbeddedView | undefined): void {
     stopListening?.();
     endSession();
-    if (view || told.ofTarget) announce('Target.targetDestroyed', { targetId: TARGET_ID });
+    if (view || told.ofTarget) announce('Target.targetDestroyed', { targetId: getTargetId() });
     told.ofTarget = false;
     view = next;
     stopListening = listenToView();
@@ -89,6 +90,9 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
     switch (method) {
       case 'Browser.getVersion':
         return getVersion();
+      // Some clients cannot connect without it. Downloads go on landing where the user's do.
+      case 'Browser.setDownloadBehavior':
+        return undefined;
       case 'Target.getBrowserContexts':
         return { browserContextIds: [] };
       case 'Target.getTargets':
@@ -106,7 +110,7 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
         // Without its frames of other sites, a client waits for them in vain at each navigation.
         return view && (await getDebugger()).send(method, { ...params, filter: [{ type: 'iframe' }] }, frameSession);
       case 'Target.attachToTarget':
-        if (params.targetId !== TARGET_ID) throw new Refusal(`No target with id ${params.targetId}`);
+        if (params.targetId !== getTargetId()) throw new Refusal(`No target with id ${params.targetId}`);
         introduce(true);
         return { sessionId: SESSION_ID };
       case 'Target.detachFromTarget':
@@ -114,7 +118,7 @@ export function serveClient(socket: WebSocket, firstView: EmbeddedView | undefin
       case 'Target.createTarget':
         // Clients open a blank page and then navigate; the user's page need not vanish in between.
         if (!view || (params.url && params.url !== 'about:blank')) await forward('Page.navigate', { url: params.url });
-        return { targetId: TARGET_ID };
+        return { targetId: getTargetId() };
       default:
         return forward(method, params, frameSession);
     }

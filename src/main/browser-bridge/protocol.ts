@@ -3,7 +3,6 @@ import type { EmbeddedView } from '../../runtime/index.ts';
 
 /** What a client is told about the one page, and what it may ask of it. */
 
-export const TARGET_ID = 'in-app-browser';
 export const SESSION_ID = 'in-app-browser-session';
 
 export const NOT_ATTACHED =
@@ -14,10 +13,10 @@ const BROWSER_WIDE = /^(Target|Browser|Tracing|SystemInfo|Extensions|PWA)\./;
 const FILE_COMMANDS = ['DOM.setFileInputFiles', 'Page.setDownloadBehavior'];
 const LOADING_COMMANDS = ['Page.navigate', 'Network.loadNetworkResource', 'Fetch.continueRequest'];
 
-export function describeTarget(view: Pick<EmbeddedView, 'title' | 'url'> | undefined) {
-  const { title = '', url = 'about:blank' } = view ?? {};
+export function describeTarget(view: Pick<EmbeddedView, 'targetId' | 'title' | 'url'> | undefined) {
+  const { targetId = 'no-page', title = '', url = 'about:blank' } = view ?? {};
   return {
-    targetId: TARGET_ID,
+    targetId,
     type: 'page',
     title,
     url,

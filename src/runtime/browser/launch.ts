@@ -27,7 +27,10 @@ const FIRST_PREFERENCES = {
   signin: { allowed: false },
 };
 
-type LaunchOptions = Pick<DesktopOptions, 'browserPath' | 'profileFolder' | 'defaultZoom' | 'exposesDevtools'>;
+type LaunchOptions = Pick<
+  DesktopOptions,
+  'browserPath' | 'profileFolder' | 'defaultZoom' | 'exposesDevtools' | 'onGpuProcessGone'
+>;
 
 export interface Browser extends Connection {
   processId: number;

@@ -53,6 +53,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
   const view = {
     on: (name, listener) => events.on(name, listener),
     id: ++lastId,
+    targetId,
     get url() {
       return navigation.getUrl();
     },

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
 import { formatBytes } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
-import { toFileUrl } from '../../../state/files/document-addresses.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { openInSystem } from '../panel/file-actions.ts';
 import { formatSizeBeyondThreshold } from '../panel/tab-rules.ts';
