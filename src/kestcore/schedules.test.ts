@@ -3,6 +3,7 @@ import { after, type TestContext, test } from 'node:test';
 import { createBackendClient } from '../../test/support/backend-client.ts';
 import { createConversation } from '../../test/support/conversations.ts';
 import { registerScriptedAgent } from '../../test/support/scripted-conversation.ts';
+import { createTeam, driveTeam } from '../../test/support/teams.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
 import { waitFor } from '../../test/support/wait-for.ts';
 import { HOST_SECRET_VARIABLE } from '../common/backend-protocol.ts';
@@ -16,6 +17,7 @@ import { startSchedules } from './drivers/schedules/start.ts';
 import { readReply } from './running/sessions/driven-turn.ts';
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
 // Far enough ahead for the backend's own scheduler, on the real clock, to leave these tasks alone.
 const NOON = Date.parse('2090-06-01T12:00:10Z');
 
@@ -68,7 +70,11 @@ async function startOnTestClock(t: TestContext, nowMs = NOON) {
   function sleep(ms: number): void {
     nowMs += ms;
   }
-  return { ...driver, ...service, pass, sleep };
+  function setClock(ms: number): void {
+    if (timer) timer.dueMs += ms - nowMs;
+    nowMs = ms;
+  }
+  return { ...driver, ...service, pass, sleep, setClock };
 }
 
 function waitForEnds(id: string, count = 1) {
@@ -136,6 +142,19 @@ test('a time that passed in sleep, or while the backend was down, is missed and 
   assert.deepEqual(second.listConversations(id), []);
 });
 
+test('a clock that is put back neither silences a task nor repeats its last run', async (t) => {
+  const schedules = await startOnTestClock(t, NOON + 365 * DAY_MS);
+  const { id } = await schedules.create(draftOf({ schedule: cron('2 12 * * *') }));
+  schedules.setClock(NOON);
+  await schedules.pass(2 * MINUTE_MS);
+  assert.equal(schedules.get(id).state.next_run_at_ms, NOON + 110_000 + DAY_MS);
+  await waitForEnds(id);
+
+  schedules.setClock(NOON - DAY_MS / 4);
+  await schedules.pass(MINUTE_MS);
+  assert.equal(schedules.get(id).state.next_run_at_ms, NOON + 110_000 + DAY_MS);
+});
+
 test('a task at 02:30 in Berlin runs once on each day of both changes of summer time', () => {
   const day = new Intl.DateTimeFormat('en', { timeZone: 'Europe/Berlin', day: 'numeric' });
   const schedule = cron('30 2 * * *', 'Europe/Berlin');
@@ -173,6 +192,36 @@ test("a run waits behind the user's turn, and deleting the task spares the user'
   await schedules.remove(id);
   assert.equal(conversations.find(own.conversation_id), undefined);
   assert.equal(conversations.get(home.id).extra.cron_job_id, undefined);
+});
+
+test('pausing a task drops the runs that wait behind a turn', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const home = await createConversation(client, { assistant: { id: assistant.id } });
+  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+  await sessions.send(home.id, { content: 'wait' });
+  const send = t.mock.method(sessions, 'send');
+  await schedules.pass(2 * MINUTE_MS);
+  await waitFor('both runs to wait', () => send.mock.callCount() === 2);
+  await schedules.update(id, { enabled: false });
+  sessions.cancel(home.id, undefined);
+  await waitForEnds(id, 2);
+  assert.equal(schedules.get(id).state.last_status, 'skipped');
+  assert.deepEqual(artifacts.list(home.id), []);
+});
+
+test("a team member's tasks run in its conversation, and all go with the member", async (t) => {
+  const schedules = await startOnTestClock(t);
+  const team = driveTeam(client, await createTeam(client, { Ann: assistant.id, Bob: assistant.id }));
+  const { conversation_id } = team.slot('Bob');
+  const draft = draftOf({ conversation_id, execution_mode: 'existing', agent_config: undefined });
+  const [{ id }] = await Promise.all([schedules.create(draft), schedules.create(draft)]);
+  await schedules.runNow(id);
+  await waitForEnds(id);
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Bob'), ['done']);
+
+  await client.call('DELETE', team.pathOf('Bob'));
+  assert.deepEqual(await client.call('GET', '/api/cron/jobs'), []);
 });
 
 test('a suggested skill becomes a card, and once saved it steers later runs', async (t) => {

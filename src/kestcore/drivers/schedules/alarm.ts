@@ -1,6 +1,10 @@
 // Timers stand still in sleep and know nothing of a clock that is set, so the clock is read again this often.
 const LONGEST_WAIT_MS = 30_000;
 const RETRY_MS = 5_000;
+/** A clock that goes back by less is waited for, so that the times which come again do not run twice. */
+const CORRECTION_MS = 3 * 3_600_000;
+/** A run that would begin later than this was slept through, or jumped over by the clock. */
+export const TOLERATED_DELAY_MS = 60_000;
 
 export interface Clock {
   now(): number;
@@ -16,13 +20,22 @@ export const SYSTEM_CLOCK: Clock = {
   },
 };
 
-/** The one timer of all tasks. It calls `onDue` when the earliest stored time has come; `onDue` must move that time. */
-export function createAlarm(clock: Clock, findNextTime: () => number | undefined, onDue: () => Promise<void>) {
+interface Plans {
+  findNextTime(): number | undefined;
+  /** The earliest stored time has come, and must be moved. */
+  onDue(): Promise<void>;
+  onClockSetBack(): Promise<void>;
+}
+
+/** The one timer of all tasks. */
+export function createAlarm(clock: Clock, { findNextTime, onDue, onClockSetBack }: Plans) {
+  let latestMs = clock.now();
   let cancel: (() => void) | undefined;
   let isStopped = false;
 
   function plan(leastMs = 0): void {
     cancel?.();
+    latestMs = Math.max(latestMs, clock.now());
     const time = isStopped ? undefined : findNextTime();
     if (time === undefined) return;
     cancel = clock.setTimer(ring, Math.max(leastMs, Math.min(time - clock.now(), LONGEST_WAIT_MS)));
@@ -30,6 +43,10 @@ export function createAlarm(clock: Clock, findNextTime: () => number | undefined
 
   async function ring(): Promise<void> {
     try {
+      if (latestMs - clock.now() > CORRECTION_MS) {
+        await onClockSetBack();
+        latestMs = clock.now();
+      }
       if ((findNextTime() ?? Infinity) <= clock.now()) await onDue();
       plan();
     } catch (error) {

@@ -18,6 +18,8 @@ export function createRuns(context: ScheduleContext) {
   const { artifacts, clock, conversations, sessions, stopping, store } = context;
   /** Each run that has not ended, by what stops it, with its task's id. */
   const open = new Map<AbortController, string>();
+  /** Those of them whose prompt waits behind another turn. */
+  const queued = new Set<AbortController>();
   // One after the other, so that two first runs of a task don't each make "the" conversation.
   const inTurn = createSerialQueue();
 
@@ -35,15 +37,21 @@ export function createRuns(context: ScheduleContext) {
 
     function end(failure?: string): void {
       open.delete(run);
-      const job = signal.aborted ? undefined : store.find(jobId);
+      queued.delete(run);
+      const job = stopping.aborted ? undefined : store.find(jobId);
       if (!job) return;
-      commitJob(context, job, { last_status: failure === undefined ? 'ok' : 'error', last_error: failure });
+      if (run.signal.aborted) commitJob(context, job, { last_status: 'skipped' });
+      else commitJob(context, job, { last_status: failure === undefined ? 'ok' : 'error', last_error: failure });
       context.broadcast('cron.job-executed', { job_id: jobId });
     }
 
     const begun = inTurn(() => begin(jobId, signal));
     begun
-      .then(({ job, conversationId }) => converse(job, conversationId, signal))
+      .then(async ({ job, conversationId }) => {
+        await startAgent(job, conversationId, signal);
+        queued.add(run);
+        return converse(job, conversationId, signal, () => queued.delete(run));
+      })
       .then(end, (error: unknown) => end(errorMessage(error)))
       .catch((error: unknown) => console.error('[schedules] The outcome of a run could not be saved:', error));
     return (await begun).conversationId;
@@ -91,8 +99,7 @@ export function createRuns(context: ScheduleContext) {
   }
 
   /** Resolves with the reason when the turn failed. */
-  async function converse(job: CronJob, conversationId: string, signal: AbortSignal): Promise<string | undefined> {
-    await startAgent(job, conversationId, signal);
+  async function converse(job: CronJob, conversationId: string, signal: AbortSignal, onSent: () => void) {
     const trigger = { cron_job_id: job.id, cron_job_name: job.name };
     const cronMeta: CronTriggerMeta = { source: 'cron', ...trigger, triggered_at: clock.now() };
     const guidance = guideRun(job.name, store.readSkill(job.id));
@@ -102,8 +109,10 @@ export function createRuns(context: ScheduleContext) {
       { content: job.target.payload.text, origin: 'schedule', cronMeta, guidance },
       {
         signal,
-        onBegin: ({ sentAtMs }) =>
-          artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, sentAtMs - 1),
+        onBegin({ sentAtMs }) {
+          onSent();
+          artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, sentAtMs - 1);
+        },
       },
     );
     if (outcome.state === 'error') return outcome.error.message;
@@ -138,10 +147,14 @@ export function createRuns(context: ScheduleContext) {
     store.noteSuggestion(id);
   }
 
-  /** Drops the runs of a task that still wait for their turn. */
+  /** Gives up all runs of a task. A turn that has begun goes on by itself. */
   function abandon(jobId: string): void {
     for (const [run, id] of open) if (id === jobId) run.abort();
   }
 
-  return { start, isWorking, abandon };
+  function dropQueued(jobId: string): void {
+    for (const run of queued) if (open.get(run) === jobId) run.abort();
+  }
+
+  return { start, isWorking, abandon, dropQueued };
 }

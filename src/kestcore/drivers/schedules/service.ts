@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
 import { errorMessage, withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
+import { TOLERATED_DELAY_MS } from './alarm.ts';
 import { commitJob, requireJob } from './jobs.ts';
 import { checkSchedule, findNextRun } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
@@ -84,6 +85,7 @@ export function createScheduleService(context: ScheduleContext) {
     if (own.schedule || job.enabled !== former.enabled) {
       state.next_run_at_ms = job.enabled ? findNextRun(job.schedule, clock.now()) : undefined;
     }
+    if (former.enabled && !job.enabled) runs.dropQueued(id);
     const updated = commitJob(context, job, state);
     context.planAlarm();
     return updated;
@@ -126,6 +128,16 @@ export function createScheduleService(context: ScheduleContext) {
     context.planAlarm();
   }
 
+  /** After the clock was put right: what was planned by the wrong one may lie months ahead. */
+  function planAnew(): void {
+    for (const job of store.list()) {
+      const { next_run_at_ms: planned, last_run_at_ms: lastRunMs = 0 } = job.state;
+      let next = findNextRun(job.schedule, clock.now());
+      if (next && lastRunMs >= next && lastRunMs - next < TOLERATED_DELAY_MS) next = findNextRun(job.schedule, next);
+      if (planned && next && next < planned) commitJob(context, job, { next_run_at_ms: next });
+    }
+  }
+
   /** Such a task rests until the team is restored. */
   function isOfArchivedTeam({ metadata }: CronJob): boolean {
     const home = conversations.find(metadata.conversation_id ?? '');
@@ -148,6 +160,7 @@ export function createScheduleService(context: ScheduleContext) {
     update,
     remove,
     runDue,
+    planAnew,
     saveSkill,
     get: (id: string) => requireJob(context, id),
     runNow: async (id: string) => ({ conversation_id: await runs.start(requireJob(context, id).id) }),

@@ -1,14 +1,12 @@
 import { route } from '../../base/http/route.ts';
 import { createToolServer } from '../../base/tool-server/service.ts';
 import type { RunningServices } from '../../running/start.ts';
-import { type Clock, createAlarm, SYSTEM_CLOCK } from './alarm.ts';
+import { type Clock, createAlarm, SYSTEM_CLOCK, TOLERATED_DELAY_MS } from './alarm.ts';
 import type { ScheduleContext, ScheduleParts } from './parts.ts';
 import { scheduleRoutes } from './routes.ts';
 import type { ScheduleService } from './service.ts';
 import { createScheduleStore } from './store.ts';
 
-/** A run that would begin later than this was slept through, or jumped over by the clock. */
-const TOLERATED_DELAY_MS = 60_000;
 const SKILL_NAME = 'cron';
 
 /** Only the timer is there from the start. The rest is loaded when a task is due or asked for. */
@@ -18,7 +16,7 @@ export function startSchedules(
 ) {
   const store = createScheduleStore(parts.database);
   const stopping = new AbortController();
-  const alarm = createAlarm(clock, store.findNextTime, runDue);
+  const alarm = createAlarm(clock, { findNextTime: store.findNextTime, onDue: runDue, onClockSetBack: planAnew });
   const context: ScheduleContext = { ...parts, store, clock, stopping: stopping.signal, planAlarm: alarm.plan };
   let awakeSinceMs = clock.now();
   let service: Promise<ScheduleService> | undefined;
@@ -30,7 +28,14 @@ export function startSchedules(
 
   async function runDue(): Promise<void> {
     const loaded = await load();
+    // Read from a clock that has been set back since, it would make runs that are on time count as missed.
+    if (awakeSinceMs > clock.now()) awakeSinceMs = 0;
     if (!stopping.signal.aborted) loaded.runDue(Math.max(awakeSinceMs, clock.now() - TOLERATED_DELAY_MS));
+  }
+
+  async function planAnew(): Promise<void> {
+    const loaded = await load();
+    if (!stopping.signal.aborted) loaded.planAnew();
   }
 
   function noteResume(): void {
@@ -50,7 +55,13 @@ export function startSchedules(
     const isOffered = !extra.channel_chat_id && extra.skills?.includes(SKILL_NAME) !== false;
     return isOffered ? { servers: [tools.grant(id)] } : undefined;
   });
-  const stopRevoking = parts.conversations.onWillRemove(({ id }) => tools.revoke(id));
+  const stopRevoking = parts.conversations.onWillRemove(async ({ id, extra }) => {
+    tools.revoke(id);
+    // A member's tasks can run nowhere else. Windows delete only one of them, and none when the leader dismisses.
+    if (!extra.team_id || store.list(id).length === 0) return;
+    const loaded = await load();
+    await Promise.all(store.list(id).map((job) => loaded.remove(job.id)));
+  });
 
   parts.listening
     .then(async () => {
