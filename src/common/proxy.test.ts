@@ -2,10 +2,13 @@ import assert from 'node:assert/strict';
 import { connect } from 'node:net';
 import { pipeline } from 'node:stream';
 import { after, test } from 'node:test';
+import { startHost } from '../../test/support/application.ts';
 import { startTestBackend } from '../../test/support/backend.ts';
+import { startCollector } from '../../test/support/collector.ts';
 import { startTestEngine } from '../../test/support/kestrix-engine.ts';
 import { startServer } from '../../test/support/site.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { waitFor } from '../../test/support/wait-for.ts';
 import { honourProxyVariables } from './proxy.ts';
 
 const LOOPBACK = 'localhost,127.0.0.1,::1,[::1]';
@@ -24,7 +27,7 @@ test('the variables are read as other tools read them, and loopback is always le
   }
 });
 
-test('the backend and the engine reach other machines through the proxy, and this one directly', async () => {
+test('the engine, the backend and the host reach other machines through the proxy, and this one directly', async () => {
   const asked: string[] = [];
   let targetPort = 0;
   const proxy = await startServer();
@@ -54,5 +57,13 @@ test('the backend and the engine reach other machines through the proxy, and thi
   await using backend = await startTestBackend();
   const transport = { type: 'http', url: 'http://tools.invalid/mcp' };
   await backend.call('POST', '/api/mcp/test-connection', { id: 'a', name: 'a', transport });
-  assert.deepEqual([...new Set(asked)], ['models.invalid:80', 'tools.invalid:80']);
+
+  // A host without a window ends after a failed start, but not before its report is out.
+  using collector = await startCollector();
+  targetPort = collector.port;
+  const env = { ORVEL_REZU_SENTRY_DSN: 'http://key@reports.invalid/1', KESTCORE_BINARY: `${folder.path}/missing` };
+  await using host = startHost({ args: ['--resetpass'], env });
+  assert.equal(await host.exited, 1);
+  await waitFor('the report', () => collector.events.length === 1);
+  assert.deepEqual([...new Set(asked)], ['models.invalid:80', 'tools.invalid:80', 'reports.invalid:80']);
 });

@@ -11,5 +11,5 @@ export async function startCollector() {
     response.end('{}');
   });
   const env = { ORVEL_REZU_SENTRY_DSN: `http://key@127.0.0.1:${server.port}/1` };
-  return { events, env, [Symbol.dispose]: server.stop };
+  return { events, env, port: server.port, [Symbol.dispose]: server.stop };
 }

@@ -8,7 +8,7 @@ import {
   showNotification,
 } from '../../runtime/index.ts';
 import { installation } from './installation.ts';
-import type { PlatformServices } from './services.ts';
+import type { PlatformServices } from './types.ts';
 import { getDevAppName, getUserDataOverride, resolveUserDataDirectory } from './user-data.ts';
 import { forkWorker } from './worker.ts';
 

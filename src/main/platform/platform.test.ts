@@ -34,3 +34,13 @@ test('a worker exchanges values that JSON would lose', async (t) => {
   const message = new Map([['when', new Date(0)]]);
   assert.deepEqual(await new Promise((resolve) => worker.on('message', resolve).postMessage(message)), message);
 });
+
+test('a worker has platform services without registering any', async (t) => {
+  using folder = createTemporaryFolder();
+  const script = join(folder.path, 'ask.mjs');
+  const services = `(await import('${import.meta.resolve('./services.ts')}')).getPlatformServices()`;
+  writeFileSync(script, `process.send(${services}.paths.getDataDir());`);
+  const worker = forkWorker(script, [], { env: { DATA_DIR: folder.path } });
+  t.after(worker.kill);
+  assert.equal(await new Promise((resolve) => worker.on('message', resolve).on('exit', resolve)), folder.path);
+});

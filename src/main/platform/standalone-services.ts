@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '../../common/values.ts';
-import type { PlatformServices } from './services.ts';
+import type { PlatformServices } from './types.ts';
 import { forkWorker } from './worker.ts';
 
 /** The services of a process without a desktop, such as a worker of the host. */

@@ -1,5 +1,7 @@
 import { fork, type Serializable } from 'node:child_process';
 
+const WORKER_VARIABLE = 'ORVEL_REZU_HOST_WORKER';
+
 export interface ForkOptions {
   cwd?: string;
   env?: NodeJS.ProcessEnv;
@@ -13,7 +15,8 @@ export interface WorkerProcess {
 
 /** Messages travel as structured clones, so dates, maps and bytes arrive as what they were. */
 export function forkWorker(modulePath: string, args: readonly string[], options: ForkOptions = {}): WorkerProcess {
-  const child = fork(modulePath, args, { ...options, serialization: 'advanced' });
+  const env = { ...(options.env ?? process.env), [WORKER_VARIABLE]: '1' };
+  const child = fork(modulePath, args, { ...options, env, serialization: 'advanced' });
   const worker: WorkerProcess = {
     postMessage: (message) => void child.send(message),
     on(event, handler) {
@@ -23,4 +26,9 @@ export function forkWorker(modulePath: string, args: readonly string[], options:
     kill: () => void child.kill(),
   };
   return worker;
+}
+
+/** What a worker starts inherits the variable, but not the channel to the host. */
+export function isHostWorker(): boolean {
+  return process.env[WORKER_VARIABLE] === '1' && process.send !== undefined;
 }
