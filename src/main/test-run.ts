@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { bridge } from '../common/bridge/bridge.ts';
 import type { BackendState } from './backend/state.ts';
 import { logFailure } from './log/failures.ts';
 import { getPlatformFolder } from './platform/folders.ts';
@@ -12,6 +13,8 @@ export interface TestRunAddresses {
   /** 0 when the backend could not start. */
   backendPort: number;
   backendSecret: string;
+  /** The calls that the host answers. */
+  providers: string[];
 }
 
 /** Writes "e2e.json" into the user-data folder, and again when a backend that had failed comes up. */
@@ -19,7 +22,12 @@ export async function publishTestRun(browser: Browser, backend: BackendState): P
   const { devtoolsAddress: devtools = '' } = await browser.getDesktop();
 
   function write(): Promise<void> {
-    const addresses: TestRunAddresses = { devtools, backendPort: backend.getPort(), backendSecret: backend.secret };
+    const addresses: TestRunAddresses = {
+      devtools,
+      backendPort: backend.getPort(),
+      backendSecret: backend.secret,
+      providers: bridge.listProviders(),
+    };
     return WriteFile(join(getPlatformFolder('userData'), 'e2e.json'), JSON.stringify(addresses));
   }
 

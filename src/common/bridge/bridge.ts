@@ -124,7 +124,20 @@ export function createBridge() {
   }
 
   const { on, off, intercept } = bus;
-  return { on, off, intercept, emit, adapter, subscribe, invoke, invokeLocal, buildProvider, buildEmitter };
+  const listProviders = () => [...localProviders.keys()];
+  return {
+    on,
+    off,
+    intercept,
+    emit,
+    adapter,
+    subscribe,
+    invoke,
+    invokeLocal,
+    listProviders,
+    buildProvider,
+    buildEmitter,
+  };
 }
 
 async function refuse(provider: string, request: ProviderRequest, reason: unknown, reply: Reply): Promise<void> {

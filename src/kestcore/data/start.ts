@@ -15,7 +15,6 @@ import { createAuthService } from './auth/service.ts';
 import { createComponentService } from './components/service.ts';
 import { conversationRoutes } from './conversations/routes.ts';
 import { createConversationService } from './conversations/service.ts';
-import { extensionRoutes } from './extensions/routes.ts';
 import { fileRoutes } from './files/routes.ts';
 import { createFileService } from './files/service.ts';
 import { createUploads } from './files/uploads.ts';
@@ -43,6 +42,7 @@ import { createSkillService } from './skills/service.ts';
 import { speechRoutes } from './speech/routes.ts';
 import { createSpeechService } from './speech/service.ts';
 import { systemRoutes } from './system/routes.ts';
+import { unsupportedRoutes } from './unsupported/routes.ts';
 
 /** What the stored side needs of the built-in engine, which lives a tier above. */
 interface Engine {
@@ -120,7 +120,7 @@ export function startData(base: BaseServices, engine: Engine) {
   routes.push(...shellRoutes(shell, files));
   routes.push(...officeRoutes(createOfficeService(files, base)));
 
-  routes.push(...extensionRoutes());
+  routes.push(...unsupportedRoutes());
 
   const services = {
     ...base,

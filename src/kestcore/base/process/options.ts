@@ -22,6 +22,8 @@ export interface BackendOptions {
   appVersion: string;
   hostSecret: string | undefined;
   shouldRecoverDatabase: boolean;
+  /** For developers: what agents are told goes into the log. */
+  shouldDumpPrompts: boolean;
 }
 
 export function readOptions(args: string[], env: NodeJS.ProcessEnv): BackendOptions {
@@ -37,9 +39,9 @@ export function readOptions(args: string[], env: NodeJS.ProcessEnv): BackendOpti
         'log-dir': { type: 'string' },
         'work-dir': { type: 'string' },
         'recover-corrupted-database': { type: 'boolean', default: false },
+        'dump-prompts': { type: 'boolean', default: false },
         // The host passes these too; they select nothing in this backend.
         'managed-resources-mode': { type: 'string' },
-        'dump-prompts': { type: 'boolean' },
         local: { type: 'boolean' },
         'identity-mode': { type: 'string' },
       },
@@ -60,6 +62,7 @@ export function readOptions(args: string[], env: NodeJS.ProcessEnv): BackendOpti
       appVersion: values['app-version'],
       hostSecret: env[HOST_SECRET_VARIABLE] || undefined,
       shouldRecoverDatabase: values['recover-corrupted-database'],
+      shouldDumpPrompts: values['dump-prompts'],
     };
   } catch (error) {
     throw new StartupError('CLI_INVALID_ARGUMENTS', 'cli.parse', error);

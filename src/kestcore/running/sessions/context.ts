@@ -1,5 +1,6 @@
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import type { ProcessRegistry } from '../../base/acp/service.ts';
+import type { BackendOptions } from '../../base/process/options.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { AgentService } from '../../data/agents/service.ts';
 import type { ArtifactService } from '../../data/artifacts/service.ts';
@@ -22,6 +23,7 @@ export interface SessionContext {
   pictures: Pictures;
   /** To the windows, and to the drivers that listen. */
   sendFrame(frame: ResponseStreamEvent): void;
+  options: Pick<BackendOptions, 'shouldDumpPrompts'>;
   registry: ProcessRegistry;
   broadcast: Broadcast;
   agents: AgentService;

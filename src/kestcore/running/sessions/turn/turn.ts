@@ -87,6 +87,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     if (!usesKestrix(launchable)) endOwnCommands = await session.connection.markChildren();
     stopping.signal.throwIfAborted();
 
+    // Only the blocks: the request's `_meta` may hold a provider's key.
+    if (context.options.shouldDumpPrompts) console.info(`[prompt] ${conversationId}`, JSON.stringify(request.prompt));
     context.store.bind(conversationId, binding);
     start();
     prompted = session;
