@@ -253,6 +253,8 @@ test('office documents are drawn apart from the window, follow their file, and t
   }
   await frame.getByText('1,234.50').waitFor();
   await frame.getByText('<img src=x').waitFor();
+  rmSync(chat.path('sales.xlsx'));
+  await panel.getByText('File does not exist or has been deleted.').waitFor();
   writeFileSync(chat.path('sales.xlsx'), readSampleDocument('sales-changed.xlsx'));
   await frame.getByText('9,876.00').waitFor();
   await frame.getByRole('button', { name: '备注' }).click();

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type Server, type ServerResponse } from 'node:http';
 import { basename, dirname } from 'node:path';
 import type { OfficeDocumentType } from '../../../common/records/office.ts';
-import { errorMessage } from '../../../common/values.ts';
+import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isSameSecret } from '../../base/http/caller.ts';
 import { readWhole } from '../files/content.ts';
@@ -45,7 +45,7 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
       const bytes = await readWhole(path);
       response.end(type === 'excel' ? await convertWorkbook(bytes, left.signal) : bytes);
     } catch (error) {
-      response.writeHead(422).end(errorMessage(error));
+      response.writeHead(hasErrorCode(error, 'ENOENT') ? 404 : 422).end(errorMessage(error));
     }
   }
 

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { isRecord } from '../../../../../common/values.ts';
 import { openExternalUrl } from '../../../../base/platform/external-link.ts';
 import { FailedState, LoadingState } from '../../../../base/widgets/states.tsx';
+import { previewErrorMessageKey } from '../../../../state/preview-tabs/read-file.ts';
 import styles from '../viewers.module.css';
 
 interface OfficeFrameProps {
@@ -27,7 +28,7 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
     } else if (data.kind === 'link') {
       openExternalUrl(String(data.url)).catch((error: unknown) => console.error(t('messages.openLinkFailed'), error));
     } else if (data.kind === 'failed') {
-      setOutcome({ failure: String(data.message) });
+      setOutcome({ failure: data.isMissing ? t(previewErrorMessageKey('not_found')) : String(data.message) });
     } else if (data.kind === 'lost') {
       onLost();
     } else if (data.kind === 'drawn') {
