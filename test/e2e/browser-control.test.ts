@@ -9,7 +9,11 @@ import { callHost } from '../support/host-calls.ts';
 import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
-import { startWebSite } from '../support/web-site.ts';
+import { ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
+
+const WAIT_FOR_USER = `async () => {
+  while (document.querySelector('input').value !== 'graces') await new Promise(requestAnimationFrame);
+}`;
 
 const use = (tool: string, input = {}) => ({ toolCalls: [{ name: `mcp__kestui-browser__${tool}`, input }] });
 
@@ -49,22 +53,24 @@ test('once switched on, an agent fills a form in the tab that the user sees, and
 
   stub.reply(
     use('fill', { uid: /uid=(\S+) textbox/.exec(snapshot)?.[1], value: 'grace' }),
-    use('wait_for', { text: ['Account'], timeout: 60_000 }),
+    use('evaluate_script', { function: WAIT_FOR_USER }),
+    use('click', { uid: /uid=(\S+) button/.exec(snapshot)?.[1] }),
     { text: 'Signed in.' },
   );
   await browser.view.send('Sign me in');
   await site.takeNote('typed grace');
   const dot = browser.panel.getByTitle('The agent is operating this tab').first();
   await dot.waitFor();
-  await browser.clickRow('submit');
-  await browser.waitForTitle('Account of grace');
+  await browser.clickAt(250, ROW_HEIGHT / 2);
+  await app.page.keyboard.type('s');
+  await browser.waitForTitle('Account of graces');
   await browser.view.messages.getByText('Signed in.').waitFor();
   await dot.waitFor({ state: 'detached' });
 
   const { port } = Object(await callHost(app.page, 'app.get-cdp-status')).data;
   await using outsider = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = outsider.contexts().flatMap((context) => context.pages());
-  assert.deepEqual(await Promise.all(pages.map((page) => page.title())), ['Account of grace']);
+  assert.deepEqual(await Promise.all(pages.map((page) => page.title())), ['Account of graces']);
   const windowId = Number(/Main window created \(id=(\d+)\)/.exec(app.getOutput())?.[1]);
   const refusal = await callHost(app.page, 'app.report-browser-webcontents-id', { webContentsId: windowId });
   assert.match(Object(refusal).msg, /^Refusing to attach to webContents of type "window"/);

@@ -51,7 +51,7 @@ export async function startWebSite(extraPages: Record<string, string> = {}) {
     const pages: Record<string, string> = {
       '/': FORM,
       '/other': '<title>Other</title><h1>Another page</h1>',
-      '/account': `<title>Account of ${/user=(\w+)/.exec(headers.cookie ?? '')?.[1] ?? 'nobody'}</title>Account`,
+      '/account': `<title>Account of ${/user=(\w+)/.exec(headers.cookie ?? '')?.[1] ?? 'nobody'}</title>`,
       ...extraPages,
     };
     const page = pages[url];

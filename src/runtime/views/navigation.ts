@@ -93,6 +93,8 @@ export function followNavigation(page: Session, mainFrameId: string, report: (re
 
   return {
     getUrl: () => url,
+    /** Reports in turn with the news of the loads: a title must not come before the end of the page before. */
+    tell,
     load,
     async reload(): Promise<void> {
       await page.send('Page.reload', {}).catch(ignoreIfGone);

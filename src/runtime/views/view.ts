@@ -46,7 +46,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
   const screen = createScreen(page, (picture) => events.emit('frame', picture));
   const navigation = followNavigation(page, targetId, report);
   const [frames] = await Promise.all([
-    watchFrames(connection, page, report, navigation.load),
+    watchFrames(connection, page, navigation.tell, navigation.load),
     page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
   ]);
 
