@@ -4,6 +4,7 @@ import { settleBrowserAddress } from './app/boot/browser-address.ts';
 import { initializeConfig } from './app/boot/client-settings.ts';
 import { installNoiseGuards } from './app/boot/noise.ts';
 import { Root } from './app/boot/Root.tsx';
+import { linkManifest } from './app/installed-app/manifest.ts';
 import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
@@ -16,7 +17,7 @@ import { installBridgeTransport } from './base/transport/install.ts';
 
 // Before anything calls the backend, since the address may sign this browser in.
 if (isDesktopApp()) boot();
-else void settleBrowserAddress().then(boot).then(registerServiceWorker);
+else void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
 
 function boot(): void {
   installNoiseGuards();

@@ -130,6 +130,15 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   assert.equal(await page.getByText('Open in system app').count(), 0);
 });
 
+test('a browser can install the page, and is offered nothing that only the host could answer', async () => {
+  await using page = await openSignedIn();
+  const manifest = await (await page.context().newCDPSession(page)).send('Page.getAppManifest');
+  assert.match(manifest.data ?? '', /"standalone"/);
+  await page.locator('aside').getByText('Skills & Connectors').click();
+  await page.getByRole('tab', { name: 'Plugins (Connectors)' }).waitFor();
+  assert.equal(await page.getByText(/canvas|market/i).count(), 0);
+});
+
 test('the service worker keeps the shell for times without a network, and nothing else', async () => {
   await using page = await browser.open(`${server.url}/settings/webui`);
   await page.waitForFunction(() => navigator.serviceWorker.controller);

@@ -60,6 +60,8 @@ test('the desktop switches its server on, shows the first password, lets a phone
   const serverSwitch = page.getByRole('switch', { name: 'Enable WebUI' });
   const passwordChip = page.getByTestId('webui-password');
   const dialog = page.getByRole('dialog');
+  // The gateway would refuse it, at each load.
+  assert.equal(await page.locator('link[rel=manifest]').count(), 0);
   await page.setViewportSize({ width: 1200, height: 900 });
   await page.getByRole('button', { name: 'Remote · Enable WebUI' }).click();
 

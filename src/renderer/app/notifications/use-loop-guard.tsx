@@ -3,13 +3,14 @@ import useSWRImmutable from 'swr/immutable';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { Button, notice, toast } from '../../base/kit/index.ts';
 import { i18n } from '../../base/language/i18n.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import { setCrossSessionMessageEnabled } from '../../state/settings/cross-session-setting.ts';
 import { createLoopGuard, type LoopWarning, stopRunningTurn } from './loop-guard.ts';
 import styles from './loop-warning.module.css';
 
 /** Warns when two conversations seem to message each other without end. The desktop's local user has no id to give. */
 export function useCrossSessionLoopGuard(signedInUserId: string | undefined): void {
-  const { data: localUser } = useSWRImmutable(signedInUserId ? null : 'auth.currentUser', () =>
+  const { data: localUser } = useSWRImmutable(isDesktopApp() && !signedInUserId && 'auth.currentUser', () =>
     ipcBridge.auth.currentUser.invoke(),
   );
   const userId = signedInUserId ?? localUser?.id;

@@ -5,6 +5,7 @@ import { type NavigateOptions, useLocation, useNavigate } from 'react-router';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { getLastNonSettingsPath } from '../../base/navigation/last-page.ts';
 import { HOME_PATH, isSettingsPath } from '../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { useLayoutContext } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
@@ -19,7 +20,7 @@ const SiderLists = lazyView(() => import('./parts/SiderLists.tsx'), 'SiderLists'
 const SettingsSider = lazyView(() => import('../../features/settings-frame/SettingsSider.tsx'), 'SettingsSider');
 
 const ENTRIES = [
-  { path: '/canvas', label: 'settings.media.canvas', icon: Frame, keepsBatchMode: true },
+  ...(isDesktopApp() ? [{ path: '/canvas', label: 'settings.media.canvas', icon: Frame, keepsBatchMode: true }] : []),
   { path: '/assistants', label: 'settings.assistants', icon: Bot },
   { path: '/skills', label: 'settings.skillCenter.title', icon: Blocks },
   { path: '/scheduled', label: 'cron.scheduledTasks', icon: CalendarClock, isExact: true },
