@@ -123,3 +123,32 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await page.getByTestId('team-row').waitFor({ state: 'detached' });
   await waitFor('the home page', () => app.currentRoute() === '/guid');
 });
+
+test('a quote stays with its member while another streams, and one click wakes a member who was asked to stop', async () => {
+  await using app = await startApplication();
+  const { page } = app;
+  const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
+  const record = await createTeam(app.backend, { Lead: id, Ann: id });
+  const calls = driveTeam(app.backend, record);
+  const team = driveTeamPage(app);
+  await app.visit(`/team/${record.id}`);
+  await team.waitUntilReady();
+
+  await calls.ask('Ann', 'say Quince');
+  await calls.ask('Lead', callTool('request_shutdown', { member: 'Ann' }));
+  await team.tab('Ann').getByRole('img', { name: 'dormant' }).waitFor();
+  await team.pane('Ann').getByTestId('acp-model-selector').click();
+  await team.tab('Ann').getByRole('img', { name: 'idle' }).waitFor();
+
+  await team
+    .pane('Ann')
+    .getByText('Quince', { exact: true })
+    .dblclick({ position: { x: 8, y: 8 } });
+  await team.tab('Lead').and(page.locator('[data-active="true"]')).waitFor();
+  await calls.ask('Lead', 'slow 400 2');
+  await calls.ask('Lead', 'wait 300 ; say Done');
+  await team.said('Lead', 'Done');
+  await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
+  await team.input('Ann').and(page.locator(':focus')).waitFor();
+  await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
+});

@@ -175,6 +175,9 @@ test('a member that cannot start fails the session, and one that crashes later i
   await using team = await openTeam({ Lead: direct, Ann: direct, Bob: signedOut });
   await assert.rejects(call('POST', `${team.path}/session`), { code: 'TEAM_MEMBER_RUNTIME_FAILED' });
   assert.equal((await team.getWork('Bob'))?.blocked_reason, 'runtime_failed');
+  for (const step of [mailTo('Bob', 'say Hi'), callTool('create_task', { subject: 'A', owner: 'Bob' })]) {
+    assert.match(await team.ask('Lead', step), /Bob failed to start/);
+  }
   await call('DELETE', team.pathOf('Bob'));
   await call('POST', `${team.path}/session`);
 

@@ -5,6 +5,7 @@ import { TEAM_EVERYONE_ID, TEAM_USER_ID, type TeamTask } from '../../../common/r
 import { ApiError } from '../../base/errors.ts';
 import { toToolResult } from '../../base/tool-server/service.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
+import type { Letter } from './ledger.ts';
 import type { TeamParts } from './parts.ts';
 import type { TeamService } from './service.ts';
 import { planTaskChange } from './tasks.ts';
@@ -63,8 +64,9 @@ function addMailTools(server: McpServer, caller: Caller): void {
     ({ to, content, summary = '' }) => {
       const to_agent_id = to === TEAM_EVERYONE_ID ? to : findMember(caller, to).slot_id;
       if (to_agent_id === self.slot_id) throw new ApiError('BAD_REQUEST', 'You cannot write to yourself');
-      teams.commit(self.team_id, { letters: [{ from_agent_id: self.slot_id, to_agent_id, content, summary }] });
-      return toToolResult({ sent: true });
+      const letters = [{ from_agent_id: self.slot_id, to_agent_id, content, summary }];
+      teams.commit(self.team_id, { letters });
+      return toToolResult({ sent: true, warning: warnOfFailed(caller, letters) });
     },
   );
 
@@ -90,7 +92,7 @@ function addTaskTools(server: McpServer, caller: Caller): void {
   function save(task: TeamTask) {
     const letters = planTaskChange(store.listTasks(self.team_id), task, self.slot_id);
     teams.commit(self.team_id, { tasks: [task], letters });
-    return toToolResult(task);
+    return toToolResult({ ...task, warning: warnOfFailed(caller, letters) });
   }
 
   server.registerTool('list_tasks', { description: "List the team's tasks.", annotations: READ_ONLY }, () =>
@@ -196,6 +198,17 @@ function addLeaderTools(server: McpServer, caller: Caller): void {
       return toToolResult({ sent: true });
     },
   );
+}
+
+/** Their mail is kept, but the sender would wait for an answer in vain. */
+function warnOfFailed({ teams, store, self }: Caller, letters: readonly Letter[]): string | undefined {
+  const isReceiver = (id: string) => letters.some(({ to_agent_id }) => [id, TEAM_EVERYONE_ID].includes(to_agent_id));
+  const names = teams
+    .getRunState(self.team_id)
+    .slot_rezu?.filter(({ slot_id, blocked_reason }) => blocked_reason === 'runtime_failed' && isReceiver(slot_id))
+    .map(({ slot_id }) => store.findSlot(slot_id)?.name);
+  if (!names?.length) return undefined;
+  return `${names.join(', ')} failed to start, and will get this only when the user has started them again.`;
 }
 
 function findMember({ store, self }: Caller, reference: string): StoredSlot {

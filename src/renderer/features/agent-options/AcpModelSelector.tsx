@@ -43,7 +43,8 @@ export function AcpModelSelector({ onRuntimeReadyChange, warmup, ...source }: Ac
   return (
     <RuntimeSelector
       modelLabel={label}
-      thoughtLevel={thoughtLevel}
+      // The levels would hide the pill that wakes the member in their popup.
+      thoughtLevel={trigger || isWaking ? null : thoughtLevel}
       loading={isBusy}
       thoughtDisabled={isBusy || (thoughtLevel !== null && state.isConfigOptionBlocked(thoughtLevel.id))}
       onSelect={state.selectThoughtLevel}

@@ -68,7 +68,12 @@ function Composer(props: SendBoxProps) {
     focusAtEnd();
   });
   useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
-  useEventBusListener('sendbox.reply', (_, id) => isForConversation(id, conversationId) && focusAtEnd());
+  useEventBusListener('sendbox.reply', (_, id) => {
+    if (!isForConversation(id, conversationId)) return;
+    // Of several composers only the active one takes the focus.
+    props.onFocused?.();
+    focusAtEnd();
+  });
 
   useEffect(() => {
     // Those of the home page. Every other composer ends its own, and may stand beside this one.

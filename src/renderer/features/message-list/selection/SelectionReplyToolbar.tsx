@@ -47,7 +47,9 @@ export function SelectionReplyToolbar({ list }: { list: RefObject<HTMLElement | 
       clearTimeout(scrollTimer);
       settleTimer = window.setTimeout(() => setSelected(readSelection(target, list.current)), SETTLE_MS);
     }
-    function onScroll(): void {
+    function onScroll({ target }: Event): void {
+      // A chat that streams beside this one scrolls all the time.
+      if (target instanceof Node && !target.contains(list.current) && !list.current?.contains(target)) return;
       clearTimeout(scrollTimer);
       scrollTimer = window.setTimeout(hide, SCROLL_REST_MS);
     }

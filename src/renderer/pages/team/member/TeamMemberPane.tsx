@@ -48,7 +48,7 @@ interface TeamMemberPaneProps extends PaneSources {
 
 export function TeamMemberPane({ member, isFullScreen, onToggleFullScreen, ...sources }: TeamMemberPaneProps) {
   const { t } = useTranslation();
-  const { colorOf, switchTab } = useTeamTabs();
+  const { colorOf } = useTeamTabs();
   const conversation = useMemberConversation(member.conversation_id);
 
   return (
@@ -57,8 +57,6 @@ export function TeamMemberPane({ member, isFullScreen, onToggleFullScreen, ...so
       style={toMemberStyle(colorOf(member.slot_id))}
       aria-label={member.assistant_name}
       data-slot={member.slot_id}
-      // A quote from this chat goes into this composer, which takes the focus only as the active one.
-      onPointerUp={() => getSelection()?.isCollapsed === false && switchTab(member.slot_id)}
     >
       <header className={styles.header}>
         <TeamAgentIdentity member={member} />
