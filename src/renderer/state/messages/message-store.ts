@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../../common/records/message.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
 import { haveSameElements, type Rows } from './rows.ts';
 import { appendMessage, mergeStreamMessage } from './store/merge.ts';
+import { onNextStreamFrame } from './stream-frames.ts';
 
 export type { Rows };
 
@@ -24,7 +25,7 @@ export interface MessageStore extends ReadableStore<MessageViews> {
 /** The rows of one open conversation. */
 export function createMessageStore(
   initialRows: Rows = [],
-  onNextFrame: (run: () => void) => void = (run) => requestAnimationFrame(run),
+  onNextFrame: (run: () => void) => void = onNextStreamFrame,
 ): MessageStore {
   const views = createStore(toViews(initialRows));
   const queue: { message: ChatMessage; add: boolean }[] = [];
