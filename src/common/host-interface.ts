@@ -47,6 +47,7 @@ export interface HostApi {
   recoverCorruptedDatabase?(): Promise<void>;
   /** The system draws the window's frame and buttons, so the page draws none. */
   hasNativeFrame?: boolean;
+  appVersion?: string;
 }
 
 export interface BackendStartupBridge {

@@ -20,6 +20,8 @@ export interface ApplicationOptions {
   args?: string[];
   /** Goes the way a person does, with its look at packages, browser and build. */
   isThroughNpm?: boolean;
+  /** Starts another copy than the checkout's. */
+  command?: string[];
 }
 
 export type TestApplication = Awaited<ReturnType<typeof startApplication>>;
@@ -58,14 +60,14 @@ export async function startApplication(options: ApplicationOptions = {}) {
 }
 
 /** The host's process alone, for tests of starts that do not lead to a window. */
-export function startHost({ userDataDir, env, args = [], isThroughNpm }: ApplicationOptions = {}) {
+export function startHost({ userDataDir, env, args = [], isThroughNpm, command: copy }: ApplicationOptions = {}) {
   const temporary = createTemporaryFolder();
   const folder = userDataDir ?? temporary.path;
   const addressFile = join(folder, 'e2e.json');
   rmSync(addressFile, { force: true });
 
   const testEnv = { KESTUI_E2E_TEST: '1', KESTUI_E2E_HIDDEN: '1', ORVEL_REZU_USER_DATA_DIR: folder };
-  const [command, ...entry] = isThroughNpm ? ['npm', 'start', '--'] : [process.execPath, ENTRY];
+  const [command = '', ...entry] = copy ?? (isThroughNpm ? ['npm', 'start', '--'] : [process.execPath, ENTRY]);
   const child = spawn(command, [...entry, ...args], {
     env: { ...process.env, ...testEnv, LANGUAGE: 'en_US', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

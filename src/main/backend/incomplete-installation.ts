@@ -2,8 +2,8 @@ import type { BackendStartupFailureInfo } from '../../common/records/startup-fai
 import { BUNDLED_BACKEND_DIR, MAX_REPORTED_DIR_ENTRIES } from './binary.ts';
 import { type Details, textListOf, textOf } from './details.ts';
 
-/** Only the resources folder of an installed application holds one of these: its archive, or that unpacked. */
-const PACKAGED_APP_MARKER_ENTRIES = ['app.pack', 'app/'];
+/** Only the resources folder of an installed application holds one of these: a release's marker file, its archive, or that unpacked. */
+const PACKAGED_APP_MARKER_ENTRIES = ['packaged', 'app.pack', 'app/'];
 
 /** Reads from the listings of a failed executable lookup what the installation lacks. */
 export function classifyIncompleteInstallation(details: Details): BackendStartupFailureInfo | undefined {

@@ -4,7 +4,7 @@ import { errorMessage, isRecord, parseJson, withoutAbsent } from '../../common/v
 import { BUNDLED_BACKEND_DIR } from './binary.ts';
 import { type Details, textListOf, textOf } from './details.ts';
 
-const UPDATE_DIAGNOSTICS_FILE = 'auto-update-diagnostics.json';
+export const UPDATE_DIAGNOSTICS_FILE = 'auto-update-diagnostics.json';
 
 export interface InstallEnvironment {
   appVersion?: string;

@@ -86,6 +86,13 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
     }
   }
 
+  /** Takes a `stop` back. On the old port, which agents and the front server were given. */
+  async function resume(): Promise<void> {
+    isStopped = false;
+    const onReady = (port: number) => markBackendReady(port, 'backendManager.resume');
+    onReady(await backendManager.start(getDataPath(), dirs.logDir, dirs, { onReady }, backendManager.port));
+  }
+
   function markBackendReady(port: number, source: string): void {
     // Published again after a crash: the backend may have come back on another port.
     globalThis.__backendPort = port;
@@ -117,6 +124,7 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
   return {
     secret,
     start,
+    resume,
     recoverCorruptedDatabase,
     getPort: () => backendManager.port,
     getFailure: () => failure,

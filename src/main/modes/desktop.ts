@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { initUpdateBridge } from '../updates/bridge.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
@@ -78,6 +79,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   inAppBrowser.provide(agentControl, () => mainWindow.get()?.id);
   provideWindowControls(mainWindow, closeToTray);
   provideNotifications(mainWindow, preferences);
+  const updates = initUpdateBridge(lifecycle, backend, preferences.readLanguage);
   const webui = initWebuiBridge(backend, !isE2ETestMode);
 
   cleanUpOnQuit({
@@ -98,6 +100,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   });
   await mainWindow.open({ isHidden: wasLaunchedAtLogin() && (await trayStart.then(closeToTray.hasIcon)) });
   mark('createWindow');
+  updates.startChecking();
   pet.openSoon();
   const toolsOffer = backendWait.then(offerTools);
 

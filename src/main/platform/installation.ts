@@ -25,6 +25,10 @@ export const installation = {
 
 /** How the system starts this copy, with `args` after the entry. */
 export function getLauncher(...args: string[]): Launcher {
-  const command = [process.execPath, join(appPath, 'src/main/main.ts'), ...args];
+  // An update deletes this version's folder. The package's link leads to whichever is installed.
+  const link = resolve(appPath, '../../../usr/bin', installation.appId);
+  const entry =
+    installation.isPackaged && existsSync(link) ? [link] : [process.execPath, join(appPath, 'src/main/main.ts')];
+  const command = [...entry, ...args];
   return { appId: installation.appId, appName: installation.name, command };
 }

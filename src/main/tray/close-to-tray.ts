@@ -4,6 +4,7 @@ import type { AppWindow } from '../../runtime/index.ts';
 import { logFailure } from '../log/failures.ts';
 import type { Pet } from '../pet/pet.ts';
 import type { Preferences } from '../preferences/preferences.ts';
+import { resolveUpdateFeedUrl } from '../updates/feed.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { TrayIcon } from './icon.ts';
 
@@ -44,6 +45,7 @@ export function createCloseToTray({ mainWindow, preferences, pet, restart, quit 
     newChat: () => showAndSend('tray:navigate-to-guid'),
     openChat: (id: string) => showAndSend('tray:navigate-to-conversation', { conversation_id: id }),
     pauseAll: () => showAndSend('tray:pause-all-tasks'),
+    checkUpdate: resolveUpdateFeedUrl() ? () => showAndSend('tray:check-update') : undefined,
     showPet: () => void pet.showPetWindow().catch(failed),
     resizePet: (px: number) => void pet.resizePetWindow(px).catch(failed),
     restart,

@@ -18,6 +18,8 @@ export interface TrayActions {
   pauseAll(): void;
   showPet(): void;
   resizePet(px: number): void;
+  /** Left out when there is no feed to ask. */
+  checkUpdate?(): void;
   restart(): void;
   quit(): void;
 }
@@ -50,6 +52,7 @@ export function buildTrayContextMenu(
       ],
     },
     SEPARATOR,
+    ...(actions.checkUpdate ? [{ label: t('common.tray.checkUpdate'), onClick: actions.checkUpdate }, SEPARATOR] : []),
     { label: t('common.tray.restart'), onClick: actions.restart },
     SEPARATOR,
     { label: t('common.tray.quit'), onClick: actions.quit },

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { onFirstUse } from '../launch/on-first-use.ts';
 import { getDataPath } from '../platform/folders.ts';
@@ -10,7 +10,9 @@ export function provideCanvas(): () => Promise<void> {
   const { open, openArtifact, publishArtifact } = ipcBridge.canvasEngine;
   const engine = onFirstUse(async () => {
     const { startCanvasEngine } = await import('../canvas/engine.ts');
-    return startCanvasEngine(process.env.ORVEL_CANVAS_DIST || installation.canvasFolder, join(getDataPath(), 'canvas'));
+    // A packaged product names a folder of its resources.
+    const folder = resolve(installation.resourcesPath, process.env.ORVEL_CANVAS_DIST || installation.canvasFolder);
+    return startCanvasEngine(folder, join(getDataPath(), 'canvas'));
   });
 
   provideOk(open, async () => (await engine.get()).openCanvasEngine());

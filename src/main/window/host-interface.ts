@@ -9,13 +9,14 @@ import { isRecord } from '../../common/values.ts';
 import type { AppWindow } from '../../runtime/index.ts';
 import type { BackendState } from '../backend/state.ts';
 import { logFailure } from '../log/failures.ts';
+import { installation } from '../platform/installation.ts';
 import { captureWindowEvent, hasCollector } from '../reporting/sentry.ts';
 import { buildStartScript, type PageFacts } from './start-script.ts';
 
 /** The host's side of what the start script gives a page. Resolves when the next page would get it. */
 export function attachHostInterface(window: AppWindow, backend: BackendState, getFacts: () => PageFacts) {
   const renewStartScript = () =>
-    window.setStartScript(buildStartScript({ ...getFacts(), reportsErrors: hasCollector() }));
+ window.setStartScript(buildStartScript({ ...getFacts(), reportsErrors: hasCollector(), appVersion: installation.version }));
   const pushStartupState = () => window.send(BACKEND_STARTUP_STATE_CHANNEL, backend.getFailure());
 
   window.handle(CAPTURE_SCREENSHOT_CHANNEL, () => handleFeedbackCaptureScreenshot(window));

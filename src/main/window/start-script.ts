@@ -23,6 +23,7 @@ export interface PageFacts {
   backendPort: number;
   language: string;
   reportsErrors?: boolean;
+  appVersion?: string;
   failure: BackendStartupFailureInfo | null;
 }
 
@@ -60,6 +61,7 @@ function installHostInterface(page: EventTarget, host: StartScriptHost, channels
     },
     hostAPI: {
       hasNativeFrame: true,
+      appVersion: facts.appVersion,
       emit: (name: string, data: unknown) => host.invoke(channels.bridge, JSON.stringify({ name, data })),
       on: (callback: (message: { value: unknown }) => void) => host.on(channels.bridge, (value) => callback({ value })),
       getPathForFile: (file: unknown) => host.getPathForFile(file),

@@ -3,9 +3,11 @@ import { useTranslation } from 'react-i18next';
 import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { HOME_PATH, LOGIN_PATH } from '../../base/navigation/navigation.ts';
+import { isDesktopApp } from '../../base/platform/platform.ts';
 import type { LazyView } from '../../base/react/lazy-view.ts';
 import { LoadingState } from '../../base/widgets/states.tsx';
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
+import { DeferredUpdateModal } from './DeferredUpdateModal.tsx';
 import { RouteErrorBoundary } from './RouteErrorBoundary.tsx';
 import { LoginPage, PAGES, REDIRECTS, type RedirectTarget } from './route-table.ts';
 
@@ -15,6 +17,7 @@ export function AppRouter({ layout }: { layout: ReactNode }) {
   return (
     <HashRouter>
       <DocumentTitle />
+      {isDesktopApp() && <DeferredUpdateModal />}
       <Routes>
         <Route path={LOGIN_PATH} element={isSignedIn ? <Redirect to={HOME_PATH} /> : <RoutePage page={LoginPage} />} />
         <Route element={<AuthGuard>{layout}</AuthGuard>}>

@@ -1,8 +1,11 @@
 import { TRAY_EVENTS, type TrayEventDetails } from '../../../common/host-interface.ts';
+import type { UpdateCheckResult } from '../../../common/records/update.ts';
 
 /** The events that travel on the page's `window`, with their `detail`. */
 export interface PageEventDetails extends TrayEventDetails {
   'kestui-update-badge-state-changed': { status: string; version: string };
+  'kestui-update-available': UpdateCheckResult | null;
+  'kestui-update-ready-state-changed': { ready: boolean; version: string; filePath?: string; preparing?: boolean };
   'kestui-open-update-modal': { source?: string };
   'kestui-chat-message-jump': { conversation_id: string; messageId: string; msgId?: string };
   'kestui-chat-search-panel-open': { conversation_id: string };

@@ -3,7 +3,7 @@ import { useSyncExternalStore } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
 import { dispatchPageEvent } from '../../../base/platform/page-events.ts';
-import { getUpdateBadgeState, subscribeUpdateBadgeState } from '../update-badge.ts';
+import { getUpdateBadgeState, subscribeUpdateBadgeState } from '../../../state/updates/update-badge.ts';
 
 export function UpdateBadge() {
   const { t } = useTranslation();

@@ -1,0 +1,29 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { writeFiles } from './temporary-folder.ts';
+import { needsLinuxTools } from './tools.ts';
+
+export const NEEDS_DPKG = needsLinuxTools('dpkg', 'dpkg-deb', 'setpriv');
+
+const run = promisify(execFile);
+
+/** Installs a package into `root` as into a system, and leaves it in a folder that the application cannot write to. */
+export async function installPackage(packagePath: string, root: string) {
+  writeFiles(root, { 'var/lib/dpkg/status': '' });
+  for (const name of ['info', 'updates']) mkdirSync(join(root, 'var/lib/dpkg', name));
+  const env = {
+    DPKG_ROOT: root,
+    DPKG_FORCE: 'not-root,depends,unsafe-io',
+    PATH: `${process.env.PATH}:/usr/sbin:/sbin`,
+  };
+  await run('dpkg', ['--log', join(root, 'dpkg.log'), '-i', packagePath], { env: { ...process.env, ...env } });
+  const setWritable = (mode: string) => run('chmod', ['-R', mode, join(root, 'opt')]);
+  await setWritable('a-w');
+
+  // Root writes anywhere, until it gives that right up.
+  const restraint = process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-all'] : [];
+  const unlock = async () => void (await setWritable('u+w'));
+  return { env, command: [...restraint, join(root, 'usr/bin/orvel-rure')], unlock, [Symbol.asyncDispose]: unlock };
+}
