@@ -23,7 +23,9 @@ exec "$1" --log "$HOME/dpkg.log" "$2" "$3"
 
 const findCard = (page: Page) => page.getByRole('region', { name: 'Update Ready' });
 
-test('an installed version finds the next one and restarts into it', { skip: NEEDS_DPKG.skip || NEEDS_DISPLAY.skip }, async () => {
+test('an installed version finds the next one and restarts into it', {
+  skip: NEEDS_DPKG.skip || NEEDS_DISPLAY.skip,
+}, async () => {
   using folder = createTemporaryFolder();
   using feed = await startUpdateFeed();
   const home = join(folder.path, 'home');
@@ -66,7 +68,10 @@ test('an installed version finds the next one and restarts into it', { skip: NEE
   assert.equal(feed.listRequests(installerName).length, 1);
   const digest = Buffer.from(await digestFile(second.packagePath), 'base64').toString('hex');
   assert.equal(readFileSync(join(home, 'prompts'), 'utf8'), `dpkg -i running=0 ${digest}\n`.repeat(2));
-  await waitFor('the installer to be cleared away', () => readdirSync(join(app.userDataDir, 'pending-update')).length === 0);
+  await waitFor(
+    'the installer to be cleared away',
+    () => readdirSync(join(app.userDataDir, 'pending-update')).length === 0,
+  );
   assert.equal(existsSync(statusFile), false);
   assert.equal(await findCard(page).count(), 0);
 });

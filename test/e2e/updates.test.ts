@@ -8,7 +8,15 @@ import { startApplication } from '../support/application.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
 import { recordHostEvents } from '../support/host-calls.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
-import { answerWith, describeRelease, INSTALLER, INSTALLER_NAME, MANIFEST_NAME, stall, startUpdateFeed } from '../support/update-feed.ts';
+import {
+  answerWith,
+  describeRelease,
+  INSTALLER,
+  INSTALLER_NAME,
+  MANIFEST_NAME,
+  stall,
+  startUpdateFeed,
+} from '../support/update-feed.ts';
 import { callBackend, startUpdatingApplication } from '../support/updating-application.ts';
 import { waitFor } from '../support/wait-for.ts';
 

@@ -28,7 +28,10 @@ export const stall: FeedAnswer = (response) =>
 
 /** A feed that offers 2.3.0, until a test puts something else into `files`. */
 export async function startUpdateFeed() {
-  const files: Record<string, string | Buffer> = { [MANIFEST_NAME]: describeRelease('2.3.0'), [INSTALLER_NAME]: INSTALLER };
+  const files: Record<string, string | Buffer> = {
+    [MANIFEST_NAME]: describeRelease('2.3.0'),
+    [INSTALLER_NAME]: INSTALLER,
+  };
   const scripted = new Map<string, FeedAnswer[]>();
   const requests: { name: string; range?: string; response: ServerResponse }[] = [];
 

@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../src/runtime/index.ts';
 import { installation } from '../../src/main/platform/installation.ts';
+import { findBrowser } from '../../src/runtime/index.ts';
 import { type ApplicationOptions, startHost } from './application.ts';
 import { startDisplay } from './display.ts';
 import { listProcesses } from './processes.ts';
@@ -19,11 +19,20 @@ export async function startUpdatingApplication(home: string, options: Applicatio
   const display = await startDisplay();
   const userDataDir = join(home, 'data');
   const portFile = join(userDataDir, 'browser/DevToolsActivePort');
-  const browser = findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder: installation.browserDownloadFolder });
+  const browser = findBrowser({
+    preferred: process.env.ORVEL_BROWSER,
+    downloadFolder: installation.browserDownloadFolder,
+  });
   writeFiles(home, { browser: `#!/bin/sh\nexec '${browser}' --remote-debugging-port=0 "$@"\n` });
   chmodSync(join(home, 'browser'), 0o755);
   const guards = { KESTUI_E2E_TEST: '', CI: '', GITHUB_ACTIONS: '' };
-  const places = { HOME: home, XDG_CONFIG_HOME: '', XDG_DATA_HOME: '', DISPLAY: display.name, ORVEL_BROWSER: join(home, 'browser') };
+  const places = {
+    HOME: home,
+    XDG_CONFIG_HOME: '',
+    XDG_DATA_HOME: '',
+    DISPLAY: display.name,
+    ORVEL_BROWSER: join(home, 'browser'),
+  };
   const host = startHost({ ...options, userDataDir, env: { ...guards, ...places, ...options.env } });
 
   const listOwn = () => listProcesses().filter(({ command }) => command.includes(`${home}/`));
@@ -58,6 +67,10 @@ export async function startUpdatingApplication(home: string, options: Applicatio
 
 /** Calls the backend as the window does. */
 export function callBackend(page: Page, path: string, body?: object): Promise<string> {
-  const request = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+  const request = body && {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  };
   return page.evaluate(async (call) => (await fetch(call.path, call.request)).text(), { path, request });
 }

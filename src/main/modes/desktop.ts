@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { initUpdateBridge } from '../updates/bridge.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
@@ -16,6 +15,7 @@ import { getLauncher, installation } from '../platform/installation.ts';
 import { scheduleStartupLogReport } from '../reporting/log-report.ts';
 import { publishTestRun } from '../test-run.ts';
 import { createCloseToTray } from '../tray/close-to-tray.ts';
+import { initUpdateBridge } from '../updates/bridge.ts';
 import { initWebuiBridge } from '../webui/desktop-webui.ts';
 import { locateBrowser, startBrowser } from '../window/browser.ts';
 import { createMainWindow, type MainWindow } from '../window/main-window.ts';

@@ -3,7 +3,14 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
-import { answerWith, describeRelease, INSTALLER_NAME, MANIFEST_NAME, stall, startUpdateFeed } from '../../../test/support/update-feed.ts';
+import {
+  answerWith,
+  describeRelease,
+  INSTALLER_NAME,
+  MANIFEST_NAME,
+  stall,
+  startUpdateFeed,
+} from '../../../test/support/update-feed.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
 import type { AutoUpdateStatus } from '../../common/records/update.ts';
 import { readAutoUpdateDiagnostics } from '../backend/install-diagnostics.ts';
@@ -106,7 +113,8 @@ test('neither a redirect nor a manifest leads the automatic path out of the feed
 test('a download that follows a cancel at once can be joined and cancelled in its turn', async () => {
   using run = await setUp();
   const service = run.launch();
-  const waitForRequests = (count: number) => waitFor('the request', () => run.feed.listRequests(INSTALLER_NAME).length === count);
+  const waitForRequests = (count: number) =>
+    waitFor('the request', () => run.feed.listRequests(INSTALLER_NAME).length === count);
   await service.checkForUpdates();
   run.feed.script(INSTALLER_NAME, stall, stall);
   const first = service.downloadUpdate();
@@ -149,7 +157,10 @@ test('a backend that cannot be stopped ends the installation with an error, and 
   const service = run.launch({ backend: { stop: () => Promise.reject(new Error('stuck')), resume } });
   await service.downloadUpdate();
   await assert.rejects(service.quitAndInstall());
-  assert.deepEqual(run.statuses.at(-1), { status: 'error', error: 'Preparing installation failed. Please try again later.' });
+  assert.deepEqual(run.statuses.at(-1), {
+    status: 'error',
+    error: 'Preparing installation failed. Please try again later.',
+  });
   assert.deepEqual(run.steps, ['resume']);
 });
 

@@ -1,8 +1,8 @@
-import { onFirstUse } from '../launch/on-first-use.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { SuccessAnswer } from '../../common/records/host-answer.ts';
 import { getStandardFolder, type Lifecycle } from '../../runtime/index.ts';
 import type { BackendState } from '../backend/state.ts';
+import { onFirstUse } from '../launch/on-first-use.ts';
 import { logFailure } from '../log/failures.ts';
 import { resolveUpdateFeedUrl } from './feed.ts';
 import type { Updater } from './updater.ts';

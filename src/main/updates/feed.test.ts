@@ -9,7 +9,14 @@ test('only a plain HTTPS folder is a feed, and loopback HTTP in update tests', (
     resolveUpdateFeedUrl({ ORVEL_REZU_UPDATE_FEED_URL: address, ORVEL_REZU_UPDATE_TEST: isTest }, name);
   assert.equal(resolve(' https://CDN.test:443/updates// '), 'https://cdn.test/updates');
   assert.equal(resolve('http://[::1]:8/', '1'), 'http://[::1]:8');
-  for (const address of ['', 'cdn.test', 'http://cdn.test', 'https://me@cdn.test', 'https://cdn.test/?a', 'https://cdn.test/#a']) {
+  for (const address of [
+    '',
+    'cdn.test',
+    'http://cdn.test',
+    'https://me@cdn.test',
+    'https://cdn.test/?a',
+    'https://cdn.test/#a',
+  ]) {
     assert.equal(resolve(address, '1'), undefined, address);
   }
   assert.equal(resolve('http://127.0.0.1'), undefined);
@@ -21,7 +28,10 @@ test('only what lies below the feed is inside it', () => {
   assert.ok(isInside('https://cdn.test/updates/2.3/My%20App.deb?fresh=1'));
   const paths = ['', '-old/a', '/../a', '/%2e%2e/a', '/..%2Fa', '/%252E%252e/a', '/a%5Cb', '/%zz', '/a#b'];
   const origins = ['http://cdn.test', 'https://cdn.test:8443', 'https://me@cdn.test', 'https://cdn.test.evil.test'];
-  const outside = [...paths.map((path) => `https://cdn.test/updates${path}`), ...origins.map((origin) => `${origin}/updates/a`)];
+  const outside = [
+    ...paths.map((path) => `https://cdn.test/updates${path}`),
+    ...origins.map((origin) => `${origin}/updates/a`),
+  ];
   assert.deepEqual(outside.filter(isInside), []);
 });
 
@@ -36,7 +46,11 @@ test('eight redirects inside the feed are followed', async () => {
 for (const [name, answers, message] of [
   ['a missing manifest', [answerWith(404)], 'Update metadata request failed (404)'],
   ['broken YAML', [answerWith(200, {}, 'version: [')], 'Update metadata is invalid'],
-  ['a manifest without files', [answerWith(200, {}, 'version: 2.3.0\nfiles: [{url: 7}]')], 'Update metadata is invalid'],
+  [
+    'a manifest without files',
+    [answerWith(200, {}, 'version: 2.3.0\nfiles: [{url: 7}]')],
+    'Update metadata is invalid',
+  ],
   ['a ninth redirect', redirects(9), 'Too many download redirects'],
   ['a redirect to nowhere', [answerWith(304)], 'Download redirect did not include a Location header'],
 ] as const) {

@@ -3,7 +3,14 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
-import { answerWith, INSTALLER, INSTALLER_DIGEST, INSTALLER_NAME, stall, startUpdateFeed } from '../../../test/support/update-feed.ts';
+import {
+  answerWith,
+  INSTALLER,
+  INSTALLER_DIGEST,
+  INSTALLER_NAME,
+  stall,
+  startUpdateFeed,
+} from '../../../test/support/update-feed.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
 import type { ManualDownloadProgress, ManualDownloadRequest } from '../../common/records/update.ts';
 import { createManualDownloads } from './manual-downloads.ts';
@@ -25,7 +32,9 @@ async function setUp() {
     cancel: downloads.cancel,
     start: (request?: ManualDownloadRequest) => downloads.start({ url, sha512: INSTALLER_DIGEST, ...request }),
     waitForEnd: ({ downloadId }: { downloadId: string }) =>
-      waitFor('the end', () => events.find((event) => event.downloadId === downloadId && !event.status.endsWith('ing'))),
+      waitFor('the end', () =>
+        events.find((event) => event.downloadId === downloadId && !event.status.endsWith('ing')),
+      ),
     waitForPartial: () =>
       waitFor('the first bytes', () => statSync(join(folder.path, PARTIAL), { throwIfNoEntry: false })?.size === 1000),
     listRanges: () => feed.listRequests().map(({ range }) => range),
@@ -55,7 +64,12 @@ const changed = Buffer.from(INSTALLER).fill('x', 4000, 4001);
 for (const [name, answer, requests, error] of [
   ['the whole file starts it over', answerWith(200, {}, INSTALLER), 1, undefined],
   ['416 asks again from the start', answerWith(416), 2, undefined],
-  ['another range fails', answerWith(206, { 'Content-Range': 'bytes 900-4999/5000' }, INSTALLER.subarray(900)), 1, INTEGRITY],
+  [
+    'another range fails',
+    answerWith(206, { 'Content-Range': 'bytes 900-4999/5000' }, INSTALLER.subarray(900)),
+    1,
+    INTEGRITY,
+  ],
   ['one changed byte fails', answerWith(200, {}, changed), 1, INTEGRITY],
 ] as const) {
   test(`as answer to a resumed download, ${name}`, async () => {
@@ -108,6 +122,8 @@ test('a cancelled download says so once, and does not disturb the one that follo
   assert.equal((await run.waitForEnd(run.start({ downloadId: 'second' }))).status, 'completed');
   run.cancel('second');
   assert.equal(run.events[count - 1]?.status, 'cancelled');
-  assert.ok(run.events.slice(count).every(({ downloadId, status }) => downloadId === 'second' && status !== 'cancelled'));
+  assert.ok(
+    run.events.slice(count).every(({ downloadId, status }) => downloadId === 'second' && status !== 'cancelled'),
+  );
   assert.deepEqual(readFileSync(join(run.folder, INSTALLER_NAME)), INSTALLER);
 });

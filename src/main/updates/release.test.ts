@@ -4,7 +4,11 @@ import { describeRelease, MANIFEST_NAME, startUpdateFeed } from '../../../test/s
 import { checkRelease, mapCdnManifestToRelease, pickRecommendedAsset, scoreAsset } from './release.ts';
 
 for (const [platform, arch, scores] of [
-  ['win32', 'x64', { 'App-win-x64.exe': 145, 'App-win-arm64.exe': -1, 'App-win.msi': 110, 'app_arm64.exe': 100, 'App-x86.exe': -1 }],
+  [
+    'win32',
+    'x64',
+    { 'App-win-x64.exe': 145, 'App-win-arm64.exe': -1, 'App-win.msi': 110, 'app_arm64.exe': 100, 'App-x86.exe': -1 },
+  ],
   ['darwin', 'arm64', { 'App-arm64.dmg': 125, 'App-arm64-mac.zip': 115, 'App.dmg': 100 }],
   ['linux', 'ppc64', { 'App-linux-amd64.deb': 145, 'App-x86_64.rpm': 105, 'App-aarch64.deb': -1, 'App.exe': 0 }],
 ] as const) {
@@ -15,7 +19,12 @@ for (const [platform, arch, scores] of [
 }
 
 test('a release lists the installers that can be run by hand, and recommends none that cannot be verified', () => {
-  const files = [{ url: 'App.deb' }, { url: ' 2.3/App.rpm ', sha512: 'a' }, { url: 'App.EXE' }, { url: 'App.AppImage' }];
+  const files = [
+    { url: 'App.deb' },
+    { url: ' 2.3/App.rpm ', sha512: 'a' },
+    { url: 'App.EXE' },
+    { url: 'App.AppImage' },
+  ];
   const { tagName, assets = [] } = mapCdnManifestToRelease({ version: 'v2.3.0', files }, 'https://cdn.test/u') ?? {};
   assert.equal(tagName, 'v2.3.0');
   assert.deepEqual(assets, [

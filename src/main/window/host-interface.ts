@@ -16,7 +16,9 @@ import { buildStartScript, type PageFacts } from './start-script.ts';
 /** The host's side of what the start script gives a page. Resolves when the next page would get it. */
 export function attachHostInterface(window: AppWindow, backend: BackendState, getFacts: () => PageFacts) {
   const renewStartScript = () =>
- window.setStartScript(buildStartScript({ ...getFacts(), reportsErrors: hasCollector(), appVersion: installation.version }));
+    window.setStartScript(
+      buildStartScript({ ...getFacts(), reportsErrors: hasCollector(), appVersion: installation.version }),
+    );
   const pushStartupState = () => window.send(BACKEND_STARTUP_STATE_CHANNEL, backend.getFailure());
 
   window.handle(CAPTURE_SCREENSHOT_CHANNEL, () => handleFeedbackCaptureScreenshot(window));
