@@ -11,6 +11,8 @@ interface LockedPackage {
 }
 
 const NOT_RUN = /\.test\.ts$|\.d\.[cm]?ts$|\.map$|\/tsconfig\.json$/;
+/** Node.js runs no TypeScript of a library. Licences stay. */
+const LIBRARY_BALLAST = /\.[cm]?tsx?$|\/(?!licen[cs]e|notice)[^/]*\.mdx?$/i;
 
 /**
  * What an installation needs of the checkout: sources by their paths in it. All of `src` goes along, and every
@@ -23,7 +25,7 @@ export function listContents(): Map<string, string> {
   const builds = listFolders('dist').filter((folder) => folder !== 'dist/release' && folder !== 'dist/window');
   const assets = ['public', 'resources', ...builds].flatMap(listFiles);
   const libraries = listPackages(sources).flatMap((folder) =>
-    listFiles(folder).filter((path) => !path.includes('/node_modules/', folder.length)),
+    listFiles(folder).filter((path) => !path.includes('/node_modules/', folder.length) && !LIBRARY_BALLAST.test(path)),
   );
   const window = listBelow(installation.pageFolder);
   return new Map([
