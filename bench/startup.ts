@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { buildRelease } from '../scripts/release/build.ts';
 import { ensureBrowser } from '../scripts/setup/browser.ts';
 import { startHost } from '../test/support/application.ts';
 import { startTestBackend } from '../test/support/backend.ts';
+import { installPackage, NEEDS_DPKG } from '../test/support/installation.ts';
 import { listProcesses, readMemoryMb } from '../test/support/processes.ts';
 import { startServer } from '../test/support/site.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
@@ -23,6 +25,7 @@ export async function measure(): Promise<Figure[]> {
   const backendMs = median(await sampleWarm(timeBackend));
   const bareWindowMs = median(await sampleWarm(timeBareWindow));
   const starts = await sampleWarm(measureApplication);
+  const installedMs = await timeInstalledPackage();
   const medianOf = (key: keyof (typeof starts)[number]) => median(starts.map((start) => start[key]));
 
   return [
@@ -30,6 +33,16 @@ export async function measure(): Promise<Figure[]> {
     { name: 'backend, start to ready', value: backendMs, unit: 'ms', aim: { atMost: 3 * bareServerMs } },
     { name: 'a bare browser window', value: bareWindowMs, unit: 'ms' },
     { name: 'npm start to a loaded window', value: medianOf('ms'), unit: 'ms', aim: { atMost: 3 * bareWindowMs } },
+    ...(installedMs === undefined
+      ? []
+      : [
+          {
+            name: 'the installed package to a loaded window',
+            value: installedMs,
+            unit: 'ms',
+            aim: { atMost: 1.8 * bareWindowMs },
+          },
+        ]),
     { name: 'memory of the host', value: medianOf('hostMb'), unit: 'MB', aim: MEMORY_AIM },
     { name: 'memory of the backend', value: medianOf('backendMb'), unit: 'MB', aim: MEMORY_AIM },
     { name: "memory of the browser's main process", value: medianOf('browserMb'), unit: 'MB' },
@@ -74,6 +87,21 @@ async function timeBareWindow(folder: string): Promise<number> {
   browser.kill();
   await waitFor('the browser to end', () => !listProcesses().some(({ command }) => command.includes(folder)));
   return elapsedMs;
+}
+
+/** Nothing on a machine that cannot install it. */
+async function timeInstalledPackage(): Promise<number | undefined> {
+  if (NEEDS_DPKG.skip) return undefined;
+  using folder = createTemporaryFolder();
+  const { packagePath } = await buildRelease({ version: '1.0.0', folder: folder.path });
+  await using installed = await installPackage(packagePath, join(folder.path, 'system'));
+  const times = await sampleWarm(async (userDataDir) => {
+    const startedAt = performance.now();
+    await using host = startHost({ userDataDir, command: installed.command });
+    await waitFor('the window to load', host.readAddresses);
+    return performance.now() - startedAt;
+  });
+  return median(times);
 }
 
 async function measureApplication(userDataDir: string) {

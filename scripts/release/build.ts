@@ -7,19 +7,27 @@ import { stringify } from 'yaml';
 import { BUNDLED_BACKEND_DIR } from '../../src/main/backend/binary.ts';
 import { URL_SCHEME } from '../../src/main/deep-links/deep-links.ts';
 import { installation } from '../../src/main/platform/installation.ts';
+import { PRODUCT_FILE } from '../../src/main/platform/packaged-environment.ts';
 import { digestFile } from '../../src/main/updates/download.ts';
 import { normalizeUpdateFeedUrl } from '../../src/main/updates/feed.ts';
 import { resolveCdnChannelFile } from '../../src/main/updates/manifest.ts';
 import { toShellLine } from '../../src/runtime/system/quoting.ts';
 import { ROOT } from '../setup/run.ts';
 import { listContents } from './contents.ts';
+import { describeEdition, type Edition } from './edition.ts';
 
 const { appId, name: appName } = installation;
 const DEBIAN_ARCH = process.arch === 'x64' ? 'amd64' : process.arch;
 /** Not the name of the hidden entry that the application writes for its links, which would take this one's place. */
 const DESKTOP_ENTRY = 'com.orvel.rezu.desktop';
 /** A start from the menu has no variables, so the values that these have at the build become their defaults. */
-const BUILT_IN_SETTINGS = ['ORVEL_REZU_UPDATE_FEED_URL', 'ORVEL_REZU_SENTRY_DSN'];
+const BUILT_IN_SETTINGS = [
+  'ORVEL_REZU_UPDATE_FEED_URL',
+  'ORVEL_REZU_SENTRY_DSN',
+  'ORVEL_SKILLHUB_URL',
+  'ORVEL_CLAWHUB_URL',
+  'ORVEL_SKILL_STORAGE_DOMAIN',
+];
 
 const manifest: Record<string, unknown> = JSON.parse(fs.readFileSync(join(ROOT, 'package.json'), 'utf8'));
 
@@ -30,22 +38,25 @@ export interface ReleaseRequest {
   /** Markdown. */
   notes?: string;
   env?: NodeJS.ProcessEnv;
+  /** Where the account edition's Codex bundle was made. */
+  codexRoot?: string;
 }
 
 /**
  * Each version has a folder of its own, and one link names the current one. dpkg moves that link last, so an
  * installation that is cut short leaves a whole version, the old one or the new. The window must have been built.
  */
-export async function buildRelease({ version, folder, notes, env = {} }: ReleaseRequest) {
+export async function buildRelease({ version, folder, notes, env = {}, codexRoot = ROOT }: ReleaseRequest) {
   if (env.ORVEL_REZU_UPDATE_FEED_URL && !normalizeUpdateFeedUrl(env.ORVEL_REZU_UPDATE_FEED_URL, env)) {
     throw new Error('ORVEL_REZU_UPDATE_FEED_URL must be an HTTPS address without credentials, query or fragment');
   }
+  const edition = describeEdition(env, codexRoot);
   const url = `${appName.replaceAll(' ', '-')}-${version}-linux-${DEBIAN_ARCH}.deb`;
   const packagePath = join(folder, url);
   fs.mkdirSync(folder, { recursive: true });
   {
     using stage = fs.mkdtempDisposableSync(join(tmpdir(), 'orvel-release-'));
-    layOut(stage.path, version, env);
+    layOut(stage.path, version, edition, env);
     await promisify(execFile)('dpkg-deb', ['--root-owner-group', '-Zzstd', '-z3', '--build', stage.path, packagePath]);
   }
 
@@ -57,7 +68,7 @@ export async function buildRelease({ version, folder, notes, env = {} }: Release
   return { packagePath, manifestPath };
 }
 
-function layOut(root: string, version: string, env: NodeJS.ProcessEnv): void {
+function layOut(root: string, version: string, edition: Edition, env: NodeJS.ProcessEnv): void {
   const home = join('opt', appId, version);
   const backend = join(home, 'resources', BUNDLED_BACKEND_DIR, `${process.platform}-${process.arch}`);
   const backendEntry = fs.readFileSync(join(ROOT, 'bin/kestcore'), 'utf8').replace('../src/', '../../../src/');
@@ -80,7 +91,8 @@ function layOut(root: string, version: string, env: NodeJS.ProcessEnv): void {
   // Everybody must be able to read the installation, whoever built it.
   const ownMask = process.umask(0o022);
   fs.chmodSync(root, 0o755);
-  for (const [path, source] of listContents()) copy(source, join(home, path));
+  for (const [path, source] of [...listContents(edition.canvasPath), ...edition.files]) copy(source, join(home, path));
+  if (edition.product) write(join(home, 'resources', PRODUCT_FILE), JSON.stringify(edition.product));
   write(join(home, 'package.json'), JSON.stringify({ name, productName, version, description, type }));
   write(join(home, 'resources/packaged'), 'deb\n');
   write(join(backend, 'kestcore'), backendEntry, 0o755);

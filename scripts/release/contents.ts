@@ -11,28 +11,32 @@ interface LockedPackage {
 }
 
 const NOT_RUN = /\.test\.ts$|\.d\.[cm]?ts$|\.map$|\/tsconfig\.json$/;
-/** Node.js runs no TypeScript of a library. Licences stay. */
-const LIBRARY_BALLAST = /\.[cm]?tsx?$|\/(?!licen[cs]e|notice)[^/]*\.mdx?$/i;
+/** Node.js runs no TypeScript of a library. Other Markdown than its manuals may be a licence, or data that it reads. */
+const LIBRARY_BALLAST = /\.[cm]?tsx?$|\/(readme|changelog|history|docs\/.*)\.mdx?$/i;
+const SPECIFIER = /(?:from |import |\(\s*)['"`]((?:@[\w.-]+\/)?[\w.-]+)['"`/]/g;
 
 /**
- * What an installation needs of the checkout: sources by their paths in it. All of `src` goes along, and every
- * dependency that it names, so that a new script, asset or library needs no entry here.
+ * What every edition needs of the checkout: sources by their paths in the installation. All of `src` goes along, and
+ * every dependency that it imports or resolves by name, so that a new script, asset or library needs no entry here.
  */
-export function listContents(): Map<string, string> {
+export function listContents(canvasPath: string): [path: string, source: string][] {
   const sources = listFolders('src')
     .filter((folder) => !isPage(folder))
     .flatMap(listFiles);
-  const builds = listFolders('dist').filter((folder) => folder !== 'dist/release' && folder !== 'dist/window');
-  const assets = ['public', 'resources', ...builds].flatMap(listFiles);
   const libraries = listPackages(sources).flatMap((folder) =>
     listFiles(folder).filter((path) => !path.includes('/node_modules/', folder.length) && !LIBRARY_BALLAST.test(path)),
   );
-  const window = listBelow(installation.pageFolder);
-  return new Map([
-    ...[...sources, ...assets, ...libraries].map((path) => [path, join(ROOT, path)] as const),
-    ...window.map((path) => [join('dist/window', path), join(installation.pageFolder, path)] as const),
+  return [
+    ...[...sources, ...listFiles('public'), ...libraries].map((path): [string, string] => [path, join(ROOT, path)]),
+    ...listPlaced(installation.pageFolder, 'dist/window'),
+    ...listPlaced(installation.canvasFolder, canvasPath),
     ['bin/node', process.execPath],
-  ]);
+  ];
+}
+
+/** Every file of `folder`, by its path below `place`. */
+export function listPlaced(folder: string, place: string): [path: string, source: string][] {
+  return listBelow(folder).map((path) => [join(place, path), join(folder, path)]);
 }
 
 /** The folders of the dependencies that these files import or resolve, and of all that those need. */
@@ -41,10 +45,7 @@ function listPackages(sources: string[]): string[] {
     readFileSync(join(ROOT, 'package-lock.json'), 'utf8'),
   ).packages;
   const code = sources.filter((path) => path.endsWith('.ts')).map((path) => readFileSync(join(ROOT, path), 'utf8'));
-  const specifiers = code.flatMap((text) => [
-    ...text.matchAll(/(?:from |import |\(\s*)['"`]((?:@[\w.-]+\/)?[\w.-]+)['"`/]/g),
-  ]);
-  const named = new Set(specifiers.map(([, name]) => name));
+  const named = new Set(code.flatMap((text) => [...text.matchAll(SPECIFIER)].map(([, name]) => name)));
   const found = new Set<string>();
 
   function add(name: string, from: string, isOptional = false): void {
@@ -89,7 +90,6 @@ function listFiles(folder: string): string[] {
 }
 
 function listBelow(folder: string): string[] {
-  if (!existsSync(folder)) return [];
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => relative(folder, join(entry.parentPath, entry.name)));

@@ -5,7 +5,7 @@ const SWITCHED_OFF =
   'Agent control of the in-app browser is switched off. Tell the user: in Orvel Rure, open Settings > System, turn on ' +
   '"Let the agent use the in-app browser" and restart the application.';
 
-const SERVER_ENTRY = 'chrome-devtools-mcp/out/Default/gen/src/bin/chrome-devtools-mcp.js';
+const SERVER_ENTRY = import.meta.resolve('chrome-devtools-mcp/out/Default/gen/src/bin/chrome-devtools-mcp.js');
 const SERVER_FLAGS = [
   '--no-usage-statistics',
   '--no-performance-crux',

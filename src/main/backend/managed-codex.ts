@@ -3,7 +3,7 @@ import { errorMessage } from '../../common/values.ts';
 import { readJsonRecord, verifyCodexBundle } from './codex-bundle.ts';
 
 /** The release build that makes the Codex bundle writes this description of it into the application's own folder. */
-const SOURCE_DESCRIPTOR_FILE = 'codex-source.json';
+export const SOURCE_DESCRIPTOR_FILE = 'codex-source.json';
 const RESULT_VARIABLES = ['BINARY', 'BINARY_SHA256', 'VERSION', 'VARIANT', 'DATA_ROOT'];
 
 export interface ManagedCodexRequest {

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { isAbsolute, join, parse, resolve } from 'node:path';
 import { hasErrorCode, isRecord } from '../../common/values.ts';
 
-const PRODUCT_FILE = 'orvel-product.json';
+export const PRODUCT_FILE = 'orvel-product.json';
 const UPDATE_TEST_FILE = 'orvel-update-test.json';
 const TEST_PACKAGE = { name: 'orvel-rure-update-test', productName: 'Orvel Rure Update Test' };
 
