@@ -5,6 +5,7 @@ import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { readBody } from '../../base/http/input.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
+import { getProxyAgent } from '../../base/socket-proxy.ts';
 import type { LiveDialogue } from './contract.ts';
 import { deepgram } from './deepgram.ts';
 import { openai } from './openai.ts';
@@ -74,8 +75,7 @@ export function relayStream(speech: SpeechService, client: WebSocket): void {
     const provider = PROVIDERS[name];
     const url = String(provider.getLiveUrl(access));
     const socket = new WebSocket(url, {
-      // Left to itself, the library would pass the system's proxy by.
-      agent: url.startsWith('wss:') ? process.getBuiltinModule('node:https').globalAgent : undefined,
+      agent: getProxyAgent(url),
       headers: provider.authorize(access.key),
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
     });

@@ -1,6 +1,7 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { LogLevel, WebAPIPlatformError, WebAPIRateLimitedError, WebClient } from '@slack/web-api';
 import { z } from 'zod';
+import { getProxyDispatcher } from '../../../base/socket-proxy.ts';
 import { type IncomingMessage, type Platform, RateLimit, Refusal } from '../platform.ts';
 import { REQUEST_TIMEOUT_MS, readAddressSetting, SILENT_LOGGER } from './http.ts';
 
@@ -39,6 +40,7 @@ export const platform: Platform = {
       logger,
       autoReconnectEnabled: false,
       clientOptions: readClientOptions(),
+      dispatcher: getProxyDispatcher(),
     });
     link.signal.addEventListener('abort', () => void socket.disconnect());
     socket.on('disconnected', () => link.lose(new Error('Slack closed the connection')));
