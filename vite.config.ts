@@ -15,6 +15,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),
+      // The kit's dialogs import its form library, which we don't use and which doesn't say that it can be left out.
+      treeshake: { moduleSideEffects: [{ test: /@rc-component[\\/](form|async-validator)[\\/]/, sideEffects: false }] },
     },
     reportCompressedSize: false,
     // The entry holds what every route needs. `npm run bench` watches its compressed size.

@@ -1,6 +1,5 @@
 import type { ThemeRecord } from '../../../common/records/theme.ts';
 import { watchMediaQuery } from '../platform/media-query.ts';
-import { prepareCustomCss } from './custom-css.ts';
 import { DECORATION_ELEMENT_ID, TOKENS_ELEMENT_ID } from './document-theme.ts';
 import { buildThemeTokenCss } from './tokens.ts';
 
@@ -14,6 +13,8 @@ export const BUILTIN_THEMES: readonly [ThemeRecord, ...ThemeRecord[]] = [
   { id: THEME_LIGHT, name: 'Light', appearance: 'light', builtin: true },
   { id: THEME_DARK, name: 'Dark', appearance: 'dark', builtin: true },
 ];
+
+const wantedCss = new WeakMap<Document, string>();
 
 const darkScheme = watchMediaQuery('(prefers-color-scheme: dark)');
 
@@ -40,7 +41,14 @@ export function applyTheme({ appearance, tokens, css }: ThemeRecord, page = docu
   else page.addEventListener('DOMContentLoaded', markBody, { once: true });
 
   upsertStyleElement(TOKENS_ELEMENT_ID, buildThemeTokenCss(tokens), page);
-  upsertStyleElement(DECORATION_ELEMENT_ID, prepareCustomCss(css ?? ''), page);
+  showCustomCss(css ?? '', page).catch((error: unknown) => console.error("Failed to apply the theme's CSS:", error));
+}
+
+/** Few themes have CSS of their own, so only these fetch its parser. */
+async function showCustomCss(css: string, page: Document): Promise<void> {
+  wantedCss.set(page, css);
+  const prepared = css && (await import('./custom-css.ts')).prepareCustomCss(css);
+  if (wantedCss.get(page) === css) upsertStyleElement(DECORATION_ELEMENT_ID, prepared, page);
 }
 
 /** Puts the CSS at the end of the head; without CSS the element goes. */
