@@ -13,7 +13,7 @@ import { waitFor } from '../test/support/wait-for.ts';
 import { type Figure, median, repeat } from './figure.ts';
 
 const RUNS = 7;
-const MEMORY_AIM = { atMost: 120 };
+const MEMORY_AIM = { atMost: 100 };
 
 const BARE_SERVER = `
   new (require('node:sqlite').DatabaseSync)(process.argv[1]).exec('PRAGMA journal_mode = WAL');
@@ -30,9 +30,9 @@ export async function measure(): Promise<Figure[]> {
 
   return [
     { name: 'a bare Node.js server that opens a SQLite file', value: bareServerMs, unit: 'ms' },
-    { name: 'backend, start to ready', value: backendMs, unit: 'ms', aim: { atMost: 3 * bareServerMs } },
+    { name: 'backend, start to ready', value: backendMs, unit: 'ms', aim: { atMost: 2.5 * bareServerMs } },
     { name: 'a bare browser window', value: bareWindowMs, unit: 'ms' },
-    { name: 'npm start to a loaded window', value: medianOf('ms'), unit: 'ms', aim: { atMost: 3 * bareWindowMs } },
+    { name: 'npm start to a loaded window', value: medianOf('ms'), unit: 'ms', aim: { atMost: 2 * bareWindowMs } },
     ...(installedMs === undefined
       ? []
       : [

@@ -15,6 +15,7 @@ import { skillsStep } from './steps/014-skills.ts';
 import { channelsStep } from './steps/015-channels.ts';
 import { peersStep } from './steps/015-peers.ts';
 import { legacyImportStep } from './steps/017-legacy-import.ts';
+import { searchBacklogStep } from './steps/019-search-backlog.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -35,4 +36,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   peersStep,
   channelsStep,
   legacyImportStep,
+  searchBacklogStep,
 ];

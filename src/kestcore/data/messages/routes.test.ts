@@ -32,11 +32,17 @@ seedConversations(folder.path, [
     ],
   },
   { id: 'cut-off', rows: [textRow('A gir')] },
+  { id: 'parent', rows: [textRow('an okapi'), ...sampleRows(250), textRow('another okapi')] },
+  { id: 'fork' },
   { id: 'doomed', rows: [textRow('a walrus')] },
 ]);
 // What a backend leaves behind that is killed while a reply streams, the emoji split between two pieces.
 const database = openDatabase(folder.path, false);
 for (const piece of ['affe \ud83e', '\udd92']) createMessageService(database).append('cut-off', 'row-0', piece);
+// And one that is killed right after a fork.
+const messages = createMessageService(database);
+messages.copyHistory('parent', 'fork', 'row-251');
+messages.stop();
 database.close();
 
 const backend = await startTestBackend({ dataDir: folder.path });
@@ -131,6 +137,10 @@ test('search pages do not overlap, and the last one says so', async () => {
 test('text that was streaming when the backend died is read and found', async () => {
   assert.equal((await search('giraffe')).items.length, 1);
   assert.deepEqual((await page('cut-off')).items[0]?.content, { content: 'A giraffe 🦒' });
+});
+
+test('the rows of a fork are found, also when the backend ended before it had indexed them', async () => {
+  assert.equal((await search('okapi')).items.length, 4);
 });
 
 test('a deleted conversation is no longer found', async () => {

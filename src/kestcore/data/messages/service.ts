@@ -35,11 +35,15 @@ export interface MessageService {
   search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
   /** Copies the rows up to and including `lastId`. They keep their ids. */
   copyHistory(fromId: string, toId: string, lastId: string): void;
+  stop(): void;
 }
+
+const ROWS_INDEXED_AT_ONCE = 100;
 
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
   const index = createSearchIndex(database);
+  let indexing: NodeJS.Immediate | undefined;
 
   function insert(row: MessageRow): void {
     database.transaction(() => index.add(store.insert(row), row));
@@ -62,6 +66,27 @@ export function createMessageService(database: Database): MessageService {
     for (const { seq, conversation_id } of store.listGrowing()) {
       if (conversationId === undefined || conversationId === conversation_id) rewrite(seq, {});
     }
+  }
+
+  /** False when nothing was left. */
+  function indexSome(): boolean {
+    return database.transaction(() => {
+      const rows = store.takeBacklog(ROWS_INDEXED_AT_ONCE);
+      for (const { seq, row } of rows ?? []) index.replace(seq, row);
+      return rows !== undefined;
+    });
+  }
+
+  /** Indexing takes ten times as long as copying, so other calls are let in between. */
+  function indexInBackground(): void {
+    clearImmediate(indexing);
+    indexing = setImmediate(() => {
+      try {
+        if (indexSome()) indexInBackground();
+      } catch (error) {
+        console.error('[messages] Copied messages could not be indexed; the next search tries again:', error);
+      }
+    });
   }
 
   function requireSeq(conversationId: string, id: string): number {
@@ -110,6 +135,7 @@ export function createMessageService(database: Database): MessageService {
 
     search(keyword, offset, limit) {
       settle();
+      while (indexSome());
       return index.find(keyword, offset, limit).flatMap((seq) => {
         const row = store.at(seq)?.row;
         return row ? [{ row, preview: previewAround(row, keyword) }] : [];
@@ -119,12 +145,11 @@ export function createMessageService(database: Database): MessageService {
     copyHistory(fromId, toId, lastId) {
       settle(fromId);
       const lastSeq = requireSeq(fromId, lastId);
-      // One transaction and none inside it: the index writes itself out at the end of each.
-      database.transaction(() => {
-        store.copy(fromId, toId, lastSeq);
-        for (const { seq, row } of store.newestOfType(toId, 'text', END)) index.add(seq, row);
-      });
+      database.transaction(() => store.copy(fromId, toId, lastSeq));
+      indexInBackground();
     },
+
+    stop: () => clearImmediate(indexing),
   };
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { repairCronTimeZonesOnBoot } from '../../state/schedules/time-zone.ts';
 import { AppLayout } from '../layout/AppLayout.tsx';
 import { AppRouter } from '../routes/AppRouter.tsx';
 import { AppSider } from '../sider/AppSider.tsx';
@@ -20,10 +21,7 @@ export function AppRoutesGate() {
   }, [ready, isSignedIn]);
 
   useEffect(() => {
-    if (!isOpen || !isSignedIn) return;
-    import('../../state/schedules/time-zone.ts')
-      .then(({ repairCronTimeZonesOnBoot }) => repairCronTimeZonesOnBoot())
-      .catch((error: unknown) => console.error('[cron] Failed to load the repair of time zones:', error));
+    if (isOpen && isSignedIn) void repairCronTimeZonesOnBoot();
   }, [isOpen, isSignedIn]);
 
   return isOpen ? <AppRouter layout={<AppLayout sider={<AppSider />} />} /> : null;

@@ -45,7 +45,7 @@ function RoutePage({ page: Page }: { page: LazyView }) {
   // Left to itself, React keeps a fallback for 300 ms however soon the code arrives. A change of state ends that wait.
   const [, setArrived] = useState<unknown>();
   useEffect(() => {
-    Page.load().then(setArrived, () => {
+    Page.load?.().then(setArrived, () => {
       // The boundary shows the failure.
     });
   }, [Page]);

@@ -1,7 +1,8 @@
 import { HOME_PATH } from '../../base/navigation/navigation.ts';
 import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
+import { GuidPage } from '../../pages/home/GuidPage.tsx';
 
-// Every page is a lazy view, so that its code is fetched only when its route is first shown.
+// Every page but the first is a lazy view, so that its code is fetched only when its route is first shown.
 const SkillCenterPage = lazyView(() => import('../../pages/skills/SkillCenterPage.tsx'), 'SkillCenterPage');
 const SkillDetailPage = lazyView(() => import('../../pages/skills/SkillDetailPage.tsx'), 'SkillDetailPage');
 const SkillsHubSettings = lazyView(() => import('../../pages/skills/SkillsHubSettings.tsx'), 'SkillsHubSettings');
@@ -10,7 +11,7 @@ export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'
 
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
 export const PAGES: Record<string, LazyView> = {
-  '/guid': lazyView(() => import('../../pages/home/GuidPage.tsx'), 'GuidPage'),
+  '/guid': GuidPage,
   '/canvas': lazyView(() => import('../../pages/canvas/CanvasPage.tsx'), 'CanvasPage'),
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
   '/team/:id': lazyView(() => import('../../pages/team/TeamPage.tsx'), 'TeamPage'),

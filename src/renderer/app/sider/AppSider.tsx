@@ -1,5 +1,5 @@
 import { Blocks, Bot, CalendarClock, Frame, ListChecks, Search, SquarePen } from 'lucide-react';
-import { useDeferredValue, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type NavigateOptions, useLocation, useNavigate } from 'react-router';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
@@ -15,8 +15,8 @@ import { RouteErrorBoundary } from '../routes/RouteErrorBoundary.tsx';
 import styles from './AppSider.module.css';
 import { useLogoutShortcut } from './parts/logout-shortcut.ts';
 import { SiderFooter } from './parts/SiderFooter.tsx';
+import { SiderLists } from './parts/SiderLists.tsx';
 
-const SiderLists = lazyView(() => import('./parts/SiderLists.tsx'), 'SiderLists');
 const SettingsSider = lazyView(() => import('../../features/settings-frame/SettingsSider.tsx'), 'SettingsSider');
 
 const ENTRIES = [
@@ -34,8 +34,6 @@ export function AppSider() {
   const layout = useLayoutContext();
   const [batchMode, setBatchMode] = useState(false);
   const isOnSettings = isSettingsPath(pathname);
-  // Loaded in a deferred render, the history is spared the 300 ms for which React keeps a fallback on screen.
-  const isFramePainted = useDeferredValue(true, false);
   useLogoutShortcut();
 
   /** After every navigation that starts here. */
@@ -106,9 +104,7 @@ export function AppSider() {
             </nav>
             <hr className={`orvel-sider-divider ${styles.divider}`} />
             <RouteErrorBoundary whileLoading={null}>
-              {isFramePainted && (
-                <SiderLists batchMode={batchMode} onBatchModeChange={setBatchMode} onSessionClick={onSessionClick} />
-              )}
+              <SiderLists batchMode={batchMode} onBatchModeChange={setBatchMode} onSessionClick={onSessionClick} />
             </RouteErrorBoundary>
           </>
         )}

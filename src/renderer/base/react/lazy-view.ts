@@ -1,6 +1,6 @@
 import { type ComponentType, lazy } from 'react';
 
-export type LazyView = ComponentType & { load(): Promise<unknown> };
+export type LazyView = ComponentType & { load?(): Promise<unknown> };
 
 /** A view whose code is fetched when it is first shown: `lazyView(() => import('./Page.tsx'), 'Page')`. */
 export function lazyView<Name extends string, Props>(

@@ -1,5 +1,5 @@
 import { MessagesSquare } from 'lucide-react';
-import { Suspense, useEffect, useMemo, useState } from 'react';
+import { Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
@@ -19,11 +19,10 @@ import { groupConversationHistory, type WorkspaceGroup } from './grouping.ts';
 import { HistoryContext, type HistoryControls } from './list/context.ts';
 import { useFolding } from './list/folding.ts';
 import { useFollowOpenConversation } from './list/open-conversation.ts';
-import { PinnedReorder } from './list/PinnedReorder.tsx';
 import { buildHistoryRows, type GuestRow } from './list/rows.ts';
 import styles from './list/VirtualRows.module.css';
-import { VirtualRows } from './list/VirtualRows.tsx';
 
+const FilledList = lazyView(() => import('./list/FilledList.tsx'), 'FilledList');
 const RenameDialog = lazyView(() => import('./actions/RenameDialog.tsx'), 'RenameDialog');
 const ArchiveProjectDialog = lazyView(() => import('./actions/ArchiveProjectDialog.tsx'), 'ArchiveProjectDialog');
 
@@ -53,6 +52,9 @@ export function GroupedHistoryList({
     () => buildHistoryRows(history, folding, afterPinnedContent),
     [history, folding, afterPinnedContent],
   );
+  const isEmpty = rows.length === afterPinnedContent.length;
+  // Fetched in a deferred render, the list is spared the 300 ms for which React keeps a fallback on screen.
+  const isListReady = !useDeferredValue(isEmpty, true);
   const selection = useBatchSelection(batchMode, conversations);
   const [renaming, startRename] = useState<Conversation>();
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
@@ -91,10 +93,10 @@ export function GroupedHistoryList({
     },
   };
 
-  if (!isLoaded) return <Skeleton rows={6} className={styles.skeleton} />;
+  if (!isLoaded || (!isEmpty && !isListReady)) return <Skeleton rows={6} className={styles.skeleton} />;
   return (
     <HistoryContext value={controls}>
-      {rows.length === afterPinnedContent.length ? (
+      {isEmpty ? (
         <div className={styles.bare}>
           {afterPinnedContent.map(({ key, draw }) => (
             <div key={key} className={styles.item}>
@@ -104,10 +106,9 @@ export function GroupedHistoryList({
           <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
         </div>
       ) : (
-        <PinnedReorder pinned={history.pinnedConversations}>
+        <FilledList rows={rows} pinned={history.pinnedConversations} isDragEnabled={!batchMode && !isMobile}>
           {selection && <BatchBar selection={selection} onDone={() => onBatchModeChange(false)} />}
-          <VirtualRows rows={rows} isDragEnabled={!batchMode && !isMobile} />
-        </PinnedReorder>
+        </FilledList>
       )}
       <Suspense>
         {renaming && <RenameDialog key={renaming.id} conversation={renaming} onClosed={() => startRename(undefined)} />}

@@ -1,11 +1,11 @@
 import { memo, type Ref, useCallback, useMemo, useState } from 'react';
 import { MarkdownStreamingContext, WideContentContext } from './contexts.ts';
-import { groupIntoSections } from './parsing/sections.ts';
 import { createModuleHook } from './view/lazy-module.ts';
 import { MarkdownSection } from './view/MarkdownSection.tsx';
 import { type ElementOptions, ElementOptionsContext } from './view/options.ts';
 import { ShadowView } from './view/ShadowView.tsx';
 import { useBlocks } from './view/use-blocks.ts';
+import { useEndFirst } from './view/use-end-first.ts';
 
 /** While a text grows, keep `codeStyle` and `onLocalFileLink` the same: a new one draws all code and links again. */
 export interface MarkdownViewProps extends ElementOptions {
@@ -32,7 +32,8 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     diagramPanZoom,
     onLocalFileLink,
   } = props;
-  const sections = groupIntoSections(useBlocks(children, streaming, allowHtml));
+  const sections = useBlocks(children, streaming, allowHtml);
+  const leftOut = useEndFirst(sections.length);
   const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
   const options = useMemo(
     () => ({ codeStyle, hiddenCodeCopyButton, diagramPanZoom, onLocalFileLink }),
@@ -51,15 +52,18 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
           <ElementOptionsContext value={options}>
             <ShadowView>
               <div ref={props.onRef} className="markdown-shadow-body" dir="auto">
-                {sections.map((blocks, index) => (
-                  <MarkdownSection
-                    key={index}
-                    blocks={blocks}
-                    isLast={index === sections.length - 1}
-                    isStreaming={streaming}
-                    htmlPlugins={htmlPlugins}
-                  />
-                ))}
+                {sections.map(
+                  (blocks, index) =>
+                    index >= leftOut && (
+                      <MarkdownSection
+                        key={index}
+                        blocks={blocks}
+                        isLast={index === sections.length - 1}
+                        isStreaming={streaming}
+                        htmlPlugins={htmlPlugins}
+                      />
+                    ),
+                )}
               </div>
             </ShadowView>
           </ElementOptionsContext>

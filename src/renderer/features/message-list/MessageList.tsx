@@ -3,6 +3,7 @@ import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { FailedState } from '../../base/widgets/states.tsx';
 import { useOpenMessages } from '../../state/messages/context.ts';
+import { ReadingAtEndContext } from '../markdown/contexts.ts';
 import { createFollower } from './list/follower.ts';
 import { ImageViewerGroup } from './list/ImageViewerGroup.tsx';
 import { MessageListSkeleton } from './list/MessageListSkeleton.tsx';
@@ -53,7 +54,9 @@ function Messages({ display }: { display: Display }) {
   return (
     <>
       <ImageViewerGroup>
-        <VirtualList display={display} follower={follower} />
+        <ReadingAtEndContext value={follower.isFollowing}>
+          <VirtualList display={display} follower={follower} />
+        </ReadingAtEndContext>
       </ImageViewerGroup>
       <ScrollToBottomButton follower={follower} />
       <MessageAnchorRail rows={display.rows} />

@@ -1,13 +1,15 @@
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { convertMathDelimiters } from '../math-delimiters.ts';
 import { createBlockSplitter, isCostlyToGrow } from '../parsing/blocks.ts';
+import { cutIntoPieces } from '../parsing/pieces.ts';
+import { groupIntoSections } from '../parsing/sections.ts';
 
 const FRAME_MS = 16;
 const REST_PER_WORK = 5;
 const LONGEST_REST_MS = 3_000;
 
-/** The blocks to draw. A text that has streamed stays in its blocks, so that its end changes nothing on the screen. */
-export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boolean): string[] {
+/** The blocks to draw, in sections. A text that has streamed stays in its blocks, so that its end changes nothing on the screen. */
+export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boolean): string[][] {
   const startedAt = performance.now();
   const [hasStreamed, setHasStreamed] = useState(isStreaming);
   if (isStreaming && !hasStreamed) setHasStreamed(true);
@@ -15,15 +17,16 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   const source = isStreaming && held ? held.source : latest;
 
   const split = useMemo(() => createBlockSplitter(allowHtml), [allowHtml]);
-  const blocks = useMemo(() => {
+  const sections = useMemo(() => {
     const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
-    return hasStreamed ? split(text, !isStreaming) : [text];
-  }, [source, isStreaming, hasStreamed, split]);
+    if (hasStreamed) return groupIntoSections(split(text, !isStreaming));
+    return (allowHtml ? [text] : cutIntoPieces(text)).map((piece) => [piece]);
+  }, [source, isStreaming, hasStreamed, allowHtml, split]);
 
   // Some texts can't be cut small: one with footnotes, a very long quotation. They grow in fewer, larger steps.
   useLayoutEffect(() => {
     const workMs = performance.now() - startedAt;
-    if (!isStreaming || held || workMs <= FRAME_MS || !isCostlyToGrow(blocks.at(-1) ?? '')) return;
+    if (!isStreaming || held || workMs <= FRAME_MS || !isCostlyToGrow(sections.at(-1)?.at(-1) ?? '')) return;
     setHeld({ source, restMs: Math.min(workMs * REST_PER_WORK, LONGEST_REST_MS) });
   });
 
@@ -33,5 +36,5 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
     return () => clearTimeout(timer);
   }, [held]);
 
-  return blocks;
+  return sections;
 }
