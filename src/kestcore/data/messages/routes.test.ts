@@ -32,7 +32,7 @@ seedConversations(folder.path, [
     ],
   },
   { id: 'cut-off', rows: [textRow('A gir')] },
-  { id: 'parent', rows: [textRow('an okapi'), ...sampleRows(250), textRow('another okapi')] },
+  { id: 'parent', rows: [textRow('an okapi'), ...Array(250).fill(textRow('-')), textRow('another okapi')] },
   { id: 'fork' },
   { id: 'doomed', rows: [textRow('a walrus')] },
 ]);

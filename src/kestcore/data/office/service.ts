@@ -8,6 +8,12 @@ import { explainFileFailure } from '../files/failures.ts';
 import { type FileService, resolveInside } from '../files/service.ts';
 import type { PreviewServer } from './server.ts';
 
+const STATUS_EVENTS = {
+  word: 'word-preview.status',
+  excel: 'excel-preview.status',
+  ppt: 'ppt-preview.status',
+} as const;
+
 interface DocumentRequest {
   file?: FileRef | null;
   file_path: string;
@@ -31,7 +37,7 @@ export function createOfficeService(
   async function open(type: OfficeDocumentType, { file, file_path, workspace }: DocumentRequest, key: string) {
     const path = await (!file && workspace ? resolveInside(workspace, file_path) : files.resolve(file ?? file_path));
     await statRegularFile(path).catch((error: unknown) => Promise.reject(explainFileFailure(error)));
-    broadcast(`${type}-preview.status`, { state: 'starting' });
+    broadcast(STATUS_EVENTS[type], { state: 'starting' });
     const { startPreviewServer } = await import('./server.ts');
     return { users: 0, server: await startPreviewServer(type, path, () => previews.delete(key)) };
   }

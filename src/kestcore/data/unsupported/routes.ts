@@ -1,3 +1,4 @@
+import type { BackendEventName } from '../../../common/api/backend-events.ts';
 import { ApiError } from '../../base/errors.ts';
 import { type Method, type Route, route } from '../../base/http/route.ts';
 
@@ -50,6 +51,16 @@ const ABSENT: Record<string, Absence> = {
   'a test of Bedrock': { refused: { POST: ['/api/bedrock/test-connection'] } },
   'Google subscriptions': { refused: { GET: ['/api/google/subscription-status'] } },
 };
+
+/**
+ * What `ipcBridge` can listen to and this backend never has a reason to say.
+ * @public
+ */
+export const UNSENT_EVENTS: BackendEventName[] = [
+  'extensions.state-changed',
+  'hub.state-changed',
+  'team.teammateMessage',
+];
 
 const METHODS = ['GET', 'POST', 'PUT', 'DELETE'] as const;
 
