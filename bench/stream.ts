@@ -1,12 +1,16 @@
+import type { ModelProvider } from '../src/common/records/provider.ts';
 import type { ResponseStreamEvent } from '../src/common/records/stream.ts';
 import type { TestSocket } from '../test/support/backend-client.ts';
 import type { Chat } from '../test/support/chat.ts';
 import { readMemoryMb } from '../test/support/processes.ts';
+import { STUB_MODEL, startProviderStub } from '../test/support/provider-stub.ts';
 import { startScriptedBackend } from '../test/support/scripted-backend.ts';
+import { findAssistantOf } from '../test/support/scripted-conversation.ts';
 import { type Figure, median } from './figure.ts';
 
 const CHUNKS = 2_000;
 const CHUNKS_PER_SECOND = 500;
+const FIRST_TOKEN_ROUNDS = 9;
 
 type Backend = Awaited<ReturnType<typeof startScriptedBackend>>;
 
@@ -15,6 +19,7 @@ export async function measure(): Promise<Figure[]> {
   const [timed, loud] = await Promise.all([backend.openChat(), backend.openChat()]);
   await Promise.all([timed.talk('clock 200 1000'), loud.talk('say ready')]);
   const aloneMs = await measureDelayMs(backend, timed);
+  const firstTokens = await measureFirstTokens(backend);
 
   await loud.send('flood');
   const besideFloodMs = await measureDelayMs(backend, timed);
@@ -22,10 +27,40 @@ export async function measure(): Promise<Figure[]> {
 
   const name = `From an agent's chunk to the socket, at ${CHUNKS_PER_SECOND} a second`;
   return [
+    ...firstTokens,
     { name, value: aloneMs, unit: 'ms', aim: { atMost: 2 } },
     { name: 'The same while another agent floods', value: besideFloodMs, unit: 'ms' },
     { name: "The backend's memory during the flood", value: memoryMb, unit: 'MB' },
   ];
+}
+
+/** With a provider that answers at once. A conversation's first message opens its session and connects its tools. */
+async function measureFirstTokens(backend: Backend): Promise<Figure[]> {
+  using stub = await startProviderStub();
+  const provider = await backend.call<ModelProvider>('POST', '/api/providers', stub.provider);
+  const assistantId = (await findAssistantOf(backend, 'kestrix')).id;
+  const rounds = [];
+  for (let round = 0; round < FIRST_TOKEN_ROUNDS; round += 1) {
+    const chat = await backend.openChat({ assistantId, model: { provider_id: provider.id, model: STUB_MODEL } });
+    rounds.push({
+      firstMs: await measureFirstTokenMs(backend, chat),
+      laterMs: await measureFirstTokenMs(backend, chat),
+    });
+  }
+  const name = "From a send to kestrix's first token";
+  return [
+    { name: `${name}, when the engine has to start`, value: rounds[0]?.firstMs ?? Number.NaN, unit: 'ms' },
+    { name: `${name}, in a new conversation`, value: median(rounds.map(({ firstMs }) => firstMs)), unit: 'ms' },
+    { name: `${name}, in later turns`, value: median(rounds.map(({ laterMs }) => laterMs)), unit: 'ms' },
+  ];
+}
+
+async function measureFirstTokenMs({ socket }: Backend, chat: Chat): Promise<number> {
+  const sentAtMs = performance.now();
+  const { turn_id } = await chat.talk('Hello');
+  const first = socket.frames.find(({ data }) => data.turn_id === turn_id && data.type === 'content');
+  if (!first) throw new Error('The turn had no text');
+  return first.receivedAtMs - sentAtMs;
 }
 
 async function measureDelayMs({ socket }: Backend, chat: Chat): Promise<number> {

@@ -210,3 +210,16 @@ test('Ctrl+F finds a word in the whole conversation, and Enter goes to its turn'
   await page.keyboard.press('Escape');
   await panel.waitFor({ state: 'detached' });
 });
+
+test('a message that is sent while reading further up brings the list to its end', async () => {
+  await chat.open(scripted);
+  await chat.send('markdown 6 5000 ; say That is all.');
+  await shown('That is all.').last().waitFor();
+  await chat.waitUntilIdle();
+  const toBottom = page.getByRole('button', { name: 'Scroll to bottom' });
+  await page.getByTestId('message-list-scroller').press('Home');
+  await toBottom.waitFor();
+  await chat.send('say Down here');
+  await toBottom.waitFor({ state: 'detached' });
+  await page.getByTestId('message-text-left').getByText('Down here').waitFor();
+});

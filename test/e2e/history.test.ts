@@ -153,6 +153,10 @@ test('unseen turns spin or wait, then show unread and notify once each', async (
   await asking.send('write note.txt hello');
   await waitForMark(busy.id, 'generating');
   await waitForMark(asking.id, 'waiting');
+  await waitFor('the request to be told', () => countNotifications() === 1);
+  await page.reload();
+  await waitForMark(busy.id, 'generating');
+  await waitForMark(asking.id, 'waiting');
   await asking.confirm(await asking.waitForRequest(), 'allow');
   await busy.call('POST', '/cancel', { turn_id: turn.turn_id });
   await watched.talk('say hello');

@@ -38,6 +38,10 @@ for (const agent of REAL_AGENTS) {
       const { text, turn_id } = await chat.talk('My word is quince');
       assert.match(text, /Hello from the stub\.$/);
       assert.ok(chat.framesOf('content', turn_id).length >= 3);
+      assert.deepEqual(
+        chat.framesOf('tips').filter(({ data }) => data.code?.startsWith('CLI_VERSION')),
+        [],
+      );
     });
 
     await t.test('a new file is made only after it was allowed', async () => {
@@ -91,3 +95,21 @@ for (const agent of REAL_AGENTS) {
     });
   });
 }
+
+test('a Claude that is signed out fails the connection test, though it opens sessions', async () => {
+  const claude = REAL_AGENTS.find(({ id }) => id === 'claude');
+  assert.ok(claude);
+  using stub = await startModelStub();
+  using home = createTemporaryFolder();
+  const env = {
+    ...claude.setUp(home.path, stub.origin),
+    ANTHROPIC_API_KEY: '',
+    HOME: home.path,
+    PATH: fetchAgent(claude) + delimiter + process.env.PATH,
+  };
+  await using backend = await startScriptedBackend({ env });
+  assert.partialDeepStrictEqual(await backend.call('POST', '/api/agents/claude/health-check'), {
+    success: false,
+    code: 'auth_required',
+  });
+});

@@ -32,6 +32,7 @@
  *   nothing                ends the turn without a word
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
+ * With --tells-signed-out it opens sessions, and says that nobody is signed in. --release=VERSION is its version.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
@@ -45,6 +46,8 @@ import { createSession, describeOptions, loadSession, type Session, saveSession 
 import { readTeamMail } from './scripted-agent/team.ts';
 
 const isBasic = process.argv.includes('--basic');
+const tellsSignedOut = process.argv.includes('--tells-signed-out');
+const version = process.argv.find((flag) => flag.startsWith('--release='))?.split('=')[1] ?? '1.0.0';
 const sessions = new Map<string, Session>();
 
 function sessionOf({ sessionId }: { sessionId: string }): Session {
@@ -57,6 +60,7 @@ async function open(session: Session, client: acp.AgentContext, servers: acp.Mcp
   const sessionId = session.id;
   sessions.set(sessionId, { ...session, servers });
   saveSession(session);
+  if (tellsSignedOut) await client.notify('_auth/status_update', { authStatus: { kind: 'none' } });
   const availableCommands = [{ name: 'recall', description: 'Say the remembered words' }];
   await client.notify('session/update', {
     sessionId,
@@ -86,12 +90,14 @@ const connection = acp
   .agent()
   .onRequest('initialize', () => ({
     protocolVersion: acp.PROTOCOL_VERSION,
+    agentInfo: { name: 'scripted', version },
     agentCapabilities: isBasic
       ? {}
       : {
           mcpCapabilities: { http: process.argv.includes('--http') },
           promptCapabilities: { image: true },
           sessionCapabilities: { resume: {}, fork: {} },
+          _meta: tellsSignedOut ? { authStatus: {} } : {},
         },
     _meta: { steering: { supported: process.argv.includes('--steering') } },
   }))

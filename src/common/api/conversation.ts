@@ -75,6 +75,7 @@ export const conversation = {
     noBody,
   ),
   activeCount: httpGet<number>('/api/conversations/active-count'),
+  listActive: httpGet<(WithRuntime & { conversation_id: string })[]>('/api/conversations/active'),
   sendMessage: httpPost<SendMessageResult, SendMessageRequest>(
     below('/messages'),
     ({ input, files, sessions, artifact_references, loading_id, inject_skills }) => ({

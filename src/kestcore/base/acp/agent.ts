@@ -13,6 +13,8 @@ export interface AgentLaunch {
 /** What we know of an agent's program that the protocol does not tell. */
 export interface AgentTraits {
   signInHint?: string;
+  /** The version that `npm run test:agents` talks to. */
+  verifiedVersion?: string;
   /** It does not understand our answer that a file is missing, and so could create none through us. */
   needsOwnFileAccess?: boolean;
   /** It drops MCP servers on standard input and output without a word, though the protocol demands them. */
@@ -25,4 +27,6 @@ export interface AgentTraits {
 export type AgentReport = Partial<Pick<ManagedAgent, 'config_options' | 'available_commands'>> & {
   prompt_capability?: { image: boolean; audio: boolean };
   fork_capability?: { at_turn: boolean };
+  /** The user has been told that this version is not the verified one. */
+  told_version?: string;
 };

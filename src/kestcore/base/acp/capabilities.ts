@@ -16,6 +16,7 @@ export function capabilitiesOf({ handshake: { agentCapabilities: offered, _meta 
     canFork: Boolean(session?.fork),
     canClose: Boolean(session?.close),
     canDelete: Boolean(session?.delete),
+    tellsSignIn: isRecord(offered?._meta?.authStatus),
     // The protocol has no way to reach a running turn; this is the extension that agents announce for it.
     canSteer: isRecord(_meta?.steering) && _meta.steering.supported === true,
   };

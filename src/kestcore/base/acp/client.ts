@@ -1,6 +1,7 @@
 import type * as acp from '@agentclientprotocol/sdk/unstable';
 import type { AgentTraits } from './agent.ts';
 import type { SessionFiles } from './files.ts';
+import { createSignIn, SIGN_IN_METHOD, signInUpdateSchema } from './sign-in.ts';
 import type { Terminals } from './terminals.ts';
 
 /** Our side of one session: what the agent may tell and ask. */
@@ -27,6 +28,7 @@ export function createClientSide(library: typeof acp) {
   const clients = new Map<string, SessionClient>();
   // Agents may announce their commands before the answer that tells us the new session's id.
   const earlyCommands = new Map<string, acp.SessionUpdate>();
+  const signIn = createSignIn();
 
   function clientOf({ sessionId }: { sessionId: string }): SessionClient {
     const client = clients.get(sessionId);
@@ -53,6 +55,7 @@ export function createClientSide(library: typeof acp) {
       if (client) client.update(update);
       else if (update.sessionUpdate === 'available_commands_update') earlyCommands.set(sessionId, update);
     })
+    .onNotification(SIGN_IN_METHOD, signInUpdateSchema, ({ params }) => signIn.hear(params))
     .onRequest('session/request_permission', ({ params, signal }) => clientOf(params).requestPermission(params, signal))
     .onRequest('elicitation/create', ({ params, signal }) =>
       'sessionId' in params && typeof params.sessionId === 'string'
@@ -80,5 +83,5 @@ export function createClientSide(library: typeof acp) {
     return () => void clients.delete(sessionId);
   }
 
-  return { app, attach };
+  return { app, attach, watchSignIn: signIn.watch };
 }

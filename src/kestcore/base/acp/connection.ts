@@ -7,6 +7,7 @@ import { clientCapabilitiesFor, createClientSide, type SessionClient } from './c
 import { type AgentFailure, agentFailure } from './failure.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 import { readMessages } from './read-messages.ts';
+import type { SignIn } from './sign-in.ts';
 
 // Generous, because a first start may download the agent, and a session waits for its MCP servers.
 const START_LIMIT_MS = 90_000;
@@ -21,6 +22,7 @@ export interface AgentConnection {
   /** Fires when the agent is gone. Its reason, and that of every open request, is an `AgentFailure`. */
   lost: AbortSignal;
   attach(sessionId: string, client: SessionClient): () => void;
+  watchSignIn: SignIn['watch'];
   /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
   markChildren(): Promise<() => Promise<void>>;
   stop(): Promise<void>;
@@ -67,7 +69,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
     throw await explainEnd();
   }
 
-  const { app, attach } = createClientSide(library);
+  const { app, attach, watchSignIn } = createClientSide(library);
   const connection = app.connect({
     readable: toStream(incoming()),
     writable: new WritableStream({ write: (message) => void group.stdin.write(`${JSON.stringify(message)}\n`) }),
@@ -101,6 +103,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       handshake,
       lost: connection.signal,
       attach,
+      watchSignIn,
       markChildren: group.markChildren,
       stop,
     };

@@ -138,6 +138,17 @@ export function readRetry(meta: unknown): Retry | undefined {
   return retrySchema.safeParse(ownPart(meta)).data;
 }
 
+const noticeMetaSchema = z.object({ code: z.enum(['CONTEXT_SHORTENED']) });
+
+/** The `_meta` of a "notice" for which windows have a text in the user's language. */
+export function noticeMeta(code: z.infer<typeof noticeMetaSchema>['code']) {
+  return { kestrix: { code } };
+}
+
+export function readNoticeCode(meta: unknown): string | undefined {
+  return noticeMetaSchema.safeParse(ownPart(meta)).data?.code;
+}
+
 const providerFailureSchema = z.object({
   code: z.enum([
     'USER_LLM_PROVIDER_AUTH_FAILED',

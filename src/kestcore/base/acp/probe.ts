@@ -4,12 +4,15 @@ import { join } from 'node:path';
 import { allowTime } from '../waiting.ts';
 import type { AgentLaunch, AgentReport } from './agent.ts';
 import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
-import { connectAgent, duringStart } from './connection.ts';
+import { type AgentConnection, connectAgent, duringStart } from './connection.ts';
 import { describeFailure, needsSignIn } from './failure.ts';
 import { createSessionOptions } from './options.ts';
+import { SIGNED_OUT } from './sign-in.ts';
 
 // Agents announce their commands a moment after the session has opened, or never.
 const COMMANDS_LIMIT_MS = 300;
+// An agent that cannot find out whether it is signed in stays silent.
+const SIGN_IN_LIMIT_MS = 5_000;
 
 export type ProbeResult =
   { kind: 'online'; report: AgentReport } | { kind: 'failed'; needsSignIn: boolean; message: string };
@@ -40,11 +43,23 @@ export async function probeAgent(launch: AgentLaunch, signal = new AbortControll
       elicit: async () => ({ action: 'cancel' }),
     });
     await allowTime(commands.promise, COMMANDS_LIMIT_MS);
-    return { kind: 'online', report };
+    return (await isSignedOut(connection)) ? { kind: 'failed', ...SIGNED_OUT } : { kind: 'online', report };
   } catch (error) {
     signal.throwIfAborted();
     const failure = describeFailure(error);
     const message = [failure.message, failure.detail].filter(Boolean).join('\n');
     return { kind: 'failed', needsSignIn: needsSignIn(failure), message };
   }
+}
+
+async function isSignedOut(connection: AgentConnection): Promise<boolean> {
+  if (!capabilitiesOf(connection).tellsSignIn) return false;
+  let answer = false;
+  const told = Promise.withResolvers<void>();
+  connection.watchSignIn((isSignedIn) => {
+    answer = !isSignedIn;
+    told.resolve();
+  });
+  await allowTime(told.promise, SIGN_IN_LIMIT_MS);
+  return answer;
 }

@@ -9,4 +9,5 @@ export { createSessionOptions, type OptionCategory, type SessionOptions } from '
 export { type ProbeResult, probeAgent } from './probe.ts';
 export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './process-group.ts';
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
+export { SIGNED_OUT } from './sign-in.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';

@@ -30,7 +30,10 @@ export function createConnectionTester(
       if (id) agents.recordFailure(id, result);
       return { success: false, latency, code: failureCodeOf(result), error: result.message };
     }
-    if (id) agents.remember(id, result.report);
+    if (id) {
+      agents.remember(id, result.report);
+      agents.recordSuccess(id);
+    }
     if (id === KESTRIX_AGENT_ID && !hasUsableModel()) {
       return { success: false, latency, code: 'no_provider', error: 'No model provider is configured' };
     }

@@ -25,6 +25,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     primaryCommand: 'codex',
     logo: 'openai.svg',
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
+    verifiedVersion: '0.16.0',
   },
   {
     id: 'claude',
@@ -35,6 +36,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     primaryCommand: 'claude',
     logo: 'claude-color.svg',
     signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
+    verifiedVersion: '0.101.0',
   },
   {
     id: 'gemini',
@@ -44,6 +46,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['--acp'],
     logo: 'gemini-color.svg',
     signInHint: 'Run "gemini" in a terminal and sign in, or set GEMINI_API_KEY.',
+    verifiedVersion: '0.72.0',
     needsOwnFileAccess: true,
     trustVariable: 'GEMINI_CLI_TRUST_WORKSPACE',
   },

@@ -27,9 +27,11 @@ export interface AgentService {
   launchOf(id: string): LaunchResult;
   /** Also for an own agent that starts the program of a known one. */
   traitsOf(id: string): AgentTraits;
-  /** Call when a session has started and when its options or commands change. Marks the agent "online". */
+  /** Call when a session has started and when its options or commands change. */
   remember(id: string, report: AgentReport): void;
   lastReportOf(id: string): AgentReport;
+  /** Call when a session has started. Marks the agent "online". */
+  recordSuccess(id: string): void;
   /** Call when the process or its session could not be started. */
   recordFailure(id: string, failure: { needsSignIn: boolean; message: string }): void;
   /** Hears of agents that come, go, are renamed or switched. Returns the function that ends the listening. */
@@ -147,10 +149,15 @@ export function createAgentService(database: Database, secrets: Secrets, kestrix
     remember(id, report) {
       const state = states.get(id);
       const told = Object.fromEntries(Object.entries(report).filter(([, value]) => value !== undefined));
-      if (state) save({ ...state, report: { ...state.report, ...told }, outcome: { status: 'online' } });
+      if (state) save({ ...state, report: { ...state.report, ...told } });
     },
 
     lastReportOf: (id) => states.get(id)?.report ?? {},
+
+    recordSuccess(id) {
+      const state = states.get(id);
+      if (state && state.outcome?.status !== 'online') save({ ...state, outcome: { status: 'online' } });
+    },
 
     recordFailure(id, failure) {
       const state = states.get(id);

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
-import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import {
+  findAssistantOf,
+  registerScriptedAgent,
+  SCRIPTED_AGENT,
+} from '../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
@@ -63,6 +68,41 @@ for (const { flags, end } of [
     await waitFor('both frames', () => chat.framesOf('agent_status').length === 2);
     const [first, last] = chat.framesOf('agent_status');
     assert.deepEqual([first?.data.status, last?.data.status, last?.msg_id], ['connecting', end, first?.msg_id]);
+  });
+}
+
+test('an agent that opens sessions but says that it is signed out is never listed as online', async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend, ['--tells-signed-out']);
+  const signedOut = { status: 'offline', last_failure: { code: 'auth_required' } };
+  const readListed = async () =>
+    (await backend.call<ManagedAgent[]>('GET', '/api/agents/management')).find(({ id }) => id === agent.id);
+  const chat = await backend.openChat({ assistantId: assistant.id });
+  await chat.talk('say Hi');
+  await chat.call('PUT', '/config-options/mode', { value: 'yolo' });
+  assert.partialDeepStrictEqual(await readListed(), signedOut);
+  await backend.call('POST', `/api/agents/${agent.id}/health-check`);
+  assert.partialDeepStrictEqual(await readListed(), signedOut);
+});
+
+for (const { version, codes } of [
+  { version: '0.9.0', codes: ['CLI_VERSION_OLDER'] },
+  { version: '0.16.7', codes: [] },
+  { version: '0.100.0', codes: ['CLI_VERSION_NEWER'] },
+  { version: 'nightly', codes: [] },
+]) {
+  test(`a known program in version ${version} is remarked on ${codes.length > 0 ? 'once' : 'never'}`, async () => {
+    using folder = createTemporaryFolder();
+    const command = join(folder.path, 'codex-acp');
+    symlinkSync(SCRIPTED_AGENT.command, command);
+    const draft = { name: version, command, args: [...SCRIPTED_AGENT.args, `--release=${version}`] };
+    const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
+    const assistantId = (await findAssistantOf(backend, agent.id)).id;
+    const chats = [await backend.openChat({ assistantId }), await backend.openChat({ assistantId })];
+    for (const chat of chats) await chat.talk('say Hi');
+    assert.deepEqual(
+      chats.flatMap((chat) => chat.framesOf('tips')).map(({ data }) => data.code),
+      codes,
+    );
   });
 }
 

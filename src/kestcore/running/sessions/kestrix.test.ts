@@ -142,7 +142,8 @@ test('a conversation goes on after a message that is too long, and after it has 
   const requestCount = stub.requests.length;
   await chat.talk('Still there?');
   assert.match(lastRequestOf(stub), /zzz.*Still there/);
-  assert.deepEqual([stub.requests.length, chat.framesOf('tips').length], [requestCount + 1, 1]);
+  const tipCodes = chat.framesOf('tips').map(({ data }) => data.code);
+  assert.deepEqual([stub.requests.length, tipCodes], [requestCount + 1, ['CONTEXT_SHORTENED']]);
 });
 
 test('a turn that outgrows the context keeps its task and its newest results, warns once, and goes on', async () => {

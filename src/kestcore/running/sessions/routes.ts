@@ -34,6 +34,7 @@ const ONE = '/api/conversations/:id';
 export function sessionRoutes(sessions: SessionService): Route[] {
   return [
     route('GET', '/api/conversations/active-count', {}, sessions.countActive),
+    route('GET', '/api/conversations/active', {}, sessions.listActive),
     route('POST', '/api/conversations/cancel-all', {}, sessions.cancelAll),
 
     route('POST', `${ONE}/messages`, { body: draftSchema }, ({ params, body }) => sessions.send(params.id, body)),

@@ -243,6 +243,10 @@ export function startSessionService(parts: SessionParts) {
     isPeer: store.isPeer,
     userSpokeAtMs: (id: string) => lives.get(id)?.getUserSpokeAtMs() ?? 0,
     countActive: () => listTurns().length,
+    listActive: () =>
+      [...lives].flatMap(([conversation_id, live]) =>
+        live.getTurn() ? { conversation_id, runtime: live.describe() } : [],
+      ),
     listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],
     listCommands: (id: string) => peek(id)?.runtime.getSession()?.getCommands() ?? [],
     getUsage: (id: string) => store.findUsage(conversations.getLaunchable(id).conversation.id) ?? null,

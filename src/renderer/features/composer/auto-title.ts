@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
+import { getListedConversationName } from '../../state/conversations/conversation-list.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
 import { fetchMessagePage } from '../../state/messages/message-pages.ts';
 import { findTitle } from './message-texts.ts';
@@ -8,8 +9,10 @@ import { findTitle } from './message-texts.ts';
 /** Names a conversation that still has the default name after its first message. Never fails. */
 export async function checkAndUpdateTitle(id: string, firstInput?: string): Promise<void> {
   try {
-    const conversation = await getConversationOrNull(id);
-    if (conversation?.name !== i18n.t('conversation.welcome.newConversation')) return;
+    const defaultName = i18n.t('conversation.welcome.newConversation');
+    // The list spares most sends a request, but may not know yet of a name that was just given.
+    if ((getListedConversationName(id) ?? defaultName) !== defaultName) return;
+    if ((await getConversationOrNull(id))?.name !== defaultName) return;
     const name = findTitle((await fetchMessagePage(id)).items, firstInput);
     if (name && (await ipcBridge.conversation.update.invoke({ id, updates: { name, name_source: 'auto' } }))) {
       eventBus.emit('chat.history.refresh');

@@ -2,6 +2,7 @@ import { memo, type ReactNode, useRef, useState } from 'react';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { FailedState } from '../../base/widgets/states.tsx';
+import { useEventBusListener } from '../../state/events/event-bus.ts';
 import { useOpenMessages } from '../../state/messages/context.ts';
 import { ReadingAtEndContext } from '../markdown/contexts.ts';
 import { createFollower } from './list/follower.ts';
@@ -34,7 +35,8 @@ export const MessageList = memo(function MessageList({ isProcessing, emptySlot }
   const isMobile = useIsMobile();
 
   function renderContent(): ReactNode {
-    if (display.items.length > 0) return <Messages key={conversationId} display={display} />;
+    if (display.items.length > 0)
+      return <Messages key={conversationId} conversationId={conversationId} display={display} />;
     if (isLoading) return <MessageListSkeleton />;
     if (loadError) return <FailedState error={loadError} onRetry={loader.loadLatest} />;
     return isProcessing ? null : <div className={styles.empty}>{emptySlot}</div>;
@@ -49,8 +51,9 @@ export const MessageList = memo(function MessageList({ isProcessing, emptySlot }
   );
 });
 
-function Messages({ display }: { display: Display }) {
+function Messages({ conversationId, display }: { conversationId: string; display: Display }) {
   const [follower] = useState(createFollower);
+  useEventBusListener('chat.message.sent', (id) => id === conversationId && follower.scrollToBottom('instant'));
   return (
     <>
       <ImageViewerGroup>

@@ -1,4 +1,5 @@
 /** The marks that the history shows beside each conversation: generating, waiting for a confirmation, unread. */
+import type { ConversationRuntimeState } from '../../../common/records/conversation.ts';
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { onSignOut } from '../../base/auth/session.ts';
@@ -56,8 +57,14 @@ export function clearManualUnread(id: string): void {
 }
 
 export function reconcileGeneratingFromRuntime(id: string, isProcessing: boolean, turnId?: string | null): void {
-  const isOver = completedTurns.has(id) && (!turnId || turnId === completedTurns.get(id));
-  if (id && isProcessing && !isOver) setGenerating(id, true, 'reconcile');
+  if (id && isProcessing && !isOver(id, turnId)) setGenerating(id, true, 'reconcile');
+}
+
+/** For a turn whose events this window has not heard. */
+export function markRunningTurn(id: string, { turn_id, pending_confirmations }: ConversationRuntimeState): void {
+  if (isOver(id, turn_id)) return;
+  setGenerating(id, true, 'reconcile');
+  markRuntimePendingConfirmations(id, pending_confirmations);
 }
 
 export function markRuntimePendingConfirmations(id: string, count: number): void {
@@ -104,6 +111,10 @@ export function forgetMarks(id: string): void {
   clearCompletionUnread(id);
   clearManualUnread(id);
   completedTurns.delete(id);
+}
+
+function isOver(id: string, turnId: string | null | undefined): boolean {
+  return completedTurns.has(id) && (!turnId || turnId === completedTurns.get(id));
 }
 
 /** After the end of a turn only a start, or a frame that names another turn, is news. */

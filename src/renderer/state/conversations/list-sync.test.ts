@@ -45,7 +45,13 @@ function describeMarks(id: string): string {
 test('the list and its marks follow the backend', async (t) => {
   const { latest, measureReconnectMs } = pretendPageWithSockets(t);
   const runtime = { is_processing: false, pending_confirmations: 0 };
-  const requests = answerRequests(t, ({ path }) => Response.json(path.includes('?') ? { items: ITEMS } : { runtime }));
+  const active = [
+    { conversation_id: 'unheard', runtime: { turn_id: 'a', pending_confirmations: 1 } },
+    { conversation_id: 'an unseen end leaves it unread', runtime: { turn_id: 'a', pending_confirmations: 1 } },
+  ];
+  const requests = answerRequests(t, ({ path }) =>
+    Response.json(path.includes('?') ? { items: ITEMS } : path.endsWith('/active') ? active : { runtime }),
+  );
   const receive = (conversation_id: string, [name, fields]: Event) =>
     latest().receive({ name, data: { conversation_id, ...fields } });
   t.after(startConversationListSync());
@@ -61,10 +67,17 @@ test('the list and its marks follow the backend', async (t) => {
 
   await t.test('a burst of events asks for the list twice, and only own conversations are shown', async () => {
     await refreshConversationList();
-    assert.equal(requests.length, 2);
+    assert.equal(requests.filter(({ path }) => path.includes('?')).length, 2);
     assert.deepEqual(
       conversationList.get().conversations.map(({ id }) => id),
       ['own'],
+    );
+  });
+
+  await t.test('a turn that waited before the window came is marked, unless its end has been heard', () => {
+    assert.deepEqual(
+      active.map(({ conversation_id }) => describeMarks(conversation_id)),
+      ['generating waitingConfirmation', 'completionUnread'],
     );
   });
 

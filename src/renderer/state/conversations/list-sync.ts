@@ -7,6 +7,7 @@ import {
   catchUpMarks,
   conversationMarks,
   forgetMarks,
+  markRunningTurn,
   markStreamFrame,
   markTurnCompleted,
   unmarkConfirmation,
@@ -24,6 +25,7 @@ export function startConversationListSync(): () => void {
   const soughtIds = new Set<string>();
 
   refresh();
+  void markRunningTurns();
   const subscriptions = [
     subscribeEventBus('chat.history.refresh', refresh),
     conversation.listChanged.on(({ conversation_id, action }) => {
@@ -50,6 +52,7 @@ export function startConversationListSync(): () => void {
     }),
     realtime.reconnected.on(() => {
       refresh();
+      void markRunningTurns();
       for (const id of listBusyIds()) {
         catchUp(id).catch((error) => console.error('Failed to read a conversation after reconnecting:', error));
       }
@@ -58,6 +61,17 @@ export function startConversationListSync(): () => void {
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
   };
+}
+
+/** A turn that waits for an answer sends nothing more, so no event would tell of it. */
+async function markRunningTurns(): Promise<void> {
+  try {
+    for (const { conversation_id, runtime } of await ipcBridge.conversation.listActive.invoke()) {
+      markRunningTurn(conversation_id, runtime);
+    }
+  } catch (error) {
+    console.error('Failed to read the running turns:', error);
+  }
 }
 
 function listBusyIds(): Set<string> {

@@ -21,6 +21,8 @@ export interface WindowEvents {
   'sendbox.mention.session': [session: { id: string; name: string }, conversationId?: string];
   'sendbox.reply': [quote: { messageId: string; content: string; position?: MessagePosition }, conversationId?: string];
   'sendbox.reply.clear': [];
+  /** By the person, just now; not by a queue. */
+  'chat.message.sent': [conversationId: string];
   'chat.history.refresh': [];
   'conversation.deleted': [conversationId: string];
   'preview.open': [tab: { content: string; contentType: string; metadata?: Record<string, unknown> }];

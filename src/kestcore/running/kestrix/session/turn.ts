@@ -1,5 +1,6 @@
 import type { ContentBlock, PromptResponse, SessionUpdate, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
 import { jsonSchema, type LanguageModelUsage, type ModelMessage, type ToolSet } from 'ai';
+import { noticeMeta } from '../../../base/acp/kestrix-contract.ts';
 import { seesImages } from '../model/abilities.ts';
 import { type Answer, connectModel } from '../model/ask.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
@@ -20,6 +21,7 @@ const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
   title: 'This conversation has outgrown the context of the model, which no longer sees all of its older parts.',
+  _meta: noticeMeta('CONTEXT_SHORTENED'),
 };
 
 /** Asks the model and runs the tools it calls until it has nothing more to do. Throws `ModelError`. */

@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto';
+import type { Implementation } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import type { AgentStatusContent } from '../../../../common/records/message.ts';
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
+import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage } from '../../../../common/records/usage.ts';
-import type { SessionOptions } from '../../../base/acp/service.ts';
+import { type SessionOptions, SIGNED_OUT } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
 import { usesKestrix } from './kestrix.ts';
+import { versionTip } from './version-tip.ts';
 
 /** Keeps what a session tells about itself, in or between turns, and passes it on to the windows. */
 export function createReports(
@@ -54,9 +57,26 @@ export function createReports(
   }
 
   function optionRefused(value: string, detail: string): void {
-    const id = randomUUID();
     const content = `The agent did not take the setting "${value}": ${detail}`;
-    const data = { type: 'warning', code: 'AGENT_OPTION_REFUSED', params: { value, detail }, content } as const;
+    showTip({ type: 'warning', code: 'AGENT_OPTION_REFUSED', params: { value, detail }, content });
+  }
+
+  /** Once for each version that the user installs, not in every conversation. */
+  function tellVersion(program: Implementation | null | undefined): void {
+    if (!program || agents.lastReportOf(launch.agentId).told_version === program.version) return;
+    const tip = versionTip(program, agents.traitsOf(launch.agentId).verifiedVersion);
+    if (!tip) return;
+    showTip(tip);
+    agents.remember(launch.agentId, { told_version: program.version });
+  }
+
+  function signInChanged(isSignedIn: boolean): void {
+    if (isSignedIn) agents.recordSuccess(launch.agentId);
+    else agents.recordFailure(launch.agentId, SIGNED_OUT);
+  }
+
+  function showTip(data: TipsMessageContent): void {
+    const id = randomUUID();
     const writer = createRowWriter({ messages, sendFrame }, conversation.id, getTurnId());
     writer.insert({ id, type: 'tips', content: data });
     writer.send(id, { type: 'tips', data });
@@ -82,7 +102,7 @@ export function createReports(
     send({ type: 'acp_context_usage', data: usage });
   }
 
-  return { openedFresh, optionsChanged, optionRefused, commandsChanged, usageChanged };
+  return { openedFresh, optionsChanged, optionRefused, tellVersion, signInChanged, commandsChanged, usageChanged };
 }
 
 /** Gives the function that shows how one start of an agent goes, all in one row. The engine's starts are not shown. */

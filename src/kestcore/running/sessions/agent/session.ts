@@ -130,6 +130,8 @@ export async function startAgentSession(
     ...(canFork && { fork_capability: { at_turn } }),
   });
   showServers(answer._meta);
+  context.agents.recordSuccess(launch.agentId);
+  starting.defer(connection.watchSignIn(reports.signInChanged));
 
   const running = starting.move();
   const closing = new AbortController();

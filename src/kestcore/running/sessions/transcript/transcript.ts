@@ -10,7 +10,7 @@ import type {
 import type { StreamFrameBody, StreamPayloads } from '../../../../common/records/stream.ts';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
-import { type Retry, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { callIn, overlay, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
@@ -61,7 +61,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     const type = severity === 'info' ? 'info' : 'warning';
     const content = [title, description].filter(Boolean).join('\n');
     const retry = readRetry(_meta);
-    addTip({ type, content, ...(retry && describeRetry(content, retry)) });
+    addTip({ type, content, code: readNoticeCode(_meta), ...(retry && describeRetry(content, retry)) });
   }
 
   function write(kind: BlockKind, piece: string): void {

@@ -91,6 +91,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     if (context.options.shouldDumpPrompts) console.info(`[prompt] ${conversationId}`, JSON.stringify(request.prompt));
     context.store.bind(conversationId, binding);
     start();
+    session.reports.tellVersion(session.connection.handshake.agentInfo);
     prompted = session;
     session.setListener(listener);
     silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));

@@ -63,6 +63,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   async function send(message: CommandDraft): Promise<boolean> {
     try {
       await execute(message);
+      eventBus.emit('chat.message.sent', id);
       return true;
     } catch (error) {
       if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
