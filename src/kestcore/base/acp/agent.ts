@@ -15,6 +15,8 @@ export interface AgentTraits {
   signInHint?: string;
   /** The version that `npm run test:agents` talks to. */
   verifiedVersion?: string;
+  /** Settings that it gets unless the user has given it others. */
+  variables?: Record<string, string>;
   /** It does not understand our answer that a file is missing, and so could create none through us. */
   needsOwnFileAccess?: boolean;
   /** It drops MCP servers on standard input and output without a word, though the protocol demands them. */

@@ -124,8 +124,9 @@ async function spawnAgent(launch: AgentLaunch, cwd: string): Promise<ProcessGrou
   // Windows runs the launchers that npm installs only through its shell.
   const isBatchFile = process.platform === 'win32' && /\.(cmd|bat)$/i.test(launch.command);
   const line = isBatchFile && [launch.command, ...launch.args].map((word) => `"${word}"`).join(' ');
+  const env = { ...launch.traits?.variables, ...launch.env };
   try {
-    return await startProcessGroup({ ...launch, cwd, ...(line && { command: line, args: [], shell: true }) });
+    return await startProcessGroup({ ...launch, env, cwd, ...(line && { command: line, args: [], shell: true }) });
   } catch (error) {
     const code = hasErrorCode(error, 'ENOENT') ? 'USER_AGENT_COMMAND_NOT_FOUND' : 'USER_AGENT_STARTUP_FAILED';
     throw agentFailure(code, `${launch.command} could not be started`, { detail: errorMessage(error) });

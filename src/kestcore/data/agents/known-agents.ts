@@ -37,6 +37,8 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'claude-color.svg',
     signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
     verifiedVersion: '0.101.0',
+    // Else it asks its model once more after each turn, at the user's cost, for a hint that no window shows.
+    variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
   },
   {
     id: 'gemini',

@@ -1,7 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { FileRef } from '../../../common/records/file.ts';
-import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
+import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../common/records/preview.ts';
 import { BINARY_PREVIEW_TYPES, holdsText } from './file-types.ts';
 import { classifyPreviewError, readContent } from './read-file.ts';
 import { previewStore } from './store.ts';
@@ -55,8 +55,17 @@ export function markIfChanged(tabId: string): Promise<void> {
   });
 }
 
-export function isBusyWithFile(tabId: string): boolean {
-  return queues.has(tabId);
+/** Shows what an agent has written, but never over the user's own text. */
+export async function showLiveContent(tabId: string, update: LiveFileContent): Promise<void> {
+  const isShown = await inTurn(tabId, async () => {
+    const tab = getTab(tabId);
+    if (tab?.metadata?.file_path !== update.file_path) return false;
+    const { lastModified = 0, oversized } = tab.metadata;
+    if (tab.isDirty || update.last_modified < lastModified || !holdsText(tab.content_type) || oversized) return false;
+    putFreshContent(tabId, update.content, update.last_modified);
+    return true;
+  });
+  if (!isShown) await markIfChanged(tabId);
 }
 
 function holdsWholeText({ content_type, metadata = {} }: PreviewTab): boolean {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { answerRequests, pretendPage } from '../../../../test/support/page-globals.ts';
 import { makeLocalFileRef } from '../files/file-ref.ts';
-import { saveContent } from './disk.ts';
+import { markIfChanged, saveContent, showLiveContent } from './disk.ts';
 import { getFileTypeInfo, getPreviewContentType } from './file-types.ts';
 import { closeTab, openBrowserTab, openPreview, switchTab, updateContent } from './operations.ts';
 import { closePreviewIfScopeChanged, persistCurrentScope } from './scope.ts';
@@ -146,4 +146,14 @@ test('a fragment is never written over its file', async (context) => {
   begin(context);
   openPreview('fragment', 'code', { ...file('f'), truncated: true });
   assert.equal(await saveContent(), false);
+});
+
+test("an agent's write is shown though the watcher has just found the same change", async (context) => {
+  begin(context);
+  answerRequests(context, () => Response.json({ last_modified: 2 }));
+  openPreview('old', 'code', { ...file('f'), file_path: '/f' });
+  const id = tabs()[0]?.id ?? '';
+  const update = { file_path: '/f', content: 'new', operation: 'write', last_modified: 2 } as const;
+  await Promise.all([markIfChanged(id), showLiveContent(id, update)]);
+  assert.deepEqual(contents(), ['new']);
 });

@@ -1,14 +1,13 @@
 import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../../common/records/preview.ts';
-import { isBusyWithFile, markIfChanged } from '../disk.ts';
-import { holdsText } from '../file-types.ts';
+import { showLiveContent } from '../disk.ts';
 import { closeTab } from '../operations.ts';
 import { previewStore } from '../store.ts';
 import type { PreviewTab } from '../tab.ts';
-import { markTabUpdated, putFreshContent, setStamp } from './change.ts';
+import { markTabUpdated, setStamp } from './change.ts';
 
 const QUIET_MS = 500;
 
-/** Puts what an agent writes into the tabs of that file, but never over the user's own text. */
+/** Puts what an agent writes into the tabs of that file, once it has paused. */
 export function createLiveContent() {
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
 
@@ -22,7 +21,7 @@ export function createLiveContent() {
     }
     const timer = setTimeout(() => {
       timers.delete(path);
-      for (const tab of findTabs(path)) apply(tab, update);
+      for (const tab of findTabs(path)) void showLiveContent(tab.id, update);
     }, QUIET_MS);
     timers.set(path, timer);
   }
@@ -35,15 +34,6 @@ export function createLiveContent() {
 
 function findTabs(path: string): PreviewTab[] {
   return previewStore.get().tabs.filter((tab) => tab.metadata?.file_path === path);
-}
-
-function apply({ id, isDirty, content_type, metadata = {} }: PreviewTab, update: LiveFileContent): void {
-  const isOutdated = update.last_modified < (metadata.lastModified ?? 0);
-  if (isDirty || isOutdated || isBusyWithFile(id) || !holdsText(content_type) || metadata.oversized) {
-    void markIfChanged(id);
-  } else {
-    putFreshContent(id, update.content, update.last_modified);
-  }
 }
 
 function noteDeletion({ id, isDirty }: PreviewTab): void {
