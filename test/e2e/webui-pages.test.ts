@@ -39,6 +39,7 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
 
   const panel = page.getByTestId('preview-panel');
   const frame = panel.frameLocator('iframe');
+  const steps = await page.evaluate(() => history.length);
   await page.getByRole('button', { name: 'index.html', exact: true }).click();
   await frame.locator('img[src^="data:"]').waitFor();
   const facts = await frame.locator('h1').evaluate((heading) => ({
@@ -47,6 +48,8 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
     origin: window.origin,
   }));
   assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', sources: ['data:i', '../../'], origin: 'null' });
+  assert.equal(await page.evaluate(() => history.length), steps);
+  assert.equal(await panel.getByText('Inspect element').count(), 0);
 
   await page.getByRole('link', { name: 'the site' }).click();
   await panel.locator(`iframe[src="${site.origin}/open"]`).contentFrame().getByText('Open to frames').waitFor();

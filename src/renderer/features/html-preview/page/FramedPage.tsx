@@ -24,12 +24,15 @@ export function FramedPage({ text, file_path, workspace }: HTMLRendererProps & {
     };
   }, [text, path, workspace]);
 
+  const html = (path && inlined) || text;
   return (
     <iframe
+      // A frame whose text changes while it loads may stay blank, and each change would be a step in our history.
+      key={html}
       className={styles.frame}
       title={t('preview.browser.page')}
       sandbox="allow-scripts allow-forms allow-popups allow-modals"
-      srcDoc={(path && inlined) || text}
+      srcDoc={html}
     />
   );
 }

@@ -88,7 +88,7 @@ export function PreviewToolbar({ tab, hasUpdate, viewMode, isSplit, inspectMode,
       )}
       {extras?.right}
       {!extras?.left && fileButtons}
-      {shownType === 'html' && (
+      {shownType === 'html' && isDesktopApp() && (
         <ToolbarButton
           icon={SquareDashedMousePointer}
           title={t(inspectMode ? 'preview.html.inspectElementDisable' : 'preview.html.inspectElementEnable')}
