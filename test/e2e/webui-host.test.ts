@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { Page } from 'playwright-core';
 import { DEFAULT_WEBUI_PORT } from '../../src/common/backend-protocol.ts';
 import { startApplication, startHost } from '../support/application.ts';
 import { postLogin, signIn, TEST_PASSWORD } from '../support/front-server.ts';
@@ -14,6 +15,23 @@ function listFilesHolding(folder: string, text: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(text))
     .map(({ name }) => name);
+}
+
+/** The page asks for the standard port, which another run or the developer's own application may hold. */
+async function movePort(page: Page, port: number): Promise<void> {
+  const redirect = (ports: { from: number; to: number }) => {
+    const { hostAPI } = globalThis;
+    if (!hostAPI) throw new Error('The page has no host');
+    const { emit } = hostAPI;
+    hostAPI.emit = (name, request) => {
+      const { data } = Object(request);
+      if (data?.port === ports.from) data.port = ports.to;
+      return emit(name, request);
+    };
+  };
+  const ports = { from: DEFAULT_WEBUI_PORT, to: port };
+  await page.addInitScript(redirect, ports);
+  await page.evaluate(redirect, ports);
 }
 
 test('a server without a display lets in the latest password, which is written nowhere', async () => {
@@ -51,9 +69,10 @@ test('a server whose port is taken ends, and says why', async () => {
   assert.match(host.getOutput(), /Failed to start server on port \d+:.*EADDRINUSE/);
 });
 
-// The page knows one port only, so no other test may use it.
 test('the desktop switches its server on, shows the first password, lets a phone in by QR, and shuts all out', async () => {
-  const url = `http://127.0.0.1:${DEFAULT_WEBUI_PORT}`;
+  using other = await startServer();
+  const { port } = other;
+  const url = `http://127.0.0.1:${port}`;
   await using app = await startApplication();
   await using visitor = await startVisitorBrowser();
   const { page } = app;
@@ -62,17 +81,15 @@ test('the desktop switches its server on, shows the first password, lets a phone
   const dialog = page.getByRole('dialog');
   // The gateway would refuse it, at each load.
   assert.equal(await page.locator('link[rel=manifest]').count(), 0);
+  await movePort(page, port);
   await page.setViewportSize({ width: 1200, height: 900 });
   await page.getByRole('button', { name: 'Remote · Enable WebUI' }).click();
 
   // A start that fails must not use up the one showing of the first password.
-  {
-    using other = await startServer();
-    await new Promise((resolve) => other.server.close().listen(DEFAULT_WEBUI_PORT, '127.0.0.1', () => resolve(0)));
-    await serverSwitch.click();
-    await page.getByText('Operation failed').waitFor();
-    assert.equal(await serverSwitch.isChecked(), false);
-  }
+  await serverSwitch.click();
+  await page.getByText('Operation failed').waitFor();
+  assert.equal(await serverSwitch.isChecked(), false);
+  other.stop();
   await serverSwitch.click();
   await page.getByText('WebUI started successfully').waitFor();
   const firstPassword = await passwordChip.innerText();
@@ -99,7 +116,7 @@ test('the desktop switches its server on, shows the first password, lets a phone
 
   const issued = page.waitForResponse('**/generate-qr-token');
   await page.getByRole('switch', { name: 'Allow Remote Access' }).click();
-  const link = `http://${LAN_HOST}:${DEFAULT_WEBUI_PORT}/qr-login?token=${(await (await issued).json()).data.token}`;
+  const link = `http://${LAN_HOST}:${port}/qr-login?token=${(await (await issued).json()).data.token}`;
   const phone = await visitor.open(link);
   await phone.getByTestId('guid-input').waitFor();
   assert.doesNotMatch(phone.url(), /token/);
