@@ -17,15 +17,16 @@ export async function startBackend(options: BackendOptions) {
     listening: listening.promise,
     getPort: (): number => server.port,
   });
-  const data = startData(base, { command: kestrixCommand(options.folders.data), testModel });
+  const data = await startData(base, { command: kestrixCommand(options.folders.data), testModel });
   const running = await startRunning(data.services);
-  const drivers = startDrivers(running.services);
+  const drivers = await startDrivers(running.services);
 
   const routes = [base.realtimeRoute, ...data.routes, ...running.routes, ...drivers.routes];
   const server = await startServer({
     port: options.port,
     hostSecret: options.hostSecret,
-    findSession: data.services.auth.findSession,
+    findSession: data.findSession,
+    isSessionRequired: options.account !== undefined,
     routes,
     onUnexpectedError: (error) => noteDamage(options.folders.data, error),
   });

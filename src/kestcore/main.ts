@@ -1,4 +1,5 @@
 import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
+import { BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE } from '../common/managed-account.ts';
 import { honourProxyVariables } from '../common/proxy.ts';
 import { startBackend } from './app.ts';
 import { eraseVariable } from './base/process/environment.ts';
@@ -14,7 +15,7 @@ const STOP_LIMIT_MS = 4_500;
 try {
   const options = readOptions(process.argv.slice(2), process.env);
   // Agents inherit our environment; with the secret one could approve its own requests.
-  eraseVariable(HOST_SECRET_VARIABLE);
+  for (const name of [HOST_SECRET_VARIABLE, BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE]) eraseVariable(name);
   // For the skill with which an agent writes new ones.
   process.env.KESTUI_SKILLS_DIR = customSkillsFolder(options.folders.data);
   setUpLogging(options.logLevel);

@@ -50,10 +50,10 @@ interface Engine {
   testModel: ModelTester;
 }
 
-export type DataServices = ReturnType<typeof startData>['services'];
+export type DataServices = Awaited<ReturnType<typeof startData>>['services'];
 
 /** One paragraph for each kind of stored thing, below those that it uses. */
-export function startData(base: BaseServices, engine: Engine) {
+export async function startData(base: BaseServices, engine: Engine) {
   const { broadcast, database, folders, secrets } = base;
   const routes: Route[] = [];
 
@@ -62,7 +62,12 @@ export function startData(base: BaseServices, engine: Engine) {
   routes.push(...assetRoutes());
 
   const auth = createAuthService(database);
-  routes.push(...authRoutes(auth), ...administratorRoutes(auth, base.tellBrowsers));
+  const { account, codex } = base.options;
+  // The account edition has no password of its own to sign in with.
+  const logins = account
+    ? (await import('./auth/external-sessions.ts')).createExternalSessions(account.bootstrapSecret, folders.data)
+    : { findSession: auth.findSession, routes: authRoutes(auth) };
+  routes.push(...logins.routes, ...administratorRoutes(auth, base.tellBrowsers));
 
   const settings = createSettingsService(database, broadcast);
   routes.push(...settingsRoutes(settings));
@@ -75,7 +80,7 @@ export function startData(base: BaseServices, engine: Engine) {
   const providers = createProviderService(database, secrets, engine.testModel);
   routes.push(...providerRoutes(providers));
 
-  const agents = createAgentService(database, secrets, engine.command);
+  const agents = createAgentService(database, secrets, engine.command, { binary: codex?.binary, isSole: !!account });
   routes.push(...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)));
 
   const shell = createShellService(findCommand);
@@ -142,5 +147,5 @@ export function startData(base: BaseServices, engine: Engine) {
     skills,
     uploads,
   };
-  return { services, routes };
+  return { services, routes, findSession: logins.findSession };
 }

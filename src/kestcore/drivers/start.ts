@@ -4,6 +4,7 @@ import { startButler } from './butler/service.ts';
 import { startChannels } from './channels/start.ts';
 import { startConversationTools } from './conversation-tools/service.ts';
 import { startLegacyImport } from './legacy/start.ts';
+import { startManagedTasks } from './managed-tasks/start.ts';
 import { startRecall } from './memory/service.ts';
 import { startSchedules } from './schedules/start.ts';
 import { startTeams } from './teams/start.ts';
@@ -14,7 +15,7 @@ interface Driver {
 }
 
 /** One line for each driver. It gets all services below, and names in its own parameter the few that it uses. */
-export function startDrivers(services: RunningServices) {
+export async function startDrivers(services: RunningServices) {
   const routes: Route[] = [];
 
   function add<Started extends Driver>(driver: Started): Started {
@@ -23,6 +24,7 @@ export function startDrivers(services: RunningServices) {
     return driver;
   }
 
+  add(await startManagedTasks(services));
   add(startButler(services));
   add(startTeams(services));
   add(startRecall(services));

@@ -33,13 +33,17 @@ export interface Visitor {
 export interface Credentials {
   hostSecret: string | undefined;
   findSession(headers: IncomingHttpHeaders): BrowserSession | undefined;
+  /** In the account edition a window, too, is nobody until somebody has signed in. */
+  isSessionRequired?: boolean;
 }
 
 /** Any program or web page can reach loopback, and the front server lets the network in: an address proves nothing. */
-export function identifyVisitor(headers: IncomingHttpHeaders, { hostSecret, findSession }: Credentials): Visitor {
+export function identifyVisitor(headers: IncomingHttpHeaders, credentials: Credentials): Visitor {
+  const { hostSecret, findSession, isSessionRequired } = credentials;
   const offered = headers[HOST_SECRET_HEADER];
   if (hostSecret && typeof offered === 'string' && isSameSecret(offered, hostSecret)) {
-    return { caller: headers[CALLER_HEADER] === 'host' ? 'host' : 'window' };
+    if (headers[CALLER_HEADER] === 'host') return { caller: 'host' };
+    return { caller: isSessionRequired && !findSession(headers) ? 'anonymous' : 'window' };
   }
   const session = findSession(headers);
   if (!session) return { caller: 'anonymous' };

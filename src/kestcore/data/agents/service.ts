@@ -11,6 +11,14 @@ import { KNOWN_AGENTS } from './known-agents.ts';
 import { type AgentState, createAgentStore } from './store.ts';
 
 export const KESTRIX_AGENT_ID = 'kestrix';
+export const CODEX_AGENT_ID = 'codex';
+
+/** The application's own Codex, which takes the place of an installed one. */
+interface ManagedCodex {
+  binary?: string;
+  /** The account edition has no other built-in agent, and never runs an installed Codex on the account. */
+  isSole?: boolean;
+}
 
 export type LaunchResult =
   | { kind: 'ready'; launch: AgentLaunch; signInHint?: string }
@@ -40,9 +48,9 @@ export interface AgentService {
 
 export type AgentManagement = ReturnType<typeof createAgentService>;
 
-export function createAgentService(database: Database, secrets: Secrets, kestrix: Omit<AgentLaunch, 'env'>) {
+export function createAgentService(database: Database, secrets: Secrets, kestrix: Omit<AgentLaunch, 'env'>, codex: ManagedCodex = {}) {
   const store = createAgentStore(database);
-  const builtinIds = [KESTRIX_AGENT_ID, ...KNOWN_AGENTS.map(({ id }) => id)];
+  const builtinIds = codex.isSole ? [CODEX_AGENT_ID] : [KESTRIX_AGENT_ID, ...KNOWN_AGENTS.map(({ id }) => id)];
   const states = new Map([...builtinIds.map(newState), ...store.list()].map((state) => [state.id, state]));
   /** Where each agent's program was last seen. */
   const paths = new Map([...states.values()].map((state) => [state.id, locate(state)]));
@@ -54,6 +62,7 @@ export function createAgentService(database: Database, secrets: Secrets, kestrix
 
   function locate(state: AgentState): string | undefined {
     if (state.id === KESTRIX_AGENT_ID) return kestrix.command;
+    if (state.id === CODEX_AGENT_ID && (codex.binary || codex.isSole)) return codex.binary;
     const searchPath = searchPathOf(state);
     return commandsOf(state)
       .map((command) => findCommand(command, searchPath) ?? findCommand(command))

@@ -24,8 +24,5 @@ export function artifactRoutes(artifacts: ArtifactService): Route[] {
       const { bytes, mediaType } = artifacts.readContent(params.id, params.artifactId, params.versionId);
       return bytesAnswer(bytes, mediaType);
     }),
-    // Only a task with a spending limit pauses at a checkpoint, and no agent here runs under one.
-    // A window shows an error for anything but an answer, so "none" is said outright.
-    route('GET', '/api/conversations/:id/tasks/:taskId/checkpoint', {}, () => null),
   ];
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { DEFAULT_LANGUAGE } from '../../../common/language.ts';
 import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { AssistantSource } from '../../../common/records/assistant.ts';
+import { CODEX_AGENT_ID, KESTRIX_AGENT_ID } from '../agents/service.ts';
 import texts from './builtin/texts.json' with { type: 'json' };
 import { BLANK_DEFINITION, type Definition } from './definition.ts';
 import type { StoredAssistant } from './store.ts';
@@ -48,9 +49,14 @@ export function listCatalogue(agents: readonly ManagedAgent[], rows: readonly St
     .sort((a, b) => a.base.sort_order - b.base.sort_order);
   const rowsById = new Map(rows.map((row) => [row.id, row]));
 
+  // The account edition has no engine of ours.
+  const hasEngine = agents.some(({ id }) => id === KESTRIX_AGENT_ID);
+
   return [...generated, ...own, ...BUILTIN].map((origin) => {
     const stored = rowsById.get(origin.id) ?? { id: origin.id, changes: {}, preferences: {} };
-    return { ...origin, stored, definition: { ...origin.base, ...stored.changes } };
+    const definition = { ...origin.base, ...stored.changes };
+    if (!hasEngine && definition.agent_id === KESTRIX_AGENT_ID) definition.agent_id = CODEX_AGENT_ID;
+    return { ...origin, stored, definition };
   });
 }
 

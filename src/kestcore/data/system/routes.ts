@@ -6,7 +6,7 @@ export function systemRoutes({ folders, appVersion }: BackendOptions): Route[] {
     route('GET', '/health', { access: 'public' }, () => ({ status: 'ok', version: appVersion })),
     route('GET', '/api/system/info', {}, () => ({
       cache_dir: folders.cache,
-      rezu_dir: folders.work,
+      rezu_dir: folders.workRoot,
       log_dir: folders.log,
       platform: process.platform,
       arch: process.arch,

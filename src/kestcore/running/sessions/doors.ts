@@ -2,7 +2,9 @@ import type { Confirmation } from '../../../common/records/confirmation.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { McpServerRef } from '../../../common/records/mcp.ts';
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
+import type { AgentLaunch } from '../../base/acp/service.ts';
 import { createListeners } from '../../base/listeners.ts';
+import type { LaunchableConversation } from '../../data/conversations/service.ts';
 import type { Outcome } from './turn/outcome.ts';
 
 /** On whose behalf a message is sent. "agent" is a turn without one, in which the agent went on by itself. */
@@ -42,11 +44,24 @@ export interface Contribution {
 /** Is asked often and about every conversation, so it is cheap and has no effects. */
 export type Contributor = (conversation: ApiConversation) => Contribution | undefined;
 
+/** Work for which an agent calls its model: a turn, or, without a turn's id, a question on the side. */
+export interface Work {
+  launchable: LaunchableConversation;
+  turnId?: string;
+}
+
+/** Stands between sessions and agents whose work somebody pays for. What it throws is the turn's error. */
+export interface Warden {
+  adaptLaunch(launchable: LaunchableConversation, getLaunch: () => AgentLaunch): AgentLaunch;
+  supervise<Result>(work: Work, run: () => Promise<Result>): Promise<Result>;
+}
+
 export type Doors = ReturnType<typeof createDoors>;
 
 /** How drivers hear of turns and add to what an agent gets, without sessions knowing any of them. */
 export function createDoors() {
   const contributors = new Set<Contributor>();
+  const warden: Warden = { adaptLaunch: (_, getLaunch) => getLaunch(), supervise: (_, run) => run() };
 
   function addContributor(contributor: Contributor): () => void {
     contributors.add(contributor);
@@ -65,6 +80,8 @@ export function createDoors() {
   return {
     addContributor,
     gather,
+    warden,
+    setWarden: (next: Warden) => void Object.assign(warden, next),
     turnEnds: createListeners<TurnEnd>('the end of a turn'),
     frames: createListeners<ResponseStreamEvent>('frames'),
     agentStops: createListeners<string>('the stop of an agent'),

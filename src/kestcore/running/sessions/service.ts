@@ -13,7 +13,7 @@ import { createDoors } from './doors.ts';
 import { forkConversation } from './fork.ts';
 import { createLiveConversation, IDLE, type LiveConversation } from './live-conversation.ts';
 import type { Reply } from './requests/open-request.ts';
-import { consentRequest } from './requests/permission.ts';
+import { CONSENT_VALUES, type ConsentValues, consentRequest } from './requests/permission.ts';
 import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
 import { INTERRUPTED } from './turn/outcome.ts';
@@ -26,7 +26,7 @@ import {
   type UserMessage,
 } from './turn/user-message.ts';
 
-export type { Contribution, Contributor, Origin, TurnEnd, TurnRequest } from './doors.ts';
+export type { Contribution, Contributor, Origin, TurnEnd, TurnRequest, Work } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
@@ -136,11 +136,11 @@ export function startSessionService(parts: SessionParts) {
   /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */
   async function askUser(
     id: string,
-    question: { title: string; input: Record<string, unknown> },
+    { title, input, values = CONSENT_VALUES }: { title: string; input: Record<string, unknown>; values?: ConsentValues },
     withdrawn: AbortSignal,
   ) {
-    const answer = await peek(id)?.getTurn()?.requests.ask(consentRequest(question.title, question.input), withdrawn);
-    return answer?.outcome.outcome === 'selected' && answer.outcome.optionId === 'proceed_once';
+    const answer = await peek(id)?.getTurn()?.requests.ask(consentRequest(title, input, values), withdrawn);
+    return answer?.outcome.outcome === 'selected' && answer.outcome.optionId === values.yes;
   }
 
   async function killTerminal(id: string, terminalId: string): Promise<void> {
@@ -154,7 +154,8 @@ export function startSessionService(parts: SessionParts) {
     if (question.trim() === '') return { status: 'invalid' };
     if (usesKestrix(launchable)) return { status: 'unsupported' };
     const session = await asGateway(enter(id).runtime.ensure());
-    return asGateway(askOnTheSide(session, { question, workspace: launchable.workspace, signal }));
+    const ask = () => askOnTheSide(session, { question, workspace: launchable.workspace, signal });
+    return asGateway(doors.warden.supervise({ launchable }, ask));
   }
 
   /** The engine keeps its own copy of what was said. It may have to start first, which the user need not wait for. */
@@ -212,6 +213,7 @@ export function startSessionService(parts: SessionParts) {
     /** Gets the id of the conversation, whose agent has idled out, crashed or been stopped. */
     onAgentStopped: doors.agentStops.add,
     addContributor: doors.addContributor,
+    setWarden: doors.setWarden,
     ensure,
     restart,
     reset,

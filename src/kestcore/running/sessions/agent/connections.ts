@@ -26,13 +26,15 @@ export type Connections = ReturnType<typeof createConnections>;
 export function createConnections({
   agents,
   components,
+  doors,
   registry,
-}: Pick<SessionContext, 'agents' | 'components' | 'registry'>) {
+}: Pick<SessionContext, 'agents' | 'components' | 'doors' | 'registry'>) {
   let engine: AgentProcess | undefined;
 
-  function spawn({ conversation, launch }: LaunchableConversation, cwd: string): AgentProcess {
+  function spawn(launchable: LaunchableConversation, cwd: string): AgentProcess {
+    const { conversation, launch } = launchable;
     const start = new AbortController();
-    const agentLaunch = requireLaunch(launch.agentId);
+    const agentLaunch = doors.warden.adaptLaunch(launchable, () => requireLaunch(launch.agentId));
     // Whether to trust a folder of the user's is the user's decision.
     const connecting = connectAgent(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, {
       cwd,

@@ -69,12 +69,15 @@ export function permissionRequest(
   };
 }
 
+export type ConsentValues = Record<'yes' | 'no', string>;
+export const CONSENT_VALUES: ConsentValues = { yes: 'proceed_once', no: 'cancel' };
+
 /** The backend's own question, with the card of the engine's: yes for this once, or no. */
-export function consentRequest(title: string, input: Record<string, unknown>): OpenRequest<RequestPermissionResponse> {
+export function consentRequest(title: string, input: Record<string, unknown>, values: ConsentValues): OpenRequest<RequestPermissionResponse> {
   const id = randomUUID();
   const options: PermissionOption[] = [
-    { optionId: 'proceed_once', kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
-    { optionId: 'cancel', kind: 'reject_once', name: 'messages.permissionAction.reject_once' },
+    { optionId: values.yes, kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
+    { optionId: values.no, kind: 'reject_once', name: 'messages.permissionAction.reject_once' },
   ];
   return permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true);
 }

@@ -85,17 +85,19 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
     // The engine ends its commands itself, and its other children belong to other conversations.
     if (!usesKestrix(launchable)) endOwnCommands = await session.connection.markChildren();
-    stopping.signal.throwIfAborted();
 
     // Only the blocks: the request's `_meta` may hold a provider's key.
     if (context.options.shouldDumpPrompts) console.info(`[prompt] ${conversationId}`, JSON.stringify(request.prompt));
-    context.store.bind(conversationId, binding);
-    start();
-    session.reports.tellVersion(session.connection.handshake.agentInfo);
-    prompted = session;
-    session.setListener(listener);
-    silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
-    return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
+    return context.doors.warden.supervise({ launchable, turnId: id }, async () => {
+      stopping.signal.throwIfAborted();
+      context.store.bind(conversationId, binding);
+      start();
+      session.reports.tellVersion(session.connection.handshake.agentInfo);
+      prompted = session;
+      session.setListener(listener);
+      silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
+      return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
+    });
   }
 
   /** Hears an agent that works without a prompt, until it has been quiet for a while. */
