@@ -1,13 +1,24 @@
-import type { OpenParams } from '../backend-client/descriptors.ts';
 import { bridge } from '../bridge/bridge.ts';
 
 const { buildProvider, buildEmitter } = bridge;
 
-type AccountAnswer<Fields = unknown> = { success: boolean; code?: string } & Partial<Fields>;
-type Credentials = { username: string; password: string };
+export type AccountAnswer<Fields = unknown> = { success: boolean; code?: string } & Partial<Fields>;
+export type Credentials = { username: string; password: string };
+
+export interface AccountUser {
+  id: string;
+  username: string;
+}
+
+export interface AccountProfile {
+  displayName: string;
+  signature: string;
+}
+
+export type SettingsRequest = { kind: 'profile' } | { kind: 'saveProfile'; input: AccountProfile };
 
 interface AccountSession {
-  user: { id: string; username: string };
+  user: AccountUser;
   /** The account edition is on. */
   commercial: boolean;
 }
@@ -15,7 +26,8 @@ interface AccountSession {
 export type CommerceRequest =
   | { kind: 'admission'; input: { model?: string; capability: 'text' } }
   | { kind: 'wallet' | 'redemptions' }
-  | { kind: 'usage'; page: number };
+  | { kind: 'usage'; page: number }
+  | { kind: 'redeem'; input: { code: string } };
 
 /** The account counts in quota units; people are shown credits. */
 export const QUOTA_PER_CREDIT = 500;
@@ -29,25 +41,60 @@ export interface CreditAdmission {
   estimatedQuota?: number;
 }
 
+export interface Plan {
+  id: string;
+  title: string;
+  subtitle: string;
+  price_amount: number;
+  currency: string;
+  total_amount: number;
+  /** Days. */
+  duration_value: number;
+}
+
+export interface WalletSummary {
+  quota_per_credit: number;
+  /** What was purchased. */
+  wallet_quota: number;
+  subscriptions: {
+    /** `end_time` is in seconds. */
+    subscription: { id: string; plan_id: string; amount_total: number; amount_used: number; end_time: number };
+    plan?: Plan;
+  }[];
+  plans: Plan[];
+  redemption_enabled: boolean;
+  online_payment_enabled: boolean;
+}
+
+/** A charge or a redeemed code. `created_at` is in seconds. */
+export interface CreditRecord {
+  id: string;
+  created_at: number;
+  quota: number;
+  /** The model, or the plan. */
+  title?: string;
+  task_id?: string;
+  state?: 'settled' | 'reserved' | 'refunded';
+}
+
 /** Each request fills the field of its kind. */
-interface Commerce {
+export interface Commerce {
   admission: CreditAdmission;
-  wallet: Record<string, unknown>;
-  usage: { items: unknown[] };
-  redemptions: unknown[];
+  wallet: WalletSummary;
+  usage: { items: CreditRecord[]; has_more: boolean };
+  redemptions: CreditRecord[];
 }
 
 export const rezuAccount = {
   balanceChanged: buildEmitter('rezu-account.balance-changed'),
+  /** Somebody was signed in or out without the window's asking. */
+  sessionChanged: buildEmitter('rezu-account.session-changed'),
   commerce: buildProvider<AccountAnswer<Commerce>, CommerceRequest>('rezu-account.commerce'),
-  settings: buildProvider<
-    AccountAnswer<{ profile: { displayName: string; signature: string }; notificationWarning: unknown }>,
-    OpenParams
-  >('rezu-account.settings'),
+  settings: buildProvider<AccountAnswer<{ profile: AccountProfile }>, SettingsRequest>('rezu-account.settings'),
   current: buildProvider<AccountAnswer<AccountSession>>('rezu-account.current'),
   login: buildProvider<AccountAnswer<AccountSession>, Credentials>('rezu-account.login'),
   register: buildProvider<AccountAnswer, Credentials>('rezu-account.register'),
   /** With `local` the window keeps the person signed in. */
-  logout: buildProvider<{ local?: boolean }>('rezu-account.logout'),
+  logout: buildProvider<AccountAnswer<{ local: boolean }>>('rezu-account.logout'),
   open: buildProvider<AccountAnswer<Pick<AccountSession, 'user'>>, { page: string }>('rezu-account.open'),
 };

@@ -14,24 +14,39 @@ import { configureManagedCodex } from './managed-codex.ts';
 import { BackendStartupCancelledError } from './startup-error.ts';
 import { classifyBackendStartupFailure } from './startup-failure.ts';
 import { BackendLifecycleManager } from './supervisor.ts';
+import type { BackendApp, StartOptions } from './types.ts';
 
 export type BackendState = ReturnType<typeof createBackendState>;
 
+/** In the account edition the backend serves whoever is signed in, out of that account's own folder. */
+export interface BackendTenancy {
+  /** Asked at each start. */
+  getPlace(): { dataDir: string; env: NodeJS.ProcessEnv };
+  getHeaders(): Record<string, string>;
+}
+
 /**
- * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final, since
- * later crashes are the supervisor's matter.
+ * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final until
+ * the account changes, since later crashes are the supervisor's matter.
  */
-export function createBackendState(storage: HostStorage, reportFailure: (error: unknown) => Promise<void>) {
+export function createBackendState(storage: HostStorage, reportFailure: (error: unknown) => Promise<void>, tenancy?: BackendTenancy) {
   const dirs = storage.getSystemDir();
   // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
   const secret = randomBytes(32).toString('hex');
-  const app = { ...installation, env: { [HOST_SECRET_VARIABLE]: secret } };
+  const app: BackendApp = { ...installation };
   const backendManager = new BackendLifecycleManager(app, () => resolveBinaryPath(installation));
   const events = new EventEmitter<{ change: [] }>();
   let failure: BackendStartupFailureInfo | null = null;
   let isReady = false;
   let isStopped = false;
   let recovery: Promise<void> | undefined;
+
+  /** Gives the data folder, and sets the variables that go with it. */
+  function takePlace(): string {
+    const place = tenancy?.getPlace();
+    app.env = { ...place?.env, [HOST_SECRET_VARIABLE]: secret };
+    return place?.dataDir ?? getDataPath();
+  }
 
   /** Never rejects: a failure becomes the state, which the window shows. */
   async function start(): Promise<void> {
@@ -45,12 +60,14 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
       const codex = configureManagedCodex({ ...installation, env: process.env, dataPath: getDataPath() });
       if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
       if (isStopped) return;
-      const port = await backendManager.start(getDataPath(), dirs.logDir, dirs, {
+      const options: StartOptions = {
         allowPendingOnHealthTimeout: hasWindow,
         onHealthTimeout: markBackendStartupFailed,
         onPendingExit: markBackendStartupFailed,
         onReady: (latePort) => markBackendReady(latePort, 'backendManager.lateReady'),
-      });
+      };
+      // The same port as before, if there was one: the host's calls go on meanwhile, and carry its secret.
+      const port = await backendManager.start(takePlace(), dirs.logDir, dirs, options, globalThis.__backendPort);
       if (backendManager.status === 'running') markBackendReady(port, 'backendManager.start');
     } catch (error) {
       const reported = markBackendStartupFailed(error);
@@ -79,7 +96,7 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
     const flags = { recoverCorruptedDatabase: true };
     await backendManager.stop();
     try {
-      markBackendReady(await backendManager.start(getDataPath(), dirs.logDir, dirs, options, undefined, flags), source);
+      markBackendReady(await backendManager.start(takePlace(), dirs.logDir, dirs, options, undefined, flags), source);
     } catch (error) {
       void markBackendStartupFailed(error);
       throw error;
@@ -98,7 +115,7 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
     globalThis.__backendPort = port;
     if (isReady) return;
     // Not earlier: without a port, calls go to a standard one, where anybody could be listening.
-    globalThis.__orvelCoreHeaders = () => ({ [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
+    globalThis.__orvelCoreHeaders = () => ({ ...tenancy?.getHeaders(), [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
     console.info(`[Orvel Rure] ${source} ready (port=${port})`);
     isReady = true;
     failure = null;
@@ -125,6 +142,12 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
     secret,
     start,
     resume,
+    /** Ends every turn and agent, and starts in the place that the tenancy gives now. Never rejects. */
+    async move(): Promise<void> {
+      isReady = false;
+      await backendManager.stop();
+      await start();
+    },
     recoverCorruptedDatabase,
     getPort: () => backendManager.port,
     getFailure: () => failure,

@@ -8,7 +8,7 @@ import {
   request as sendRequest,
 } from 'node:http';
 import { type Duplex, pipeline } from 'node:stream';
-import { refuseUpgrade } from './refusal.ts';
+import { refuseUpgrade as refuseWithStatus } from './refusal.ts';
 
 /** Shorter than the backend keeps an idle connection, or a request could meet one that is just being closed. */
 const IDLE_CONNECTION_MS = 4_000;
@@ -19,10 +19,16 @@ interface ProxyOptions {
   getBackendPort(): number;
   toBackendHeaders(headers: IncomingHttpHeaders): OutgoingHttpHeaders;
   refuseUnreachable(response: ServerResponse): void;
+  toPageHeaders?(headers: IncomingHttpHeaders): IncomingHttpHeaders;
+  refuseUpgrade?(socket: Duplex, status: number): void;
+  /** Asked again when the backend has agreed to a socket. */
+  isStillAdmitted?(request: IncomingMessage): boolean;
 }
 
 /** Streams a page's requests and sockets to wherever the backend listens now. */
-export function createBackendProxy({ getBackendPort, toBackendHeaders, refuseUnreachable }: ProxyOptions) {
+export function createBackendProxy(options: ProxyOptions) {
+  const { getBackendPort, toBackendHeaders, refuseUnreachable, isStillAdmitted } = options;
+  const { toPageHeaders = (headers) => headers, refuseUpgrade = refuseWithStatus } = options;
   const agent = new Agent({ keepAlive: true, timeout: IDLE_CONNECTION_MS });
 
   function callBackend(request: IncomingMessage, extraHeaders?: OutgoingHttpHeaders): ClientRequest | undefined {
@@ -39,7 +45,7 @@ export function createBackendProxy({ getBackendPort, toBackendHeaders, refuseUnr
       return;
     }
     call.once('response', (answer) => {
-      response.writeHead(answer.statusCode ?? 502, confine(omit(answer.headers, CONNECTION_HEADERS)));
+      response.writeHead(answer.statusCode ?? 502, confine(omit(toPageHeaders(answer.headers), CONNECTION_HEADERS)));
       // An event stream may say nothing for a long time.
       if (answer.headers['content-length'] === undefined) response.flushHeaders();
       // When either side breaks off, the other is destroyed, which tells it all there is to tell.
@@ -59,6 +65,11 @@ export function createBackendProxy({ getBackendPort, toBackendHeaders, refuseUnr
       return;
     }
     call.once('upgrade', (answer, backend, backendHead) => {
+      if (isStillAdmitted?.(request) === false) {
+        backend.destroy();
+        socket.destroy();
+        return;
+      }
       const lines = Object.entries(answer.headers).map(([name, value]) => `${name}: ${value}\r\n`);
       socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('')}\r\n`);
       socket.write(backendHead);

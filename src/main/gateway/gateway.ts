@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../common/backend-protocol.ts';
 import type { Site } from '../../runtime/index.ts';
@@ -16,6 +16,14 @@ const CALLER: DesktopCaller = 'window';
 /** Who calls is for the gateway to say. */
 const IDENTITY_HEADERS = ['origin', 'cookie', 'x-kestui-internal'];
 
+/** The account edition's filter of what windows send to the backend. */
+export interface AccountTransport {
+  refuses(path: string): boolean;
+  /** Renews a session that has lapsed. Never rejects. */
+  prepare(): Promise<void>;
+  toBackendHeaders(headers: IncomingHttpHeaders): IncomingHttpHeaders;
+}
+
 export interface GatewayOptions {
   /** The folder of the built page. */
   pageFolder: string;
@@ -26,6 +34,7 @@ export interface GatewayOptions {
   backendSecret: string;
   /** The sockets that the host serves itself, by their paths. */
   ownSockets?: ReadonlyMap<string, (request: IncomingMessage, socket: Duplex, head: Buffer) => void>;
+  transport?: AccountTransport;
 }
 
 export interface Gateway {
@@ -46,10 +55,12 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
     blankPath: BLANK_PATH,
     cookie: { name: COOKIE_NAME, value: randomBytes(32).toString('hex') },
   };
+  const { transport } = options;
+  const withSession = transport?.toBackendHeaders ?? ((headers) => headers);
   const proxy = createBackendProxy({
     getBackendPort: options.getBackendPort,
     toBackendHeaders: (headers) => ({
-      ...omit(headers, IDENTITY_HEADERS),
+      ...withSession(omit(headers, IDENTITY_HEADERS)),
       [HOST_SECRET_HEADER]: options.backendSecret,
       [CALLER_HEADER]: CALLER,
     }),
@@ -60,7 +71,9 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = getPath(request);
     const isForBackend = BACKEND_PATH.test(path);
-    if (!isFromWindow(request, site, isForBackend ? 'call' : 'page')) refuse(response, 'FORBIDDEN');
+    const isAdmitted = isFromWindow(request, site, isForBackend ? 'call' : 'page') && !transport?.refuses(path);
+    if (isAdmitted && isForBackend) await transport?.prepare();
+    if (!isAdmitted) refuse(response, 'FORBIDDEN');
     else if (isForBackend) proxy.forward(request, response);
     else if (path === BLANK_PATH) response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
     else await servePageFile(path, request, response);
@@ -72,11 +85,13 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
       refuse(response, 'INTERNAL_ERROR');
     });
   });
-  server.on('upgrade', (request, socket, head) => {
+  server.on('upgrade', async (request, socket, head) => {
     // A window may go away at any moment; the socket then closes, which is all that matters.
     socket.on('error', () => {});
     const serveOwn = options.ownSockets?.get(getPath(request));
-    if (!isFromWindow(request, site, 'socket')) refuseUpgrade(socket, 403);
+    const isAdmitted = isFromWindow(request, site, 'socket') && !transport?.refuses(getPath(request));
+    if (isAdmitted) await transport?.prepare();
+    if (!isAdmitted) refuseUpgrade(socket, 403);
     else if (serveOwn) serveOwn(request, socket, head);
     else if (!BACKEND_PATH.test(getPath(request))) refuseUpgrade(socket, 404);
     else proxy.forwardUpgrade(request, socket, head);

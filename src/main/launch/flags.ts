@@ -3,6 +3,11 @@ export const isHiddenE2E = isE2ETestMode && process.env.KESTUI_E2E_HIDDEN === '1
 
 export const mode = readMode();
 
+/** The account edition. Not a constant, because a release's own settings enter the environment after this file loads. */
+export function isCommercialWorkspace(): boolean {
+  return process.env.ORVEL_COMMERCIAL_ENABLED === '1';
+}
+
 export function hasCommand(argument: string): boolean {
   return process.argv.includes(argument);
 }

@@ -1,11 +1,11 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import type { WebUIStatus, WebUiServer } from '../../common/api/webui.ts';
+import type { OneTimeCode, WebUIStatus, WebUiServer } from '../../common/api/webui.ts';
 import { DEFAULT_WEBUI_PORT } from '../../common/backend-protocol.ts';
 import { logFailure } from '../log/failures.ts';
 import { installation } from '../platform/installation.ts';
 import { assertBackendRuns, fetchAdministrator, maybeSeedInitialPassword } from './administrator.ts';
 import { parsePortValue } from './config.ts';
-import type { WebHostHandle } from './front-server.ts';
+import type { WebHostHandle, WebHostOptions } from './front-server.ts';
 import { getLanIP } from './lan.ts';
 
 interface StartRequest {
@@ -13,9 +13,14 @@ interface StartRequest {
   allowRemote?: unknown;
 }
 
+type ServerHandle = WebHostHandle & { issuePairing?(): OneTimeCode };
+
+/** In the account edition it takes the place of the front server and its login. */
+export type StartRemoteAccess = (options: WebHostOptions & { port: number; onInvalidated(): void }) => Promise<ServerHandle>;
+
 /** The front server of the desktop application: one at a time, switched from the settings. */
-export function createDesktopWebUI(getBackendPort: () => number) {
-  let current: { handle: WebHostHandle; allowRemote: boolean; initialPassword?: string } | undefined;
+export function createDesktopWebUI(getBackendPort: () => number, startRemoteAccess?: StartRemoteAccess) {
+  let current: { handle: ServerHandle; allowRemote: boolean; initialPassword?: string } | undefined;
   let lastChange: Promise<unknown> = Promise.resolve();
 
   /** Two starts side by side would leave a server that nobody can stop. */
@@ -28,10 +33,12 @@ export function createDesktopWebUI(getBackendPort: () => number) {
   async function startDesktopWebUI(request: StartRequest) {
     await stopDesktopWebUI();
     assertBackendRuns();
-    const { startWebHost } = await import('./front-server.ts');
     const port = parsePortValue(request.port) ?? DEFAULT_WEBUI_PORT;
     const allowRemote = request.allowRemote === true;
-    const handle = await startWebHost({ staticDir: installation.pageFolder, port, allowRemote, getBackendPort });
+    const options = { staticDir: installation.pageFolder, port, allowRemote, getBackendPort };
+    const handle: ServerHandle = startRemoteAccess
+      ? await startRemoteAccess({ ...options, onInvalidated: () => void inTurn(() => stopIfCurrent(handle)) })
+      : await (await import('./front-server.ts')).startWebHost(options);
     current = { handle, allowRemote };
     return current;
   }
@@ -46,7 +53,7 @@ export function createDesktopWebUI(getBackendPort: () => number) {
     try {
       const started = await startDesktopWebUI(request);
       // Last, since it is made only once: a start that failed after it would leave a password that nobody was told.
-      started.initialPassword = await maybeSeedInitialPassword();
+      if (!startRemoteAccess) started.initialPassword = await maybeSeedInitialPassword();
       const { allowRemote, ...addresses } = toDesktopHandle(started);
       ipcBridge.webui.statusChanged.emit({ running: true, ...addresses });
       return { allowRemote, ...addresses };
@@ -62,8 +69,17 @@ export function createDesktopWebUI(getBackendPort: () => number) {
     ipcBridge.webui.statusChanged.emit({ running: false });
   }
 
+  async function stopIfCurrent(handle: ServerHandle): Promise<void> {
+    if (current?.handle === handle) await stop();
+  }
+
+  function createRemotePairing(): OneTimeCode {
+    if (!current?.handle.issuePairing) throw new Error('Remote access is not running');
+    return current.handle.issuePairing();
+  }
+
   async function getStatus(): Promise<WebUIStatus> {
-    const { username: adminUsername, is_password_generated } = await fetchAdministrator();
+    const { username: adminUsername, is_password_generated } = startRemoteAccess ? { username: '', is_password_generated: false } : await fetchAdministrator();
     if (!current) {
       const localUrl = `http://localhost:${DEFAULT_WEBUI_PORT}`;
       return {
@@ -86,6 +102,7 @@ export function createDesktopWebUI(getBackendPort: () => number) {
     /** Starts without a word to the windows, and makes no password. */
     restore: (request: StartRequest) => inTurn(async () => toDesktopHandle(await startDesktopWebUI(request))),
     getStatus,
+    createRemotePairing,
   };
 }
 

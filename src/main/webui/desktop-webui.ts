@@ -9,7 +9,7 @@ import { httpRequest } from '../../common/backend-client/request.ts';
 import { isRecord } from '../../common/values.ts';
 import type { BackendState } from '../backend/state.ts';
 import { logFailure } from '../log/failures.ts';
-import type { createDesktopWebUI } from './control.ts';
+import type { createDesktopWebUI, StartRemoteAccess } from './control.ts';
 
 const PREFERENCE_KEYS = [DESKTOP_WEBUI_ENABLED_KEY, DESKTOP_WEBUI_ALLOW_REMOTE_KEY, DESKTOP_WEBUI_PORT_KEY];
 
@@ -17,13 +17,14 @@ const PREFERENCE_KEYS = [DESKTOP_WEBUI_ENABLED_KEY, DESKTOP_WEBUI_ALLOW_REMOTE_K
 export function initWebuiBridge(
   backend: Pick<BackendState, 'getPort' | 'isReady' | 'onChange'>,
   shouldRestore: boolean,
+  startRemoteAccess?: StartRemoteAccess,
 ) {
   const { webui } = ipcBridge;
   let control: Promise<ReturnType<typeof createDesktopWebUI>> | undefined;
   let restoring: Promise<void> | undefined;
 
   function getControl() {
-    control ??= import('./control.ts').then(({ createDesktopWebUI }) => createDesktopWebUI(backend.getPort));
+    control ??= import('./control.ts').then(({ createDesktopWebUI }) => createDesktopWebUI(backend.getPort, startRemoteAccess));
     return control;
   }
 
@@ -52,8 +53,12 @@ export function initWebuiBridge(
   webui.getStatus.provider(async () => (await whenRestored()).getStatus());
   webui.start.provider(async (request) => (await whenRestored()).start(request));
   webui.stop.provider(async () => (await whenRestored()).stop());
-  // The front server has a login, and no codes to pair with.
-  webui.createPairing.provider(() => null);
+  // No code is the answer while no remote access runs, or the account has changed.
+  webui.createPairing.provider(() =>
+    getControl()
+      .then(({ createRemotePairing }) => createRemotePairing())
+      .catch(() => null),
+  );
   backend.onChange(restoreWhenReady);
   restoreWhenReady();
 

@@ -16,7 +16,7 @@ export function getLanIP(): string | undefined {
   return listOutsideAddresses(networkInterfaces())[0];
 }
 
-function listOutsideAddresses(listing: Listing): string[] {
+export function listOutsideAddresses(listing: Listing = networkInterfaces()): string[] {
   return Object.values(listing)
     .flatMap((entries = []) => entries)
     .filter(({ family, internal }) => family === 'IPv4' && !internal)
