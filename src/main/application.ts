@@ -1,7 +1,7 @@
 import { honourProxyVariables } from '../common/proxy.ts';
 import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
 import { findDeepLink } from './deep-links/deep-links.ts';
-import { hasCommand, isE2ETestMode, mode } from './launch/flags.ts';
+import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './launch/flags.ts';
 import { applyLogLevel } from './log/console.ts';
 import { surviveUncaughtErrors } from './log/failures.ts';
 import { DesktopPlatformServices } from './platform/desktop-services.ts';
@@ -44,6 +44,12 @@ export async function runApplication(): Promise<void> {
 }
 
 async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
+  if (mode !== 'desktop' && isCommercialWorkspace()) {
+    console.error(
+      '[Orvel Rure] The account edition has no password for browsers. Pair one in the desktop application.',
+    );
+    return lifecycle.quit(1);
+  }
   switch (mode) {
     case 'desktop':
       return (await import('./modes/desktop.ts')).runDesktop(lifecycle, lock);

@@ -33,7 +33,13 @@ export const walletSchema = z.object({
   wallet_quota: z.number(),
   subscriptions: listOf(
     z.object({
-      subscription: z.object({ id, plan_id: id, amount_total: z.number(), amount_used: z.number(), end_time: z.number() }),
+      subscription: z.object({
+        id,
+        plan_id: id,
+        amount_total: z.number(),
+        amount_used: z.number(),
+        end_time: z.number(),
+      }),
       plan: planSchema.optional(),
     }),
   ),
@@ -67,7 +73,11 @@ export const admissionSchema = z.object({
   policyVersion: id.optional(),
 });
 
-export const modelSchema = z.object({ id: z.string().min(1), name: z.string().min(1), kind: z.enum(['text', 'image', 'video']) });
+export const modelSchema = z.object({
+  id: z.string().min(1),
+  name: z.string().min(1),
+  kind: z.enum(['text', 'image', 'video']),
+});
 export const modelsSchema = z.object({ items: z.array(modelSchema) });
 export const budgetSchema = z.object({ id, reserved_quota: z.number(), model_calls: z.number().int() });
 export const quoteSchema = z.object({ quota: z.number().nonnegative(), affordable: z.boolean() });

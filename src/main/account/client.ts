@@ -15,7 +15,10 @@ export class ServiceError extends Error {
   readonly code: string | undefined;
 
   constructor(status?: number, code?: string, options?: ErrorOptions) {
-    super(status ? `The account service answered ${status} ${code ?? ''}` : 'The account service did not answer', options);
+    super(
+      status ? `The account service answered ${status} ${code ?? ''}` : 'The account service did not answer',
+      options,
+    );
     this.status = status;
     this.code = code;
   }
@@ -49,7 +52,10 @@ export function createAccountClient(origin: string) {
     });
   const ask = createAsker(send);
 
-  function signedIn(first: answers.Tokens, events: { onRenewed(tokens: answers.Tokens): Promise<void>; onExpired(): void }) {
+  function signedIn(
+    first: answers.Tokens,
+    events: { onRenewed(tokens: answers.Tokens): Promise<void>; onExpired(): void },
+  ) {
     let tokens = first;
     let renewal: Promise<void> | undefined;
 
@@ -90,7 +96,8 @@ export function createAccountClient(origin: string) {
       listUsage: (page: number) => call(`GET /api/usage?page=${page}`, answers.recordsSchema),
       listRedemptions: async () => (await call('GET /api/redemptions', answers.recordsSchema)).items,
       redeem: (code: string) => call('POST /api/redemptions', z.unknown(), { code }),
-      admit: (input: { model?: string; capability: string }) => call('POST /api/admission', answers.admissionSchema, input),
+      admit: (input: { model?: string; capability: string }) =>
+        call('POST /api/admission', answers.admissionSchema, input),
       listModels: async () => (await call('GET /api/models', answers.modelsSchema, undefined, SHORT_TIMEOUT_MS)).items,
       quoteMedia: (order: { model: string; count: number; resolution?: string; duration?: number }) =>
         call('POST /api/media/quotes', answers.quoteSchema, order).catch(refuse),
@@ -100,7 +107,10 @@ export function createAccountClient(origin: string) {
         await call(`DELETE /api/budgets/${encodeURIComponent(id)}`, z.unknown(), undefined, SHORT_TIMEOUT_MS);
       },
       relay({ method, path, contentType, body, budgetId, signal }: RelayedRequest): Promise<Response> {
-        const headers = { ...(contentType && { 'content-type': contentType }), ...(budgetId && { 'x-orvel-budget': budgetId }) };
+        const headers = {
+          ...(contentType && { 'content-type': contentType }),
+          ...(budgetId && { 'x-orvel-budget': budgetId }),
+        };
         return sendSigned(`/v1${path}`, { method, headers, body: body && new Uint8Array(body), signal }).catch(refuse);
       },
     };

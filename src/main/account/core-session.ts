@@ -58,7 +58,11 @@ export class CoreAccountSession {
   headers(): Record<string, string> {
     if (!this.#session || this.#session.expires_at_ms <= Date.now()) return {};
     const { access_token, csrf_token } = this.#session;
-    return { Authorization: `Bearer ${access_token}`, Cookie: `${CSRF_COOKIE}=${csrf_token}`, [CSRF_HEADER]: csrf_token };
+    return {
+      Authorization: `Bearer ${access_token}`,
+      Cookie: `${CSRF_COOKIE}=${csrf_token}`,
+      [CSRF_HEADER]: csrf_token,
+    };
   }
 
   /** Changes with every sign-in and sign-out. */
@@ -79,6 +83,9 @@ export function installCoreAccountTransport(session: CoreAccountSession): Accoun
   return {
     refuses: (path) => REFUSED_PATH.test(path.replace(/%([0-7][0-9a-f])/gi, decodeURIComponent)),
     prepare: () => session.keepFresh(),
-    toBackendHeaders: (headers) => ({ ...omit(headers, ['authorization', 'cookie', CSRF_HEADER]), ...session.headers() }),
+    toBackendHeaders: (headers) => ({
+      ...omit(headers, ['authorization', 'cookie', CSRF_HEADER]),
+      ...session.headers(),
+    }),
   };
 }

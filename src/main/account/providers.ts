@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
-import { httpRequest } from '../../common/backend-client/request.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
+import { httpRequest } from '../../common/backend-client/request.ts';
 import { isManagedProviderId } from '../../common/records/model.ts';
 import type { ModelProviderDraft } from '../../common/records/provider.ts';
 import type { AccountWorkspace } from './workspace.ts';

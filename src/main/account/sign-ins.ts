@@ -22,7 +22,12 @@ import { type AccountWorkspace, type AccountWorkspaces, accountFolder } from './
 const SESSION_FILE = 'session.enc.json';
 
 /** With the models, so that the application also starts while the service is away. */
-const storedSchema = z.object({ origin: z.string(), user: userSchema, tokens: tokensSchema, models: z.array(modelSchema) });
+const storedSchema = z.object({
+  origin: z.string(),
+  user: userSchema,
+  tokens: tokensSchema,
+  models: z.array(modelSchema),
+});
 
 type Stored = z.infer<typeof storedSchema>;
 
@@ -58,7 +63,8 @@ export async function openSignIns({ dataPath, client, workspaces, onExpired, ...
     const api = signedIn(stored.tokens, {
       async onRenewed(tokens) {
         stored.tokens = tokens;
-        if (current?.stored === stored) await file.write(stored).catch(logFailure('[Orvel] Failed to keep the session:'));
+        if (current?.stored === stored)
+          await file.write(stored).catch(logFailure('[Orvel] Failed to keep the session:'));
       },
       onExpired: () => current?.stored === stored && onExpired(),
     });

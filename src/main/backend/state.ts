@@ -107,7 +107,7 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
   async function resume(): Promise<void> {
     isStopped = false;
     const onReady = (port: number) => markBackendReady(port, 'backendManager.resume');
-    onReady(await backendManager.start(getDataPath(), dirs.logDir, dirs, { onReady }, backendManager.port));
+    onReady(await backendManager.start(takePlace(), dirs.logDir, dirs, { onReady }, backendManager.port));
   }
 
   function markBackendReady(port: number, source: string): void {
@@ -115,7 +115,11 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
     globalThis.__backendPort = port;
     if (isReady) return;
     // Not earlier: without a port, calls go to a standard one, where anybody could be listening.
-    globalThis.__orvelCoreHeaders = () => ({ ...tenancy?.getHeaders(), [HOST_SECRET_HEADER]: secret, [CALLER_HEADER]: 'host' });
+    globalThis.__orvelCoreHeaders = () => ({
+      ...tenancy?.getHeaders(),
+      [HOST_SECRET_HEADER]: secret,
+      [CALLER_HEADER]: 'host',
+    });
     console.info(`[Orvel Rure] ${source} ready (port=${port})`);
     isReady = true;
     failure = null;

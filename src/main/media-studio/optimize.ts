@@ -17,9 +17,12 @@ const AIMS = {
   video: 'Clarify the action, the camera movement and the pacing, and keep characters, scene and light continuous.',
 };
 
-export async function optimizeWithSkills(request: PromptRequest): Promise<OptimizedPrompt> {
+export async function optimizeWithSkills(
+  request: PromptRequest,
+  redirect = (provider: ModelProvider) => provider,
+): Promise<OptimizedPrompt> {
   const rules = await loadSkillRules(request.skillNames ?? []);
-  return optimizeMediaPrompt(request, await ipcBridge.mode.listProviders.invoke(), rules.join('\n\n'));
+  return optimizeMediaPrompt(request, (await ipcBridge.mode.listProviders.invoke()).map(redirect), rules.join('\n\n'));
 }
 
 /** Fails with a code that begins "PROMPT_", for the window to word. */

@@ -132,6 +132,13 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       return describeJob(job);
     },
 
+    /** Where the results of an agent's job were copied to. */
+    async noteExports(id: string, exports: { path: string; checksum: string }[]): Promise<void> {
+      const { managedBinding } = jobs.require(id);
+      if (managedBinding) managedBinding.exports = exports;
+      await jobs.save();
+    },
+
     async download(id: string, index: number): Promise<string> {
       const result = jobs.require(id).results[index];
       if (!result) throw new Error('This task has no such result');

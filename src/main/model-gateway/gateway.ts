@@ -11,7 +11,8 @@ import { Refusal, toRefusal, type Upstream } from './upstream.ts';
 /** Four references of the largest size, as text. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 const TEXT_CALL = /^POST \/(responses(\/compact)?|chat\/completions)$/;
-const MEDIA_CALL = /^POST \/(images\/(generations|edits)|contents\/generations\/tasks)$|^GET \/contents\/generations\/tasks\/[\w%-]+$/;
+const MEDIA_CALL =
+  /^POST \/(images\/(generations|edits)|contents\/generations\/tasks)$|^GET \/contents\/generations\/tasks\/[\w%-]+$/;
 
 const taskSchema = z.object({ id: z.string(), conversationId: z.string(), model: z.string(), workspace: z.string() });
 const toolCallSchema = z.object({ tool: z.string(), input: z.unknown() });
@@ -95,7 +96,8 @@ export async function startModelGateway({ upstream, callMediaTool, onBalanceChan
       const reply = await upstream.relay({ ...target, ...sent, method, signal });
       failure = new Refusal('model_request_interrupted', 502);
       const refused = reply.ok ? undefined : await reply.text();
-      const refusal = refused !== undefined && toRefusal(reply.status, failureSchema.safeParse(parseJson(refused)).data?.error.code);
+      const refusal =
+        refused !== undefined && toRefusal(reply.status, failureSchema.safeParse(parseJson(refused)).data?.error.code);
       if (refusal) throw refusal;
       response.writeHead(reply.status, { 'content-type': reply.headers.get('content-type') ?? 'application/json' });
       if (refused === undefined && reply.body) await pipeline(reply.body, response, { end: false });

@@ -31,6 +31,8 @@ import { startHost } from './start.ts';
 
 /** The port in the address that windows see. What they store belongs to it, so it must never change. */
 const WINDOW_PORT = 13399;
+/** So that neither edition sees what the other's windows have stored. */
+const ACCOUNT_WINDOW_PORT = 13398;
 /** How long an empty window waits for the backend before it shows the starting view. */
 const BACKEND_PATIENCE_MS = 2_000;
 
@@ -42,14 +44,15 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     return lifecycle.quit(1);
   }
 
-  const { mark, storage, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit } =
+  const { mark, storage, account, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit } =
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
   const inAppBrowser = createInAppBrowser(located.path);
   const { site } = await startGateway({
     pageFolder: installation.pageFolder,
-    virtualPort: WINDOW_PORT,
+    virtualPort: account ? ACCOUNT_WINDOW_PORT : WINDOW_PORT,
+    transport: account?.transport,
     getBackendPort: backend.getPort,
     backendSecret: backend.secret,
     ownSockets: inAppBrowser.sockets,
@@ -73,14 +76,14 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   provideGpuStatus(gpu);
   provideStartOnBoot();
   provideThemeRelay();
-  provideLocalAccount();
+  if (!account) provideLocalAccount();
   provideOpenDialog();
   provideSkills();
   inAppBrowser.provide(agentControl, () => mainWindow.get()?.id);
   provideWindowControls(mainWindow, closeToTray);
   provideNotifications(mainWindow, preferences);
   const updates = initUpdateBridge(lifecycle, backend, preferences.readLanguage);
-  const webui = initWebuiBridge(backend, !isE2ETestMode);
+  const webui = initWebuiBridge(backend, !isE2ETestMode && !account, account?.startRemoteAccess);
 
   cleanUpOnQuit({
     'remove the tray': () => closeToTray.apply(false),

@@ -1,7 +1,7 @@
 import type { Lifecycle } from '../../runtime/index.ts';
 import { createBackendState } from '../backend/state.ts';
 import { startAgentControl } from '../browser-bridge/agent-control.ts';
-import { mode } from '../launch/flags.ts';
+import { isCommercialWorkspace, mode } from '../launch/flags.ts';
 import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
 import { copyLogTo } from '../log/console.ts';
 import { startMilestones } from '../log/milestones.ts';
@@ -23,11 +23,15 @@ export async function startHost(lifecycle: Lifecycle) {
   const agentControl = await startAgentControl(storage.ProcessConfig, mode === 'desktop');
   if (agentControl.getCdpStatus().enabled) mark('cdpBridge');
 
-  const backend = createBackendState(storage, captureBackendStartupFailure);
+  const account = isCommercialWorkspace()
+    ? await (await import('../account/edition.ts')).openAccountEdition(storage.getSystemDir().rezuDir)
+    : undefined;
+  const backend = createBackendState(storage, captureBackendStartupFailure, account?.tenancy);
+  account?.provideAccount(backend);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
 
   const preferences = createPreferences(storage.ProcessConfig, backend);
-  const mediaStudio = provideMediaStudio(preferences);
+  const mediaStudio = provideMediaStudio(preferences, account?.studio);
   const offerTools = () => scheduleBackendMigrations(backend, storage, mediaStudio.offerTools);
 
   /** Once for each mode, with the steps of its own; they run while the backend is still there. */
@@ -35,6 +39,7 @@ export async function startHost(lifecycle: Lifecycle) {
     installQuitCleanup(lifecycle, {
       ...steps,
       'stop the media studio': mediaStudio.stop,
+      'release task budgets': async () => account?.releaseManagedRezu(),
       'stop watching over sleep': servePowerToSchedules(backend),
       'close the DevTools bridge': agentControl.stop,
       'stop backend': backend.stop,
@@ -43,5 +48,5 @@ export async function startHost(lifecycle: Lifecycle) {
     });
   }
 
-  return { mark, storage, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
+  return { mark, storage, account, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
 }

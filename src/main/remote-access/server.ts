@@ -137,7 +137,12 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   // What goes wrong here comes from the request: a path or a body that cannot be read, or a call that fails.
   const server = createServer((request, response) => void answer(request, response).catch(() => refuse(response, 400)));
   server.on('upgrade', upgrade);
-  server.on('connection', (socket) => connections.set(socket.once('close', () => connections.delete(socket)), undefined));
+  server.on('connection', (socket) =>
+    connections.set(
+      socket.once('close', () => connections.delete(socket)),
+      undefined,
+    ),
+  );
   const listener = await listen(server, options.port, options.allowRemote === true ? '0.0.0.0' : '127.0.0.1');
   const { port } = listener;
   const sweeper = setInterval(sweep, SWEEP_MS).unref();

@@ -16,7 +16,9 @@ interface StartRequest {
 type ServerHandle = WebHostHandle & { issuePairing?(): OneTimeCode };
 
 /** In the account edition it takes the place of the front server and its login. */
-export type StartRemoteAccess = (options: WebHostOptions & { port: number; onInvalidated(): void }) => Promise<ServerHandle>;
+export type StartRemoteAccess = (
+  options: WebHostOptions & { port: number; onInvalidated(): void },
+) => Promise<ServerHandle>;
 
 /** The front server of the desktop application: one at a time, switched from the settings. */
 export function createDesktopWebUI(getBackendPort: () => number, startRemoteAccess?: StartRemoteAccess) {
@@ -79,7 +81,9 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
   }
 
   async function getStatus(): Promise<WebUIStatus> {
-    const { username: adminUsername, is_password_generated } = startRemoteAccess ? { username: '', is_password_generated: false } : await fetchAdministrator();
+    const { username: adminUsername, is_password_generated } = startRemoteAccess
+      ? { username: '', is_password_generated: false }
+      : await fetchAdministrator();
     if (!current) {
       const localUrl = `http://localhost:${DEFAULT_WEBUI_PORT}`;
       return {

@@ -24,7 +24,9 @@ export function initWebuiBridge(
   let restoring: Promise<void> | undefined;
 
   function getControl() {
-    control ??= import('./control.ts').then(({ createDesktopWebUI }) => createDesktopWebUI(backend.getPort, startRemoteAccess));
+    control ??= import('./control.ts').then(({ createDesktopWebUI }) =>
+      createDesktopWebUI(backend.getPort, startRemoteAccess),
+    );
     return control;
   }
 

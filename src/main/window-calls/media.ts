@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import type { MediaRequest } from '../../common/records/media.ts';
+import type { MediaRequest, OptimizedPrompt, PromptRequest } from '../../common/records/media.ts';
 import { onFirstUse } from '../launch/on-first-use.ts';
+import type { MediaStudio } from '../media-studio/studio.ts';
 import { getDataPath } from '../platform/folders.ts';
 import type { Preferences } from '../preferences/preferences.ts';
 import { provideOk } from './ok-answer.ts';
@@ -9,13 +10,21 @@ import { provideOk } from './ok-answer.ts';
 const loadSaving = () => import('../media-studio/save.ts');
 const loadOptimizer = () => import('../media-studio/optimize.ts');
 
+/** In the account edition it takes the place of the person's own studio. */
+interface ManagedStudio {
+  getStudio(): Promise<MediaStudio>;
+  optimize(request: PromptRequest): Promise<OptimizedPrompt>;
+  checkSession(): void;
+  stop(): Promise<void>;
+}
+
 /** Answers the calls of the media studio, of which nothing is loaded before the first. */
-export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'>) {
+export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'>, managed?: ManagedStudio) {
   const calls = ipcBridge.mediaStudio;
   const getFolder = () => join(getDataPath(), 'media-studio');
   const toolSession = new AbortController();
 
-  const studio = onFirstUse(async () => {
+  const ownStudio = onFirstUse(async () => {
     const made = await (await import('../media-studio/studio.ts')).createMediaStudio(getFolder());
     // Only ever once: models that the person has deleted must not come back.
     if (!made.hasEverHadProfiles) {
@@ -25,6 +34,8 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
     }
     return made;
   });
+  const studio = managed ? { get: managed.getStudio } : ownStudio;
+  const optimize = managed?.optimize ?? (async (request) => (await loadOptimizer()).optimizeWithSkills(request));
   const relay = onFirstUse(async () => {
     const { createReasoningRelay } = await import('../media-studio/reasoning-relay.ts');
     return createReasoningRelay(getFolder(), () => ipcBridge.mode.listProviders.invoke());
@@ -36,7 +47,7 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
     await quote(request);
     const kind = (await listProfiles()).find(({ id }) => id === request.profileId)?.kind ?? 'image';
     const language = await preferences.readLanguage();
-    const { prompt } = await (await loadOptimizer()).optimizeWithSkills({ ...request, kind, language });
+    const { prompt } = await optimize({ ...request, kind, language });
     return generate({ ...request, prompt });
   }
 
@@ -53,15 +64,20 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
   provideOk(calls.importProfiles, async ({ source }) => (await studio.get()).importProfiles(source));
   provideOk(calls.removeProfile, async ({ id }) => (await studio.get()).remove(id));
   provideOk(calls.discover, async (form) => (await studio.get()).discover(form));
-  provideOk(calls.optimizePrompt, async (request) => (await loadOptimizer()).optimizeWithSkills(request));
+  provideOk(calls.optimizePrompt, optimize);
   provideOk(calls.preview, async ({ path }) => (await loadSaving()).previewImage(path));
   provideOk(calls.saveAs, async ({ source, name }) => (await loadSaving()).saveMediaAs(source, name));
   provideOk(calls.saveMany, async ({ sources }) => (await loadSaving()).saveManyMedia(sources));
-  provideOk(calls.reasoning, async ({ model, effort }) => (await relay.get()).set(model, effort));
+  provideOk(calls.reasoning, async ({ model, effort }) => {
+    managed?.checkSession();
+    return managed ? model : (await relay.get()).set(model, effort);
+  });
 
   return {
     /** For when the backend is ready. Never rejects. */
     async offerTools(): Promise<void> {
+      // These tools generate without a quote. The backend has the account's own.
+      if (managed) return;
       try {
         const { registerMediaTools } = await import('../media-studio/tool-listener.ts');
         await registerMediaTools(studio.get, getFolder(), toolSession.signal);
@@ -71,7 +87,8 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
     },
     async stop(): Promise<void> {
       toolSession.abort();
-      await (await studio.peek())?.dispose();
+      await managed?.stop();
+      await (await ownStudio.peek())?.dispose();
       await (await relay.peek())?.stop();
     },
   };

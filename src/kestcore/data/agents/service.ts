@@ -48,7 +48,12 @@ export interface AgentService {
 
 export type AgentManagement = ReturnType<typeof createAgentService>;
 
-export function createAgentService(database: Database, secrets: Secrets, kestrix: Omit<AgentLaunch, 'env'>, codex: ManagedCodex = {}) {
+export function createAgentService(
+  database: Database,
+  secrets: Secrets,
+  kestrix: Omit<AgentLaunch, 'env'>,
+  codex: ManagedCodex = {},
+) {
   const store = createAgentStore(database);
   const builtinIds = codex.isSole ? [CODEX_AGENT_ID] : [KESTRIX_AGENT_ID, ...KNOWN_AGENTS.map(({ id }) => id)];
   const states = new Map([...builtinIds.map(newState), ...store.list()].map((state) => [state.id, state]));

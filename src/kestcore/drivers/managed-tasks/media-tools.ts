@@ -29,11 +29,16 @@ export function createMediaTools(
     const files = managedBinding?.exports?.map(({ path }) => path) ?? [];
     for (const [index, path] of files.entries()) {
       const slot_id = `${id}-${index}`;
-      const isShown = artifacts.list(conversationId).some((a) => a.kind === 'deliverable' && a.payload.slot_id === slot_id);
-      if (!isShown) await artifacts.deliver(conversationId, { path, kind, slot_id, source_run_id: managedBinding?.runId });
+      const isShown = artifacts
+        .list(conversationId)
+        .some((a) => a.kind === 'deliverable' && a.payload.slot_id === slot_id);
+      if (!isShown)
+        await artifacts.deliver(conversationId, { path, kind, slot_id, source_run_id: managedBinding?.runId });
     }
     const isBusy = status === 'queued' || status === 'running';
-    const next = isBusy ? 'Call orvel_media_status with this id.' : 'The user sees the files. Do not publish them again.';
+    const next = isBusy
+      ? 'Call orvel_media_status with this id.'
+      : 'The user sees the files. Do not publish them again.';
     return toToolResult({ id, status, error, files, next });
   }
 
@@ -73,7 +78,10 @@ export function createMediaTools(
       const input = { ...quote, kind: 'orvel_media_quote' };
       const question = { title: 'Confirm media generation', input, values: { yes: 'allow', no: 'reject' } };
       if (!(await sessions.askUser(conversationId, question, signal))) {
-        return toToolResult({ status: 'declined', next: 'The user did not confirm. Nothing was generated or charged.' });
+        return toToolResult({
+          status: 'declined',
+          next: 'The user did not confirm. Nothing was generated or charged.',
+        });
       }
       return follow((await callStudio<MediaJob>('generate', quoted)).id);
     },

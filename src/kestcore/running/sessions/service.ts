@@ -136,10 +136,16 @@ export function startSessionService(parts: SessionParts) {
   /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */
   async function askUser(
     id: string,
-    { title, input, values = CONSENT_VALUES }: { title: string; input: Record<string, unknown>; values?: ConsentValues },
+    {
+      title,
+      input,
+      values = CONSENT_VALUES,
+    }: { title: string; input: Record<string, unknown>; values?: ConsentValues },
     withdrawn: AbortSignal,
   ) {
-    const answer = await peek(id)?.getTurn()?.requests.ask(consentRequest(title, input, values), withdrawn);
+    const answer = await peek(id)
+      ?.getTurn()
+      ?.requests.ask(consentRequest(title, input, values), withdrawn);
     return answer?.outcome.outcome === 'selected' && answer.outcome.optionId === values.yes;
   }
 

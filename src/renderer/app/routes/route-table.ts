@@ -1,3 +1,5 @@
+import { createElement } from 'react';
+import { authStore } from '../../base/auth/session.ts';
 import { HOME_PATH } from '../../base/navigation/navigation.ts';
 import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
 import { GuidPage } from '../../pages/home/GuidPage.tsx';
@@ -23,8 +25,14 @@ export const PAGES: Record<string, LazyView> = {
   '/skills/detail/:skillName': SkillDetailPage,
   '/scheduled': lazyView(() => import('../../pages/schedules/ScheduledTasksPage.tsx'), 'ScheduledTasksPage'),
   '/scheduled/:job_id': lazyView(() => import('../../pages/schedules/TaskDetailPage.tsx'), 'TaskDetailPage'),
-  '/settings/account': lazyView(() => import('../../pages/settings/AccountSettings.tsx'), 'AccountSettings'),
-  '/settings/commerce': lazyView(() => import('../../pages/settings/CommerceSettings.tsx'), 'CommerceSettings'),
+  '/settings/account': byEdition(
+    lazyView(() => import('../../pages/settings/AccountSettings.tsx'), 'AccountSettings'),
+    lazyView(() => import('../../pages/account/ProfilePage.tsx'), 'ProfilePage'),
+  ),
+  '/settings/commerce': byEdition(
+    lazyView(() => import('../../pages/settings/CommerceSettings.tsx'), 'CommerceSettings'),
+    lazyView(() => import('../../pages/account/CreditsPage.tsx'), 'CreditsPage'),
+  ),
   '/settings/skills': SkillsHubSettings,
   '/settings/skills/import-history': SkillsHubSettings,
   '/settings/skills/detail/:skillName': SkillDetailPage,
@@ -41,6 +49,12 @@ export const PAGES: Record<string, LazyView> = {
   ),
   '/test/components': lazyView(() => import('../../pages/showcase/TestShowcase.tsx'), 'TestShowcase'),
 };
+
+/** The edition is known before the first page shows, and stays. */
+function byEdition(plain: LazyView, ofAccount: LazyView): LazyView {
+  const choose = () => (authStore.get().commercial ? ofAccount : plain);
+  return Object.assign(() => createElement(choose()), { load: () => choose().load() });
+}
 
 export type RedirectTarget = string | ((query: URLSearchParams) => string);
 

@@ -10,6 +10,7 @@ import type { Layout } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { WindowControls } from '../../base/widgets/WindowControls.tsx';
 import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
+import { CreditsPopoverGate } from './parts/CreditsPopoverGate.tsx';
 import { HistoryButtons } from './parts/HistoryButtons.tsx';
 import { MobileTitle } from './parts/MobileTitle.tsx';
 import { ReportIssueButton } from './parts/ReportIssueButton.tsx';
@@ -70,6 +71,7 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
       </div>
       <div className={styles.toolbar}>
         {isMobile && <div id={TITLEBAR_ACTIONS_SLOT_ID} className={styles.slot} />}
+        <CreditsPopoverGate />
         <ReportIssueButton />
         <WindowControls />
       </div>

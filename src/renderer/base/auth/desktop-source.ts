@@ -1,4 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { toast } from '../kit/feedback.ts';
+import { i18n } from '../language/i18n.ts';
 import { type AuthSource, authStore, type Credentials, forgetSignedInUser, updateAuth } from './session.ts';
 
 const RECHECK_INTERVAL_MS = 60_000;
@@ -6,7 +8,8 @@ const RECHECK_INTERVAL_MS = 60_000;
 export const desktopAuthSource: AuthSource = { refresh, login, logout, watch };
 
 async function refresh(): Promise<void> {
-  const { success, user, commercial } = await ipcBridge.rezuAccount.current.invoke();
+  const { success, user, commercial, code } = await ipcBridge.rezuAccount.current.invoke();
+  if (code === 'networkError' && !authStore.get().ready) toast.warning(i18n.t('settings.account.errors.networkError'));
   const status = success ? 'authenticated' : 'unauthenticated';
   updateAuth({ status, user: user ?? null, commercial: commercial === true, ready: true });
 }
@@ -19,7 +22,8 @@ async function login({ username, password }: Credentials) {
 }
 
 async function logout(): Promise<void> {
-  const { local } = await ipcBridge.rezuAccount.logout.invoke();
+  const { success, local } = await ipcBridge.rezuAccount.logout.invoke();
+  if (success === false) throw new Error(i18n.t('settings.account.operationFailed'));
   updateAuth({ user: null, status: local ? 'authenticated' : 'unauthenticated', ready: true });
   forgetSignedInUser();
 }
@@ -36,5 +40,9 @@ function watch(): () => void {
   const timer = setInterval(() => {
     if (authStore.get().status === 'authenticated' && !document.hidden) check();
   }, RECHECK_INTERVAL_MS);
-  return () => clearInterval(timer);
+  const stopHearing = ipcBridge.rezuAccount.sessionChanged.on(check);
+  return () => {
+    clearInterval(timer);
+    stopHearing();
+  };
 }

@@ -1,4 +1,5 @@
 import { createStore } from '../react/store.ts';
+import { handWindowTo } from './account-owner.ts';
 
 export type AuthStatus = 'checking' | 'authenticated' | 'unauthenticated';
 
@@ -68,6 +69,8 @@ export function forgetSignedInUser(): void {
 }
 
 export function updateAuth(changes: Partial<AuthState>): void {
+  const isOfAccount = (changes.commercial ?? authStore.get().commercial) && changes.user !== undefined;
+  if (isOfAccount && handWindowTo(String(changes.user?.id ?? ''), forgetSignedInUser)) return;
   if (changes.user) {
     if (ownerId !== undefined && ownerId !== changes.user.id) forgetSignedInUser();
     ownerId = changes.user.id;

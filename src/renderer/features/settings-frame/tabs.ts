@@ -3,6 +3,8 @@ import {
   Archive,
   Bot,
   Brain,
+  CircleUser,
+  Coins,
   Cpu,
   Globe,
   type LucideIcon,
@@ -15,6 +17,7 @@ import {
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ExtensionSettingsTab } from '../../../common/api/extensions.ts';
+import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { useExtensionSettingsTabs } from './extension-tabs.ts';
 
@@ -40,13 +43,25 @@ const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive },
 ];
 
+/** They take the places of the tabs with the same paths. */
+const ACCOUNT_TABS: readonly SettingsTab[] = [
+  { path: '/settings/account', label: 'settings.account.title', icon: CircleUser },
+  { path: '/settings/commerce', label: 'settings.commerce.title', icon: Coins },
+];
+
 export function useSettingsTabs(): SettingsTab[] {
-  return buildSettingsTabs(useTranslation().t, useExtensionSettingsTabs().data ?? []);
+  const replacements = useAuth().commercial ? ACCOUNT_TABS : [];
+  const builtin = BUILTIN_TABS.map((tab) => replacements.find(({ path }) => path === tab.path) ?? tab);
+  return buildSettingsTabs(useTranslation().t, builtin, useExtensionSettingsTabs().data ?? []);
 }
 
-function buildSettingsTabs(t: TFunction, ofExtensions: readonly ExtensionSettingsTab[]): SettingsTab[] {
+function buildSettingsTabs(
+  t: TFunction,
+  builtin: readonly SettingsTab[],
+  ofExtensions: readonly ExtensionSettingsTab[],
+): SettingsTab[] {
   return [
-    ...BUILTIN_TABS.map((tab) => ({ ...tab, label: t(tab.label), group: tab.group && t(tab.group) })),
+    ...builtin.map((tab) => ({ ...tab, label: t(tab.label), group: tab.group && t(tab.group) })),
     ...ofExtensions.map(({ id, label }) => ({ path: `/settings/ext/${encodeURIComponent(id)}`, label, icon: Puzzle })),
   ];
 }

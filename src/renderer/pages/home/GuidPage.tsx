@@ -1,6 +1,7 @@
 import { ArrowUpLeft } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
@@ -25,7 +26,8 @@ export function GuidPage() {
   const locale = toAssistantLocale(i18n.language);
   const { assistants } = useAssistantList();
   const [askedId, setAskedId] = useState<string>();
-  const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId());
+  const { commercial } = useAuth();
+  const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), commercial);
   const detail = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
@@ -75,7 +77,7 @@ export function GuidPage() {
               focusRequestKey={focusRequestKey}
               onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
             />
-            <SetupNotice assistant={assistant} agent={choices.agent} />
+            <SetupNotice assistant={assistant} choices={choices} />
           </>
         )}
         {assistant && (

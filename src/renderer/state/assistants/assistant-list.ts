@@ -1,6 +1,9 @@
+import { useMemo } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Assistant, AssistantDetail } from '../../../common/records/assistant.ts';
+import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { isBuiltinCodexAssistant } from '../agents/assistant-identity.ts';
 
 export const ASSISTANTS_KEY = 'assistants.list';
 
@@ -13,7 +16,9 @@ export function useAssistantList({ isEnabled = true } = {}) {
     () => ipcBridge.assistants.list.invoke(),
     { onError: (failure) => console.error('Failed to load assistants:', failure) },
   );
-  return { assistants: data ?? NO_ASSISTANTS, isLoading, error, retry: () => void mutate() };
+  const { commercial } = useAuth();
+  const assistants = useMemo(() => (commercial ? data?.filter(isBuiltinCodexAssistant) : data), [commercial, data]);
+  return { assistants: assistants ?? NO_ASSISTANTS, isLoading, error, retry: () => void mutate() };
 }
 
 export function assistantDetailKey(id: string, locale: string): string {

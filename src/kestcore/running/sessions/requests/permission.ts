@@ -73,7 +73,11 @@ export type ConsentValues = Record<'yes' | 'no', string>;
 export const CONSENT_VALUES: ConsentValues = { yes: 'proceed_once', no: 'cancel' };
 
 /** The backend's own question, with the card of the engine's: yes for this once, or no. */
-export function consentRequest(title: string, input: Record<string, unknown>, values: ConsentValues): OpenRequest<RequestPermissionResponse> {
+export function consentRequest(
+  title: string,
+  input: Record<string, unknown>,
+  values: ConsentValues,
+): OpenRequest<RequestPermissionResponse> {
   const id = randomUUID();
   const options: PermissionOption[] = [
     { optionId: values.yes, kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },

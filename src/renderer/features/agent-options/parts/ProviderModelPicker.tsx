@@ -1,5 +1,6 @@
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
+import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { buildProviderGroups, findProviderModel, toModelEntryId } from '../model-menu.ts';
 import { ModelPicker } from './ModelPicker.tsx';
 
@@ -12,13 +13,14 @@ interface ProviderModelPickerProps {
   onSelect(provider: ModelProvider, model: string): void;
 }
 
-/** Opens also without a single model, because the way to add one is inside. */
+/** Opens also without a single model, because the way to add one is inside. An account has no such way. */
 export function ProviderModelPicker({ providers, current, onSelect, ...pill }: ProviderModelPickerProps) {
+  const { commercial } = useAuth();
   return (
     <ModelPicker
       {...pill}
-      offersAddModel
-      disabled={pill.loading}
+      offersAddModel={!commercial}
+      disabled={pill.loading || (commercial && providers.length === 0)}
       groups={buildProviderGroups(providers)}
       currentModelId={current && toModelEntryId(current)}
       onSelect={(entryId) => {

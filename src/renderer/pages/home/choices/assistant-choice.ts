@@ -6,17 +6,19 @@ const LAST_ASSISTANT_SETTING = 'guid.lastAssistantId';
 
 type Candidate = Pick<Assistant, 'id' | 'enabled' | 'source' | 'agent'>;
 
-/** The one that was asked for on this visit, else the remembered one, else our own engine. */
+/** The one that was asked for on this visit, else the remembered one, else our own engine or, on an account, an official one. */
 export function pickAssistant<Item extends Candidate>(
   assistants: readonly Item[],
   askedId: string | undefined,
   rememberedId: unknown,
+  commercial = false,
 ): Item | undefined {
   const enabled = assistants.filter((assistant) => assistant.enabled !== false);
   const engines = enabled.filter(isKestrixAssistant);
   return (
     findAssistant(assistants, askedId) ??
     findAssistant(enabled, rememberedId) ??
+    enabled.find(({ source }) => commercial && source === 'builtin') ??
     engines.find(({ source }) => source === 'generated') ??
     engines[0] ??
     enabled[0]

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
+import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { translateEffort } from '../../../base/menus/select-option.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
@@ -16,6 +17,7 @@ import { useMcpServerCatalog } from '../../../state/mcp/catalog.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
 import { AUTO_EFFORT, buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
 import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
+import { MANAGED_CODEX_MODES, MANAGED_CODEX_THOUGHT_LEVEL, selectManagedProviders } from './managed-codex.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
 export type GuidChoices = ReturnType<typeof useGuidChoices>;
@@ -24,7 +26,10 @@ export type GuidChoices = ReturnType<typeof useGuidChoices>;
 export function useGuidChoices(assistant: Assistant | undefined, detail: AssistantDetail | undefined) {
   const { t } = useTranslation();
   const agent = useManagedAgents().find(({ id }) => id === assistant?.agent_id);
-  const { providers, isLoading } = useModelProviderList();
+  const { commercial } = useAuth();
+  const isManagedCodex = commercial && getAssistantBackend(assistant) === 'codex';
+  const { providers: allProviders, isLoading } = useModelProviderList();
+  const providers = commercial ? selectManagedProviders(allProviders) : allProviders;
   const skills = useAvailableSkills();
   const mcpServers = useMcpServerCatalog();
   const [effort, setEffort] = useState(AUTO_EFFORT);
@@ -35,36 +40,44 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const choose = (change: HandChoices) => setHand((former) => ({ ...former, ...change }));
 
   const modelInfo = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);
-  const modes = parseRuntimeModeOptions(agent);
-  const offers = { providers, modelInfo, modes, thoughtLevel: parseRuntimeThoughtLevel(agent) };
+  const modes = isManagedCodex ? MANAGED_CODEX_MODES : parseRuntimeModeOptions(agent);
+  const thoughtLevel = parseRuntimeThoughtLevel(agent) ?? (isManagedCodex ? MANAGED_CODEX_THOUGHT_LEVEL : null);
+  const offers = { providers, modelInfo, modes, thoughtLevel };
   const chosen = resolveChoices(offers, resolveAssistantDefaults(detail), hand);
 
   const isKestrix = isKestrixAssistant(assistant);
   const level = isKestrix ? buildReasoningEffortOption(chosen.providerModel, effort) : chosen.thoughtLevel;
-  const models: GuidModels = isKestrix
-    ? {
-        kind: 'provider',
-        providers,
-        isLoading,
-        current: chosen.providerModel,
-        onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
-      }
-    : {
-        kind: 'agent',
-        info: modelInfo,
-        selectedId: chosen.agentModel,
-        onSelect: (agentModel) => choose({ agentModel }),
-      };
+  const models: GuidModels =
+    isKestrix || isManagedCodex
+      ? {
+          kind: 'provider',
+          providers,
+          isLoading,
+          current: chosen.providerModel,
+          onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
+        }
+      : {
+          kind: 'agent',
+          info: modelInfo,
+          selectedId: chosen.agentModel,
+          onSelect: (agentModel) => choose({ agentModel }),
+        };
+
+  const lacksRuntime = !isManagedCodex || assistant?.agent_status === 'missing';
+  const lack = lacksRuntime ? 'runtime' : chosen.providerModel ? undefined : 'model';
 
   return {
     agent,
+    /** The key of the text that says why the account cannot start a conversation. */
+    managedRefusal: commercial && lack ? `conversation.managedError.${lack}.body` : undefined,
+    isLoadingModels: isLoading,
     backend: getAssistantBackend(assistant),
     models,
     thoughtLevel: level && {
       ...level,
       options: level.options.map((one) => ({ ...one, label: translateEffort(t, one.value, one.label) })),
     },
-    setThoughtLevel: isKestrix ? setEffort : (thoughtLevel: string) => choose({ thoughtLevel }),
+    setThoughtLevel: isKestrix ? setEffort : (value: string) => choose({ thoughtLevel: value }),
     modes: modes.options,
     mode: chosen.mode,
     setMode: (mode: string) => choose({ mode }),

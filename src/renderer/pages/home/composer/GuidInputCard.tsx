@@ -39,7 +39,7 @@ export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCar
   const intakeProps = useFileIntake(undefined, attachUploads);
   const isSending = useStore(isSendingStore);
   // The message would leave without the files that are still on their way.
-  const send = useIsUploading('sendbox') ? undefined : onSend;
+  const send = useIsUploading('sendbox') || choices.managedRefusal ? undefined : onSend;
 
   return (
     <div className={styles.card}>

@@ -10,6 +10,7 @@ import type { GuidDraft } from '../composer/draft.ts';
 export interface NewConversation {
   assistantId: string;
   locale: string;
+  backend?: string;
   models: { kind: 'provider'; current: ModelChoice | undefined } | { kind: 'agent'; selectedId: string | undefined };
   mode?: string;
   thoughtLevel: { currentValue: string | null } | null;
@@ -19,20 +20,25 @@ export interface NewConversation {
   mcpIds: string[];
 }
 
+/** Managed Codex, too, runs on a provider's model. */
+export function isOnOwnEngine({ models, backend }: NewConversation): boolean {
+  return models.kind === 'provider' && backend !== 'codex';
+}
+
 export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): CreateConversationRequest {
   const { models, skills, skillNames, mcpIds } = choices;
-  const isKestrix = models.kind === 'provider';
+  const isKestrix = isOnOwnEngine(choices);
   const autoSkills = listAutoSkills(skills);
   const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
   return {
     // Under this name it gets its title from its first message.
     name: draft.input.trim() ? draft.input : i18n.t('conversation.welcome.newConversation'),
-    model: isKestrix ? models.current : undefined,
+    model: models.kind === 'provider' ? models.current : undefined,
     assistant: {
       id: choices.assistantId,
       locale: choices.locale,
       conversation_overrides: {
-        model: isKestrix ? models.current?.use_model : models.selectedId,
+        model: models.kind === 'provider' ? models.current?.use_model : models.selectedId,
         permission: choices.mode,
         thought_level: choices.thoughtLevel?.currentValue ?? (isKestrix ? AUTO_EFFORT : undefined),
         skill_ids: skillNames.filter((name) => !autoSkills.includes(name)),

@@ -11,7 +11,7 @@ import { formatConversationCreateError } from '../../../state/conversations/crea
 import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
-import { buildCreateRequest, type NewConversation } from './create-request.ts';
+import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
 
 export const isSendingStore = createStore(false);
@@ -29,7 +29,7 @@ export async function startConversation(choices: NewConversation): Promise<void>
   isSendingStore.set(false);
   if (!id) return;
 
-  if (draft.input.trim()) handOver(choices.models.kind === 'provider' ? 'kestrix' : 'acp', id, draft);
+  if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
   // Somebody who went on to another draft meanwhile keeps that one.
   if (draftStore.get().input === draft.input) draftStore.set(EMPTY_DRAFT);
   if (draft.dir) touchWorkspaceUpdateTime(draft.dir);

@@ -1,0 +1,30 @@
+import { readStored, writeStored } from '../platform/local-storage.ts';
+
+const OWNER_KEY = 'orvel.account.owner';
+/** What the login page needs, and what is about this machine. */
+const KEPT_KEYS = /^(__kestui_theme|i18nextLng|orvel\.rezu\..*)$/;
+
+/**
+ * Another account has another backend behind it, so nothing that the window holds is of use any more: it empties its
+ * storage and loads anew. Tells whether it does.
+ */
+export function handWindowTo(accountId: string, forgetUser: () => void): boolean {
+  if ((readStored(OWNER_KEY) ?? '') === accountId) return false;
+  writeStored(OWNER_KEY, accountId);
+  // Storage that is refused holds nothing of anybody, and would have us reload without end.
+  if (readStored(OWNER_KEY) !== accountId) return false;
+  forgetUser();
+  // Views write their state as they go, so the storage is emptied last.
+  addEventListener('pagehide', () => {
+    for (const key of Object.keys(localStorage)) {
+      if (key !== OWNER_KEY && !KEPT_KEYS.test(key)) localStorage.removeItem(key);
+    }
+    sessionStorage.clear();
+  });
+  // After the login page has noted the name to remember.
+  setTimeout(() => {
+    history.replaceState(null, '', '#/');
+    location.reload();
+  });
+  return true;
+}

@@ -1,0 +1,64 @@
+import { type SubmitEvent, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { AccountAnswer, AccountProfile } from '../../../../common/api/account.ts';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { Field } from '../../../base/forms/Field.tsx';
+import { Button, Input, toast } from '../../../base/kit/index.ts';
+import styles from '../account.module.css';
+import { describeAccountFailure } from './failure.ts';
+
+interface ProfileFormProps {
+  saved: AccountProfile;
+  onSaved(answer: AccountAnswer<{ profile: AccountProfile }>): void;
+}
+
+export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
+  const { t } = useTranslation();
+  const [changes, setChanges] = useState<Partial<AccountProfile>>({});
+  const [isSaving, setSaving] = useState(false);
+  const input = { ...saved, ...changes };
+  const isChanged = input.displayName !== saved.displayName || input.signature !== saved.signature;
+
+  async function save(event: SubmitEvent): Promise<void> {
+    event.preventDefault();
+    setSaving(true);
+    const answer = await ipcBridge.rezuAccount.settings.invoke({ kind: 'saveProfile', input });
+    setSaving(false);
+    if (!answer.success) return void toast.error(describeAccountFailure(t, answer.code));
+    onSaved(answer);
+    setChanges({});
+    toast.success(t('settings.account.saved'));
+  }
+
+  return (
+    <form className={styles.stack} onSubmit={save}>
+      <Field label={t('settings.account.name')}>
+        {(control) => (
+          <Input
+            {...control}
+            dir="auto"
+            value={input.displayName}
+            onChange={({ target }) => setChanges({ ...changes, displayName: target.value })}
+          />
+        )}
+      </Field>
+      <Field label={t('settings.account.signature')}>
+        {(control) => (
+          <Input.TextArea
+            {...control}
+            dir="auto"
+            autoSize={{ minRows: 2, maxRows: 6 }}
+            placeholder={t('settings.account.signaturePlaceholder')}
+            value={input.signature}
+            onChange={({ target }) => setChanges({ ...changes, signature: target.value })}
+          />
+        )}
+      </Field>
+      <div>
+        <Button type="primary" htmlType="submit" disabled={!isChanged} loading={isSaving}>
+          {t('settings.account.save')}
+        </Button>
+      </div>
+    </form>
+  );
+}
