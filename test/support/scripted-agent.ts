@@ -27,6 +27,8 @@
  *   crash                  exits with code 3
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
+ *   model [COUNT]          as managed Codex, calls the account's model COUNT times and says its answers
+ *   paint TEXT             has a picture quoted and generated on the account
  *   later COMMAND          ends the turn, and a moment later runs the command unprompted
  *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output
  *   nothing                ends the turn without a word

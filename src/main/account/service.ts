@@ -26,8 +26,6 @@ interface ServiceParts {
   onSessionChanged(): void;
 }
 
-export type AccountService = ReturnType<typeof createAccountService>;
-
 /** What windows ask of the account. No call fails: each answers `success`, and else a `code`. */
 export function createAccountService({ client, signIns, backend, ...tell }: ServiceParts) {
   const inTurn = createSerialQueue();

@@ -5,7 +5,7 @@ import { ACCOUNTS_FOLDER, type GatewayAccess } from '../../common/managed-accoun
 import type { AccountModel } from './answers.ts';
 import type { AccountApi } from './client.ts';
 
-export const SESSION_REQUIRED = 'Orvel account session required';
+const SESSION_REQUIRED = 'Orvel account session required';
 
 export interface AccountWorkspace {
   subject: string;
@@ -26,12 +26,12 @@ export function accountFolder(dataPath: string, account?: { origin: string; subj
 
 /** The workspace of whoever is signed in, from when the backend serves it. Each sign-in makes a new one. */
 export function createAccountWorkspaces() {
-  const events = new EventEmitter<{ ready: []; closed: [] }>();
+  const events = new EventEmitter<{ closed: [] }>();
   let current: AccountWorkspace | undefined;
 
-  function listen(event: 'ready' | 'closed', listener: () => void): () => void {
-    events.on(event, listener);
-    return () => void events.off(event, listener);
+  function onAccountWorkspaceClosed(listener: () => void): () => void {
+    events.on('closed', listener);
+    return () => void events.off('closed', listener);
   }
 
   function currentAccountWorkspace(): AccountWorkspace {
@@ -45,11 +45,10 @@ export function createAccountWorkspaces() {
     assertCurrent(workspace: AccountWorkspace): void {
       if (workspace !== current) throw new Error(SESSION_REQUIRED);
     },
-    onAccountWorkspaceReady: (listener: () => void) => listen('ready', listener),
-    onAccountWorkspaceClosed: (listener: () => void) => listen('closed', listener),
+    onAccountWorkspaceClosed,
     set(workspace: AccountWorkspace | undefined): void {
       current = workspace;
-      events.emit(workspace ? 'ready' : 'closed');
+      if (!workspace) events.emit('closed');
     },
   };
 }

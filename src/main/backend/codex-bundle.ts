@@ -59,7 +59,7 @@ function check(condition: boolean, code: string): asserts condition {
 }
 
 /** In the order in which they are compared. */
-function expectedManifest(source: Fields): Fields {
+export function expectedManifest(source: Fields): Fields {
   return {
     schemaVersion: 1,
     sourceCommit: source.commit,
@@ -83,7 +83,7 @@ function expectedManifest(source: Fields): Fields {
   };
 }
 
-function expectedLayout({ version, target, variant, entrypoint }: Fields): Fields {
+export function expectedLayout({ version, target, variant, entrypoint }: Fields): Fields {
   const folders = { resourcesDir: 'codex-resources', pathDir: 'codex-path' };
   return { layoutVersion: 1, version, target, variant, entrypoint, ...folders };
 }

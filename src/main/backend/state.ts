@@ -57,7 +57,8 @@ export function createBackendState(storage: HostStorage, reportFailure: (error: 
       assertStartupArchitecture(installation);
       // A test decides by its own PATH which agents exist.
       if (!isE2ETestMode) await completeSearchPath(storage.ProcessConfig);
-      const codex = configureManagedCodex({ ...installation, env: process.env, dataPath: getDataPath() });
+      const appPath = (isE2ETestMode && process.env.KESTUI_E2E_CODEX_ROOT) || installation.appPath;
+      const codex = configureManagedCodex({ ...installation, appPath, env: process.env, dataPath: getDataPath() });
       if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
       if (isStopped) return;
       const options: StartOptions = {

@@ -1,4 +1,5 @@
 import type { BackendState } from '../backend/state.ts';
+import { isCommercialWorkspace } from '../launch/flags.ts';
 import { logFailure } from '../log/failures.ts';
 import type { HostStorage } from '../storage/storage.ts';
 
@@ -20,7 +21,7 @@ export async function scheduleBackendMigrations(
   }
   await offerMediaTools();
   // An account's data is not the former installation's.
-  if (process.env.ORVEL_COMMERCIAL_ENABLED === '1') return;
+  if (isCommercialWorkspace()) return;
   await import('./hand-over/run.ts')
     .then(({ runBackendMigrations }) => runBackendMigrations(storage.ProcessConfig, storage.getAssistantsDir()))
     .then(

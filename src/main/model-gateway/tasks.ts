@@ -10,8 +10,6 @@ export interface Task extends TaskRequest {
   mediaJobs: Map<string, string>;
 }
 
-export type Tasks = ReturnType<typeof createTasks>;
-
 /** The work that may spend credits now, each piece with the budget that the service has reserved for it. */
 export function createTasks(upstream: Upstream, onBalanceChanged: () => void) {
   const tasks = new Map<string, Task>();

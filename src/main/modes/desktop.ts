@@ -89,7 +89,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     'remove the tray': () => closeToTray.apply(false),
     'destroy the pet': pet.destroyPetWindow,
     'close the window': mainWindow.stop,
-    'stop the canvas': provideCanvas(),
+    'stop the canvas': provideCanvas(account?.workspaces),
     'stop the in-app browser': inAppBrowser.stop,
     'stop the front server': webui.stop,
   });

@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import * as acp from '@agentclientprotocol/sdk/unstable';
+import { callModel, paint } from './account.ts';
 import { CHOICES, FORM, MARKDOWN, PICTURE, SECRET } from './samples.ts';
 import { type Session, saveSession } from './session.ts';
-import { callTeamTool } from './team.ts';
+import { callTool } from './team.ts';
 
 const FOR_EVER_MS = 2 ** 30;
 
@@ -176,7 +177,12 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       process.on('SIGTERM', () => {});
       return delay(FOR_EVER_MS);
     },
-    call: async (tool = '', ...words) => say(await callTeamTool(session, tool, JSON.parse(words.join(' ') || '{}'))),
+    call: async (tool = '', ...words) =>
+      say(await callTool(session, 'orvel-team', tool, JSON.parse(words.join(' ') || '{}'))),
+    async model(count = '1') {
+      for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
+    },
+    paint: async (...words) => say(await paint(session, words.join(' '))),
     nothing: async () => {},
     later: async (...words) => void delay(100).then(() => commands[words[0] ?? '']?.(...words.slice(1))),
     async picture() {

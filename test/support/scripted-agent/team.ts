@@ -1,7 +1,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Session } from './session.ts';
 
-const clients = new WeakMap<Session, Promise<Client>>();
+const clients = new WeakMap<Session, Map<string, Promise<Client>>>();
 
 /** The script in a prompt. Of a team's mail, what the teammates wrote, one after the other. */
 export function readTeamMail(text: string): string {
@@ -11,15 +11,21 @@ export function readTeamMail(text: string): string {
   return scripts.map(([, script = '']) => script.split('\n').at(-1)).join(' ; ') || 'say Noted.';
 }
 
-export async function callTeamTool(session: Session, name: string, input: Record<string, unknown>): Promise<string> {
-  const client = clients.get(session) ?? connect(session);
-  clients.set(session, client);
+export async function callTool(
+  session: Session,
+  serverName: string,
+  name: string,
+  input: Record<string, unknown>,
+): Promise<string> {
+  const connected = clients.get(session) ?? new Map<string, Promise<Client>>();
+  const client = connected.get(serverName) ?? connect(session, serverName);
+  clients.set(session, connected.set(serverName, client));
   const { content } = await (await client).callTool({ name, arguments: input });
   return Array.isArray(content) ? content.map(({ text }) => text).join('\n') : '';
 }
 
-async function connect({ servers }: Session): Promise<Client> {
-  const server = servers.find(({ name }) => name === 'orvel-team');
+async function connect({ servers }: Session, serverName: string): Promise<Client> {
+  const server = servers.find(({ name }) => name === serverName);
   const toRecord = (pairs: { name: string; value: string }[]) =>
     Object.fromEntries(pairs.map(({ name, value }) => [name, value]));
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');

@@ -14,9 +14,9 @@ import { teamsStep } from './steps/012-teams.ts';
 import { skillsStep } from './steps/014-skills.ts';
 import { channelsStep } from './steps/015-channels.ts';
 import { peersStep } from './steps/015-peers.ts';
+import { checkpointsStep } from './steps/016-checkpoints.ts';
 import { legacyImportStep } from './steps/017-legacy-import.ts';
 import { searchBacklogStep } from './steps/019-search-backlog.ts';
-import { checkpointsStep } from './steps/016-checkpoints.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { toast } from '../../base/kit/feedback.ts';
+import { i18n } from '../../base/language/i18n.ts';
 import { repairCronTimeZonesOnBoot } from '../../state/schedules/time-zone.ts';
 import { AppLayout } from '../layout/AppLayout.tsx';
 import { AppRouter } from '../routes/AppRouter.tsx';
@@ -9,7 +11,7 @@ import { initializeConfig } from './client-settings.ts';
 
 /** Holds the router back until it is known who is signed in, and the client settings have had their chance to load. */
 export function AppRoutesGate() {
-  const { ready, status } = useAuth();
+  const { ready, status, isServiceAway } = useAuth();
   const isSignedIn = status === 'authenticated';
   const [isOpen, setOpen] = useState(false);
 
@@ -23,6 +25,10 @@ export function AppRoutesGate() {
   useEffect(() => {
     if (isOpen && isSignedIn) void repairCronTimeZonesOnBoot();
   }, [isOpen, isSignedIn]);
+
+  useEffect(() => {
+    if (isOpen && isServiceAway) toast.warning(i18n.t('settings.account.errors.networkError'));
+  }, [isOpen, isServiceAway]);
 
   return isOpen ? <AppRouter layout={<AppLayout sider={<AppSider />} />} /> : null;
 }

@@ -1,6 +1,4 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { toast } from '../kit/feedback.ts';
-import { i18n } from '../language/i18n.ts';
 import { type AuthSource, authStore, type Credentials, forgetSignedInUser, updateAuth } from './session.ts';
 
 const RECHECK_INTERVAL_MS = 60_000;
@@ -9,9 +7,8 @@ export const desktopAuthSource: AuthSource = { refresh, login, logout, watch };
 
 async function refresh(): Promise<void> {
   const { success, user, commercial, code } = await ipcBridge.rezuAccount.current.invoke();
-  if (code === 'networkError' && !authStore.get().ready) toast.warning(i18n.t('settings.account.errors.networkError'));
   const status = success ? 'authenticated' : 'unauthenticated';
-  updateAuth({ status, user: user ?? null, commercial: commercial === true, ready: true });
+  updateAuth({ status, user: user ?? null, commercial: commercial === true, isServiceAway: code === 'networkError', ready: true });
 }
 
 async function login({ username, password }: Credentials) {
@@ -22,8 +19,8 @@ async function login({ username, password }: Credentials) {
 }
 
 async function logout(): Promise<void> {
-  const { success, local } = await ipcBridge.rezuAccount.logout.invoke();
-  if (success === false) throw new Error(i18n.t('settings.account.operationFailed'));
+  const { success, code, local } = await ipcBridge.rezuAccount.logout.invoke();
+  if (success === false) throw new Error(code);
   updateAuth({ user: null, status: local ? 'authenticated' : 'unauthenticated', ready: true });
   forgetSignedInUser();
 }

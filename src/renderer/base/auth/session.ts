@@ -17,6 +17,8 @@ export interface AuthState {
   commercial: boolean;
   /** The page runs under remote access. */
   remote: boolean;
+  /** The account service did not answer at the last check. */
+  isServiceAway?: boolean;
 }
 
 export interface Credentials {
