@@ -29,7 +29,11 @@ export interface BackendTenancy {
  * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final until
  * the account changes, since later crashes are the supervisor's matter.
  */
-export function createBackendState(storage: HostStorage, reportFailure: (error: unknown) => Promise<void>, tenancy?: BackendTenancy) {
+export function createBackendState(
+  storage: HostStorage,
+  reportFailure: (error: unknown) => Promise<void>,
+  tenancy?: BackendTenancy,
+) {
   const dirs = storage.getSystemDir();
   // Whoever shows it to the backend is the desktop user. It stays out of our own environment, which others inherit.
   const secret = randomBytes(32).toString('hex');

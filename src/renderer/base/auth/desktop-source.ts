@@ -8,7 +8,13 @@ export const desktopAuthSource: AuthSource = { refresh, login, logout, watch };
 async function refresh(): Promise<void> {
   const { success, user, commercial, code } = await ipcBridge.rezuAccount.current.invoke();
   const status = success ? 'authenticated' : 'unauthenticated';
-  updateAuth({ status, user: user ?? null, commercial: commercial === true, isServiceAway: code === 'networkError', ready: true });
+  updateAuth({
+    status,
+    user: user ?? null,
+    commercial: commercial === true,
+    isServiceAway: code === 'networkError',
+    ready: true,
+  });
 }
 
 async function login({ username, password }: Credentials) {
