@@ -17,7 +17,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const waitForCredits = (page: Page, text: RegExp) => creditsOf(page).filter({ hasText: text }).waitFor();
 
 async function beginChat(page: Page, text: string): Promise<void> {
-  await page.getByTestId('guid-model-selector').filter({ hasText: 'Orvel' }).waitFor();
+  await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Orvel' }).waitFor();
   await page.locator('main textarea').first().fill(text);
   await page.keyboard.press('Enter');
   await page.waitForURL(/conversation/);
@@ -53,6 +53,7 @@ test('an account works on its credits', async (t) => {
     await signIn(page, 'ada');
     await waitForCredits(page, /^10credits/);
 
+    await page.getByTestId('runtime-model-trigger').click();
     await page.getByTestId('guid-model-selector').click();
     assert.equal(await page.getByText('Add Model').count(), 0);
     await page.getByRole('menuitemradio', { name: 'Orvel Deep' }).click();
@@ -134,7 +135,9 @@ test('an account works on its credits', async (t) => {
           .innerText(),
       ),
     );
-    await chat.send('a queued secret');
+    await chat.input.fill('a queued secret');
+    await chat.input.press('ControlOrMeta+Enter');
+    await page.getByRole('region', { name: 'Draft box' }).getByText('a queued secret').waitFor();
     await chat.input.fill('a drafted secret');
     await page.evaluate(() => localStorage.setItem('recent-folders', 'a stored secret'));
     assert.equal(service.budgets.size, 1);
@@ -231,7 +234,7 @@ test('a paired browser works as the account until the desktop signs out', async 
   await callHost(app.page, 'webui.start', { port });
   await app.visit('/settings/webui');
   await app.page.getByRole('button', { name: /connection code/i }).click();
-  const code = await app.page.getByText(/^[0-9a-f]{16}$/).innerText();
+  const code = await app.page.getByRole('textbox', { name: /code/i }).inputValue();
 
   const page = await browser.open(`http://127.0.0.1:${port}/#/login?pair=${code}`);
   await button(page, 'Connect').click();
