@@ -212,6 +212,7 @@ test('a sign-in outlasts a restart and a service that is away, but not its own e
   await button(page, 'Redeem').click();
   await redeem(page, PLAN_CODE);
   await waitForCredits(page, /^1,000·10credits/);
+  await page.waitForURL(/section=credits/);
   await app.visit('/settings/account');
   await page.getByLabel('Signature').fill('Counts things');
   await button(page, 'Save changes').click();
