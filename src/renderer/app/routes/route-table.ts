@@ -53,7 +53,7 @@ export const PAGES: Record<string, LazyView> = {
 /** The edition is known before the first page shows, and stays. */
 function byEdition(plain: LazyView, ofAccount: LazyView): LazyView {
   const choose = () => (authStore.get().commercial ? ofAccount : plain);
-  return Object.assign(() => createElement(choose()), { load: () => choose().load() });
+  return Object.assign(() => createElement(choose()), { load: async () => choose().load?.() });
 }
 
 export type RedirectTarget = string | ((query: URLSearchParams) => string);
