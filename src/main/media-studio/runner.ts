@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../common/values.ts';
@@ -15,6 +16,9 @@ const LONGEST_WAIT_MS = 2 * 60 * 60_000;
 /** Takes jobs from wherever their orders stand to their results. */
 export function createJobRunner(store: JobStore, resultsFolder: string) {
   const runs = new Map<string, { stopper: AbortController; ended: Promise<void> }>();
+  /** Orders on their way. They outlive the run that sent them, since their answer is paid for and comes only once. */
+  const placements = new Map<string, Promise<void>>();
+  const closing = new AbortController();
 
   function start(job: StoredJob, profile: KeyedProfile): void {
     const stopper = new AbortController();
@@ -35,54 +39,57 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
   }
 
   async function fulfil(job: StoredJob, index: number, profile: KeyedProfile, signal: AbortSignal): Promise<void> {
-    const order = job.orders[index];
-    if (!order || order.stage === 'stored') return;
-
     function advance(next: Order): Promise<void> {
       job.orders[index] = next;
+      // The last picture may arrive after the person has stopped waiting for it.
+      if (job.status === 'interrupted' && job.orders.every(({ stage }) => stage === 'stored')) job.status = 'completed';
       return store.save();
     }
 
-    async function place(): Promise<string> {
+    async function place(): Promise<void> {
       const references = await Promise.all(job.options.files.map(readReference));
       let hasLeft = false;
       try {
         await advance({ stage: 'sent' });
-        signal.throwIfAborted();
+        closing.signal.throwIfAborted();
         hasLeft = true;
-        const answer = await placeOrder(profile, job, references, signal);
-        if ('source' in answer) {
-          if (isWebAddress(answer.source)) await advance({ stage: 'ready', url: answer.source });
-          return answer.source;
-        }
-        await advance({ stage: 'accepted', taskId: answer.taskId });
-        return awaitTask(profile, answer.taskId, signal);
+        const answer = await placeOrder(profile, job, references, closing.signal);
+        if ('taskId' in answer) await advance({ stage: 'accepted', taskId: answer.taskId });
+        else if (isWebAddress(answer.source)) await advance({ stage: 'ready', url: answer.source });
+        else await keep(answer.source, closing.signal);
       } catch (error) {
-        if (!hasLeft || (error instanceof ServiceFailure && error.isRefusal)) job.orders[index] = { stage: 'unsent' };
+        if (!hasLeft || (error instanceof ServiceFailure && error.isRefusal)) await advance({ stage: 'unsent' });
         throw error;
       }
     }
 
-    function findSource(from: Order): Promise<string> | string {
-      if (from.stage === 'unsent') return place();
-      // A task is asked anew even when it had ended: the addresses of results expire.
-      if (from.stage === 'accepted') return awaitTask(profile, from.taskId, signal);
-      if (from.stage === 'ready') return from.url;
-      throw new Error('The order may have been charged, so it is not sent a second time. Generate anew to try again.');
+    async function keep(source: string, until: AbortSignal): Promise<void> {
+      const stem = join(resultsFolder, job.id, `${job.kind}-${job.id.slice(0, 8)}-${index + 1}`);
+      // Closes the connection of a download that is given up.
+      const download = new AbortController();
+      try {
+        const content = await openResult(profile, source, AbortSignal.any([until, download.signal]));
+        job.results.push(await storeResult(stem, job.kind, content));
+      } finally {
+        download.abort();
+      }
+      await advance({ stage: 'stored' });
     }
 
-    const source = await findSource(order);
-    const stem = join(resultsFolder, job.id, `${job.kind}-${job.id.slice(0, 8)}-${index + 1}`);
-    // Closes the connection of a download that is given up.
-    const download = new AbortController();
-    try {
-      const content = await openResult(profile, source, AbortSignal.any([signal, download.signal]));
-      const result = await storeResult(stem, job.kind, content);
-      job.results.push(result);
-    } finally {
-      download.abort();
+    const key = `${job.id} ${index}`;
+    if (job.orders[index]?.stage === 'unsent' && !placements.has(key)) {
+      const placement = place().finally(() => placements.delete(key));
+      placements.set(key, placement);
     }
-    await advance({ stage: 'stored' });
+    await Promise.race([placements.get(key), once(signal, 'abort').then(() => signal.throwIfAborted())]);
+
+    const order = job.orders[index];
+    // A task is asked anew even when it had ended: the addresses of results expire.
+    if (order?.stage === 'accepted') await keep(await awaitTask(profile, order.taskId, signal), signal);
+    else if (order?.stage === 'ready') await keep(order.url, signal);
+    else if (order?.stage !== 'stored') {
+      throw new Error('The order may have been charged, so it is not sent a second time. Generate anew to try again.');
+    }
   }
 
   async function stop(id: string): Promise<void> {
@@ -96,7 +103,11 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
     stop,
     isRunning: (id: string) => runs.has(id),
     whenEnded: async (id: string) => runs.get(id)?.ended,
-    stopAll: () => Promise.all(runs.keys().map(stop)),
+    async stopAll(): Promise<void> {
+      const stopped = [...runs.keys()].map(stop);
+      closing.abort();
+      await Promise.allSettled([...stopped, ...placements.values()]);
+    },
   };
 }
 

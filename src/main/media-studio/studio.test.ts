@@ -161,6 +161,25 @@ test('a video is ordered once, through a cancel, two resumes at a time and a fai
   assert.deepEqual([status, results.map(({ mime }) => mime), service.orders.length], ['completed', ['video/mp4'], 1]);
 });
 
+for (const { kind, isResumedAtOnce } of [
+  { kind: 'image', isResumedAtOnce: false },
+  { kind: 'image', isResumedAtOnce: true },
+  { kind: 'video', isResumedAtOnce: true },
+] as const) {
+  test(`a cancel before the service has answered does not lose the ${kind}${isResumedAtOnce ? ' to a resume' : ''}`, async (t) => {
+    const { service, studio, start } = await setUp(t, kind);
+    const answer = Promise.withResolvers<void>();
+    Object.assign(service.state, { hold: answer.promise, taskStatus: 'succeeded' });
+    const { id } = await start();
+    await waitFor('the order', () => service.orders.length > 0);
+    assert.equal((await studio.cancel(id)).status, 'interrupted');
+    if (isResumedAtOnce) await studio.resume(id);
+    answer.resolve();
+    await waitFor('the result', () => studio.findJob(id).status === 'completed');
+    assert.deepEqual([studio.findJob(id).results.length, service.orders.length], [1, 1]);
+  });
+}
+
 test('a task that the service ends as failed fails its job', async (t) => {
   const { service, start, ending } = await setUp(t, 'video');
   service.state.taskStatus = 'failed';
