@@ -66,7 +66,7 @@ async function openHomeWith(provider: string, fields: object = {}): Promise<void
   await app.backend.call('PUT', '/api/settings/client', {
     [SPEECH_SETTING]: { enabled: true, provider, [provider]: { api_key: SPEECH_KEY, ...fields } },
   });
-  Object.assign(stub, { heard: [], hasStreams: true, breakAfterChunks: Number.POSITIVE_INFINITY });
+  Object.assign(stub, { heard: [], hasStreams: true, takesUploads: true, breakAfterChunks: Number.POSITIVE_INFINITY });
   await app.visit('/guid');
   await page.reload();
   await microphone.waitFor();
@@ -130,6 +130,16 @@ test('when the stream breaks, all that was said goes up as a file', async () => 
   assert.deepEqual(upload.audio.subarray(44, 44 + 3 * 9600), stream?.audio.subarray(0, 3 * 9600));
 });
 
+test('when the upload fails too, the words that were understood stay', async () => {
+  await openHomeWith('deepgram');
+  stub.takesUploads = false;
+  await microphone.click();
+  await waitForText(SENTENCE);
+  stub.breakAfterChunks = 0;
+  await page.getByText('Audio transcription failed: HTTP 503').waitFor();
+  assert.equal(await composer.inputValue(), SENTENCE);
+});
+
 test('a service without streams is asked for one only once', async () => {
   await openHomeWith('openai', { base_url: stub.url });
   stub.hasStreams = false;
@@ -137,6 +147,8 @@ test('a service without streams is asked for one only once', async () => {
   await waitForText(`uploaded ${SENTENCE}`);
   await speakForASecond();
   await waitForText(`uploaded ${SENTENCE}\nuploaded ${SENTENCE}`);
+  await page.keyboard.type('.');
+  await waitForText(`uploaded ${SENTENCE}\nuploaded ${SENTENCE}.`);
   assert.deepEqual(
     stub.heard.map(({ request }) => request.split(' ')[0]),
     ['speech-input.wav', 'speech-input.webm'],

@@ -12,6 +12,7 @@ export async function startSpeechStub() {
   const stub = {
     heard,
     hasStreams: true,
+    takesUploads: true,
     breakAfterChunks: Number.POSITIVE_INFINITY,
   };
   const isAllowed = (authorization = '') => [`Bearer ${SPEECH_KEY}`, `Token ${SPEECH_KEY}`].includes(authorization);
@@ -22,6 +23,7 @@ export async function startSpeechStub() {
     if (!isAllowed(headers.authorization)) {
       return response.writeHead(401).end(JSON.stringify({ error: { message: `Wrong key: ${headers.authorization}` } }));
     }
+    if (!stub.takesUploads) return response.writeHead(503).end();
     const text = `uploaded ${SPOKEN_WORDS.join(' ')}`;
     if (url.includes('/listen')) {
       stub.heard.push({ kind: 'upload', request: url, audio: body });

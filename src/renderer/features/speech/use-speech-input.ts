@@ -47,6 +47,7 @@ export function useSpeechInput(callbacks: SpeechCallbacks) {
       config: readSpeechConfig(configService.get(SPEECH_SETTING)),
       signal,
       onLiveText: (live) => latest.current.onLiveTranscript?.(live),
+      onRescued: (words) => latest.current.onTranscript(words),
       onRecorded() {
         stopMeter();
         if (running.current) running.current.stop = undefined;

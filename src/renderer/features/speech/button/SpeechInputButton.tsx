@@ -8,7 +8,7 @@ import { describeSpeechError, type SpeechError } from '../errors.ts';
 import { appendSpeechTranscript, createLiveInsertion } from '../recording/transcript.ts';
 import { pickAudioFile, type SpeechCallbacks, useSpeechInput } from '../use-speech-input.ts';
 import styles from './SpeechInputButton.module.css';
-import { useSpeechShortcut } from './use-speech-shortcut.ts';
+import { PANEL, useSpeechShortcut } from './use-speech-shortcut.ts';
 
 /** Runs the change at once and once only, as the stores of the drafts do. */
 type ChangeText = (change: (text: string) => string) => void;
@@ -28,9 +28,15 @@ function useLiveTranscriptInsertion(onChange: ChangeText) {
   return { handleLiveTranscript: (live: string | undefined) => onChange((text) => insert(text, live)) };
 }
 
-function SpeechInputButton(callbacks: SpeechCallbacks) {
+function SpeechInputButton({ onLiveTranscript, onTranscript }: SpeechCallbacks) {
   const { t } = useTranslation();
-  const speech = useSpeechInput(callbacks);
+  const speech = useSpeechInput({
+    onLiveTranscript,
+    onTranscript(text) {
+      onTranscript(text);
+      passFocusToText(ref.current);
+    },
+  });
   const { status, availability, error } = speech;
   const isRecording = status === 'recording';
 
@@ -67,6 +73,13 @@ function SpeechInputButton(callbacks: SpeechCallbacks) {
       />
     </>
   );
+}
+
+/** Or the Enter that is meant to send would start the next recording. A touch screen is spared its keyboard. */
+function passFocusToText(button: HTMLElement | null): void {
+  const isElsewhere = document.activeElement !== button && document.activeElement !== document.body;
+  if (isElsewhere || matchMedia('(pointer: coarse)').matches) return;
+  button?.closest(PANEL)?.querySelector('textarea')?.focus();
 }
 
 function LevelMeter({ levels, durationMs }: { levels: number[]; durationMs: number }) {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 
-const PANEL = '.sendbox-panel';
+export const PANEL = '.sendbox-panel';
 
 const buttons: HTMLElement[] = [];
 let lastUsed: HTMLElement | undefined;

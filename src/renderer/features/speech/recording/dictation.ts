@@ -1,6 +1,7 @@
 import type { SpeechToTextConfig } from '../../../../common/records/speech.ts';
 import { rememberStreamUnsupported, shouldTryStreaming } from '../streaming-support.ts';
 import { AudioWorkletUnavailableError, startPcmCapture, startRecorder } from './capture.ts';
+import type { Pcm } from './pcm.ts';
 import { SpeechStreamClient } from './stream-client.ts';
 import { joinTranscriptSegments } from './transcript.ts';
 import { transcribeRecording } from './upload.ts';
@@ -13,6 +14,8 @@ interface DictationOptions {
   onLiveText(text: string | undefined): void;
   /** The microphone is closed, and the text is being waited for. */
   onRecorded(): void;
+  /** What had been understood when the rest failed. */
+  onRescued(text: string): void;
 }
 
 interface Dictation {
@@ -32,17 +35,19 @@ export async function startDictation(options: DictationOptions): Promise<Dictati
   onAbort(options.signal, stop);
   const text = recorded.then((recording) => {
     options.onRecorded();
-    return transcribeRecording(recording, options.signal);
+    return upload(recording, options);
   });
   return { stream, stop, text };
 }
 
 /** A stream that fails is never the person's trouble: all that was heard then goes up as a file. */
-async function startStreaming({ config, signal, onLiveText, onRecorded }: DictationOptions): Promise<Dictation> {
+async function startStreaming(options: DictationOptions): Promise<Dictation> {
+  const { config, signal, onLiveText, onRecorded } = options;
   // No chunk comes before the client is made: both happen in the same turn of the event loop.
   const capture = await startPcmCapture((chunk) => client.sendChunk(chunk));
   const text = Promise.withResolvers<string>();
   const finals: string[] = [];
+  let liveText = '';
   let isReady = false;
   let isStopped = false;
   let hasFailed = false;
@@ -51,10 +56,10 @@ async function startStreaming({ config, signal, onLiveText, onRecorded }: Dictat
     onReady() {
       isReady = true;
     },
-    onPartial: (partial) => onLiveText(joinTranscriptSegments([...finals, partial])),
+    onPartial: (partial) => show([...finals, partial]),
     onFinal(final) {
       finals.push(final);
-      onLiveText(joinTranscriptSegments(finals));
+      show(finals);
     },
     onDone() {
       capture.stop();
@@ -70,12 +75,17 @@ async function startStreaming({ config, signal, onLiveText, onRecorded }: Dictat
     },
   });
 
+  function show(segments: string[]): void {
+    liveText = joinTranscriptSegments(segments);
+    onLiveText(liveText);
+  }
+
   function stop(): void {
     isStopped = true;
     // First the capture, whose last chunk holds the last word.
     const pcm = capture.stop();
     onRecorded();
-    if (hasFailed) text.resolve(transcribeRecording(pcm, signal));
+    if (hasFailed) text.resolve(upload(pcm, options, liveText));
     else client.stop();
   }
 
@@ -85,6 +95,19 @@ async function startStreaming({ config, signal, onLiveText, onRecorded }: Dictat
     text.reject(signal.reason);
   });
   return { stream: capture.stream, stop, text: text.promise };
+}
+
+/** What broke the stream often fails the upload too. The words that were on screen must not go with it. */
+async function upload(recording: Blob | Pcm, { signal, onRescued }: DictationOptions, liveText = ''): Promise<string> {
+  let understood = liveText;
+  try {
+    return await transcribeRecording(recording, signal, (textSoFar) => {
+      if (textSoFar.length > understood.length) understood = textSoFar;
+    });
+  } catch (error) {
+    if (understood && !signal.aborted) onRescued(understood);
+    throw error;
+  }
 }
 
 /** The view may have gone while the person was asked for the microphone. */

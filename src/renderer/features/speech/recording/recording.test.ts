@@ -31,7 +31,7 @@ test('a dictation of twenty minutes goes up whole, in parts that end in a pause'
     sampleCounts.push((file.size - 44) / 2);
     return Response.json({ success: true, data: { text: `part${sampleCounts.length}` } });
   });
-  assert.equal(await transcribeRecording(pcm, t.signal), 'part1 part2 part3');
+  assert.equal(await transcribeRecording(pcm, t.signal, () => {}), 'part1 part2 part3');
   assert.equal(
     sampleCounts.reduce((sum, count) => sum + count),
     pcm.length,

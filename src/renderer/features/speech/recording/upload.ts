@@ -41,13 +41,20 @@ export async function uploadSpeechAudio(audio: Blob, signal: AbortSignal): Promi
 }
 
 /** What the person has just said is never refused for its length: it goes up in parts. */
-export async function transcribeRecording(recording: Blob | Pcm, signal: AbortSignal): Promise<string> {
+export async function transcribeRecording(
+  recording: Blob | Pcm,
+  signal: AbortSignal,
+  onProgress: (textSoFar: string) => void,
+): Promise<string> {
   if (recording instanceof Blob && recording.size <= MAX_WHOLE_RECORDING_BYTES)
     return (await uploadSpeechAudio(recording, signal)).text;
   const pcm = recording instanceof Blob ? await decode(recording) : recording;
   if (pcm.length === 0) return '';
   const texts: string[] = [];
-  for (const part of splitPcm(pcm)) texts.push((await uploadSpeechAudio(encodeWavFromPcm(part), signal)).text);
+  for (const part of splitPcm(pcm)) {
+    texts.push((await uploadSpeechAudio(encodeWavFromPcm(part), signal)).text);
+    onProgress(joinTranscriptSegments(texts));
+  }
   return joinTranscriptSegments(texts);
 }
 
