@@ -60,8 +60,10 @@ test('a file is written only after it was allowed, and a request is answered onc
   assert.equal(answerCount, 2);
   assert.equal(readFileSync(file, 'utf8'), 'yes');
   await assert.rejects(chat.confirm(request, 'allow'));
-  assert.equal(await button('Allow once').count(), 0);
+  await button('Allow once').waitFor({ state: 'detached' });
 
+  // Until the turn has ended the list moves, and a click may miss.
+  await view.waitUntilIdle();
   await messages
     .getByTestId('file-changes')
     .getByRole('button', { name: /a\.txt/ })
