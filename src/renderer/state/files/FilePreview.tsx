@@ -55,7 +55,7 @@ export function FilePreview({ path, file = makeLocalFileRef(path), hint, onRemov
     return (
       <div className={styles.thumbnail} title={hint ? undefined : name}>
         <Suspense>
-          <Thumbnail name={name} {...media} />
+          <Thumbnail key={src} name={name} file={file} onError={media.onError} />
         </Suspense>
       </div>
     );

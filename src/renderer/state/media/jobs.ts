@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { isJobBusy, type MediaJob } from '../../../common/records/media.ts';
-import { isDesktopApp } from '../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
-import { useMediaProfiles } from './profiles.ts';
+import { hasMediaStudio, useMediaProfiles } from './profiles.ts';
 
 const BUSY_POLL_MS = 1_200;
 const IDLE_POLL_MS = 5_000;
@@ -22,7 +21,7 @@ export function useMediaJobs(conversationId: string, accepts: (job: MediaJob) =>
   const pollNow = useRef<() => void>(undefined);
 
   useEffect(() => {
-    if (!conversationId || !isDesktopApp()) return;
+    if (!conversationId || !hasMediaStudio()) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let latestPoll = 0;
 

@@ -6,6 +6,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { MAX_REFERENCES } from '../../../../common/records/media.ts';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Button } from '../../../base/kit/index.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
@@ -37,9 +38,11 @@ export function AssetLibrary({ onPick, onClosed }: { onPick(paths: string[]): vo
       onSave={pick}
       onClosed={onClosed}
     >
-      <Button icon={<Upload size={16} />} onClick={openFileSelector}>
-        {t('settings.media.uploadImages')}
-      </Button>
+      {isDesktopApp() && (
+        <Button icon={<Upload size={16} />} onClick={openFileSelector}>
+          {t('settings.media.uploadImages')}
+        </Button>
+      )}
       {error ? <FailedState error={error} onRetry={mutate} /> : !assets && <LoadingState />}
       {assets?.length === 0 && <EmptyState icon={Images} text={t('settings.media.assetsEmpty')} />}
       <div className={styles.assets}>

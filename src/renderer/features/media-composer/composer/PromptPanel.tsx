@@ -10,10 +10,11 @@ import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
-import { mediaSettingsPath, useMediaProfiles } from '../../../state/media/profiles.ts';
+import { hasMediaStudio, mediaSettingsPath, useMediaProfiles } from '../../../state/media/profiles.ts';
 import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
+import { useDeviceUpload } from '../../../state/uploads/use-device-upload.tsx';
 import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
 import { createFileSelector } from '../../composer/attachments.ts';
 import { ComposerPanel, SendButton } from '../../composer/ComposerPanel.tsx';
@@ -48,7 +49,10 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const canGenerate = profile && hasPrompt && !hasUnfitReference && !isUploading;
 
   const attach = (paths: string[]) => void importReferences(paths).then((copies) => addReferences(draftKey, copies));
-  const intakeProps = useFileIntake(undefined, (files) => attach(files.map(({ path }) => path)));
+  const attachUploads = (files: { path: string }[]) => attach(files.map(({ path }) => path));
+  const intakeProps = useFileIntake(undefined, attachUploads);
+  const { openDevicePicker, hiddenFileInput } = useDeviceUpload(undefined, attachUploads);
+  const pickFiles = isDesktopApp() ? createFileSelector(attach).openFileSelector : openDevicePicker;
   const configure = () => navigate(mediaSettingsPath(kind));
 
   async function generate(): Promise<void> {
@@ -71,7 +75,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   }
 
   const obstacle =
-    (!isDesktopApp() && t('settings.media.desktopOnly')) ||
+    (!hasMediaStudio() && t('settings.media.desktopOnly')) ||
     (error && getErrorMessage(error)) ||
     (hasUnfitReference && t('settings.media.referenceUnavailable'));
 
@@ -84,12 +88,17 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           <Popup
             label={t('settings.media.references')}
             renderTrigger={(trigger) => (
-              <IconButton {...trigger} icon={Plus} label={t('settings.media.references')} disabled={!isDesktopApp()} />
+              <IconButton
+                {...trigger}
+                icon={Plus}
+                label={t('settings.media.references')}
+                disabled={!hasMediaStudio()}
+              />
             )}
           >
             {(closing) => (
               <>
-                <MenuItem icon={Upload} onClick={closing(createFileSelector(attach).openFileSelector)}>
+                <MenuItem icon={Upload} onClick={closing(pickFiles)}>
                   {t('settings.media.uploadImages')}
                 </MenuItem>
                 <MenuItem icon={Images} onClick={closing(() => setLibraryOpen(true))}>
@@ -133,6 +142,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           {obstacle || t('settings.media.skillGenerationHint')}
         </p>
       )}
+      {hiddenFileInput}
       {isLibraryOpen && (
         <AssetLibrary onPick={(paths) => addReferences(draftKey, paths)} onClosed={() => setLibraryOpen(false)} />
       )}

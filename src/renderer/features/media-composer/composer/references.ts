@@ -2,6 +2,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { MAX_REFERENCES, type MediaProfile } from '../../../../common/records/media.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
@@ -9,10 +10,10 @@ import { changeMediaDraft, getMediaDraft } from './draft.ts';
 
 export const toFileAddress = (path: string) => buildFileStreamUrl(makeLocalFileRef(path));
 
-/** The studio names its files by their content, so their extensions can be trusted. */
+/** The studio names its copies by their content, and checks any other file when it generates. */
 export function getReferenceKind(path: string): 'image' | 'video' | 'audio' {
-  if (/\.(mp4|webm|mov|m4v)$/.test(path)) return 'video';
-  return /\.(mp3|wav|m4a|ogg)$/.test(path) ? 'audio' : 'image';
+  if (/\.(mp4|webm|mov|m4v)$/i.test(path)) return 'video';
+  return /\.(mp3|wav|m4a|ogg)$/i.test(path) ? 'audio' : 'image';
 }
 
 export function takesReference(profile: MediaProfile, path: string): boolean {
@@ -42,7 +43,10 @@ export async function importReferences(paths: readonly string[]): Promise<string
 }
 
 async function importReference(path: string): Promise<string[]> {
-  const copies = unwrapBridgeResult(await ipcBridge.mediaStudio.importAssets.invoke({ paths: [path] }));
+  // A browser may not import. Its upload serves as it is.
+  const copies = isDesktopApp()
+    ? unwrapBridgeResult(await ipcBridge.mediaStudio.importAssets.invoke({ paths: [path] }))
+    : [{ path }];
   const paths = copies.map((copy) => copy.path);
   // The host reads only a picture's head. Here it can be decoded whole.
   const decode = (copy: string) => Object.assign(new Image(), { src: toFileAddress(copy) }).decode();

@@ -6,8 +6,9 @@ import { toastFailure } from '../../../base/forms/feedback.ts';
 import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
 import { Button } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
-import { saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
+import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
 import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
 import { offerAsReference } from '../../pictures/reference-actions.tsx';
 import { type ImageSlot, listMissingSlots, parseAspectRatio } from '../../pictures/slot.ts';
@@ -33,7 +34,7 @@ interface Props {
 export function JobCard({ job, onReference, onChanged }: Props) {
   const { t, i18n } = useTranslation();
   const { id, kind, prompt, ratio, status, results } = job;
-  const { cancel, resume, saveMany, download } = ipcBridge.mediaStudio;
+  const { cancel, resume, download } = ipcBridge.mediaStudio;
   const isBusy = isJobBusy(job);
   const paths = results.map(({ path }) => path);
   const [video] = kind === 'video' ? paths : [];
@@ -83,7 +84,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
             {t('settings.media.resume')}
           </Button>
         )}
-        {video && (
+        {video && isDesktopApp() && (
           <Button
             {...SMALL}
             icon={<Download size={14} />}
@@ -96,7 +97,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
           <Button
             {...SMALL}
             icon={<FolderDown size={14} />}
-            onClick={() => (video ? saveMediaAs(video) : tellWhereSaved(saveMany.invoke({ sources: paths })))}
+            onClick={() => (video ? saveMediaAs(video) : saveManyMedia(paths))}
           >
             {t(video ? 'settings.media.saveAs' : 'settings.media.saveAll')}
           </Button>

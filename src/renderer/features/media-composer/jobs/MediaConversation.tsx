@@ -3,10 +3,10 @@ import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
-import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import { useMediaJobs } from '../../../state/media/jobs.ts';
+import { hasMediaStudio } from '../../../state/media/profiles.ts';
 import { PromptPanel } from '../composer/PromptPanel.tsx';
 import { addReferences } from '../composer/references.ts';
 import { JobCard } from './JobCard.tsx';
@@ -30,7 +30,7 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
     <div className={styles.conversation}>
       <div ref={scroller} className={styles.scroller}>
         {failure !== undefined && <FailedState error={failure} onRetry={refresh} />}
-        {!jobs && failure === undefined && isDesktopApp() && <LoadingState />}
+        {!jobs && failure === undefined && hasMediaStudio() && <LoadingState />}
         {jobs?.length === 0 && (
           <EmptyState icon={kind === 'video' ? Clapperboard : Image} text={t('settings.media.empty')} />
         )}

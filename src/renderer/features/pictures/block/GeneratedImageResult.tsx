@@ -1,9 +1,9 @@
 import { Maximize2 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { Button } from '../../../base/kit/index.ts';
-import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
+import { loadPictureAddress } from '../../../state/files/picture-address.ts';
 import { GeneratedImagePlaceholder } from '../GeneratedImagePlaceholder.tsx';
 import styles from '../pictures.module.css';
 import { type ImageSlot, parseAspectRatio } from '../slot.ts';
@@ -29,10 +29,7 @@ export function GeneratedImageResult({ slot, isCompact, onAddress, onOpen, rende
   useEffect(() => {
     if (!needsLoad) return;
     if (!path) return setFailed(true);
-    ipcBridge.mediaStudio.preview
-      .invoke({ path })
-      .then(unwrapBridgeResult)
-      .then(setLoaded, () => setFailed(true));
+    loadPictureAddress(makeLocalFileRef(path)).then(setLoaded, () => setFailed(true));
   }, [path, needsLoad]);
 
   useEffect(() => {
