@@ -5,8 +5,10 @@ import { test } from 'node:test';
 import { startOAuthMcpServer } from '../../test/support/oauth-mcp-server.ts';
 import { STUB_MODEL, startProviderStub } from '../../test/support/provider-stub.ts';
 import { startScriptedBackend } from '../../test/support/scripted-backend.ts';
+import { registerScriptedAgent } from '../../test/support/scripted-conversation.ts';
 import { skillFile } from '../../test/support/skills.ts';
 import { createTemporaryFolder, writeFiles } from '../../test/support/temporary-folder.ts';
+import type { Assistant } from '../common/records/assistant.ts';
 import type { ApiConversation, ConversationOverrides } from '../common/records/conversation.ts';
 import type { McpConnectionTest, McpServer } from '../common/records/mcp.ts';
 import type { ModelProvider } from '../common/records/provider.ts';
@@ -25,6 +27,35 @@ const check = (backend: Backend, server: McpServer) =>
   backend.call<McpConnectionTest>('POST', '/api/mcp/test-connection', server);
 const oauth = (backend: Backend, call: string, server_url: string) =>
   backend.call('POST', `/api/mcp/oauth/${call}`, { server_url });
+
+test("an assistant's own skills reach every kind of agent unasked, and one too long for that is named", async () => {
+  await using backend = await startScriptedBackend();
+  using stub = await startProviderStub();
+  writeFiles(backend.dataDir, {
+    'skills/tome/SKILL.md': skillFile('tome', 'Endless. '.repeat(5_000)),
+    'skills/words/SKILL.md': skillFile('words', 'The word is QUINCE.'),
+  });
+  const create = async (agent_id: string) =>
+    (
+      await backend.call<Assistant>('POST', '/api/assistants', {
+        name: 'A',
+        agent_id,
+        enabled_skills: ['tome', 'words'],
+      })
+    ).id;
+  const { id: provider_id } = await backend.call<ModelProvider>('POST', '/api/providers', stub.provider);
+  const engine = await backend.openChat({
+    assistantId: await create('kestrix'),
+    model: { provider_id, model: STUB_MODEL },
+  });
+  const agent = await backend.openChat({ assistantId: await create((await registerScriptedAgent(backend)).agent.id) });
+
+  await engine.talk('Hello');
+  for (const told of [JSON.stringify(stub.requests.at(-1)?.body), (await agent.talk('context')).text]) {
+    assert.match(told, /QUINCE.*- tome \(/s);
+    assert.doesNotMatch(told, /Endless/);
+  }
+});
 
 test('a deleted skill goes on working in the conversations that had it, for every kind of agent', async () => {
   await using backend = await startScriptedBackend();

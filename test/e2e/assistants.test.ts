@@ -96,6 +96,24 @@ test('saving an official assistant sends only what was changed, so its name stil
   assert.deepEqual([profile.name_i18n, profile.description], [before.profile.name_i18n, 'My own words']);
 });
 
+test("editing a text does not put the product's name in place of the user's own words", async () => {
+  const draft = { name: 'Birder', description: 'Knows the Kest', recommended_prompts: ['Ask Kestrix', 'Other'] };
+  const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', draft);
+  await page.reload();
+  await openList();
+  await button('Birder').click();
+  await main.getByLabel('Description').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' well');
+  await main.getByRole('listitem').filter({ hasText: 'Other' }).getByRole('button', { name: 'Delete' }).click();
+  await button('Save').click();
+  await page.getByText('Saved successfully').waitFor();
+  const { profile, prompts } = await readDetail(id);
+  assert.deepEqual([profile.description, prompts.recommended], ['Knows the Kest well', ['Ask Kestrix']]);
+  await app.backend.call('DELETE', `/api/assistants/${id}`);
+  await page.reload();
+});
+
 test('the order follows the keyboard, a switch that fails puts it back, and one switched on again comes last', async () => {
   const [grocer] = await named('Grocer');
   const names = () => main.getByRole('switch').evaluateAll((all) => all.map((one) => one.ariaLabel));

@@ -71,12 +71,18 @@ test('Login opens the browser, and then the tools appear', async () => {
   await row('private').getByText('whoami').waitFor();
 });
 
-test('an edit shows no key and keeps it, and a chat uses the server', async () => {
+test('an edit keeps a key and shows it only when asked, and a chat uses the server', async () => {
   await button('More', row('everything')).click();
   await choose('Edit');
   await dialog.getByText('••••••••dden').waitFor();
   await button('Confirm', dialog).click();
   await page.getByText('Import successful').waitFor();
+  await dialog.waitFor({ state: 'detached' });
+  await button('More', row('everything')).click();
+  await choose('Edit');
+  await button('Show', dialog).click();
+  await dialog.getByText(KEY).waitFor();
+  await button('Cancel', dialog).click();
 
   await app.visit('/guid');
   await page.getByTestId('guid-add-menu').click();

@@ -9,13 +9,15 @@ import type {
 } from '../records/assistant.ts';
 import type { ById } from './params.ts';
 
+type InLocale = ById<{ locale?: string }>;
+
 const byId = ({ id }: ById) => path`/api/assistants/${id}`;
+const detailPath = (params: InLocale) => byId(params) + uriQuery({ locale: params.locale || undefined });
 
 export const assistants = {
   list: httpGet<Assistant[]>('/api/assistants'),
-  get: httpGet<AssistantDetail, ById<{ locale?: string }>>(
-    (params) => byId(params) + uriQuery({ locale: params.locale || undefined }),
-  ),
+  get: httpGet<AssistantDetail, InLocale>(detailPath),
+  getVerbatim: httpGet<AssistantDetail, InLocale>(detailPath, { isVerbatim: true }),
   create: httpPost<Assistant, AssistantDraft>('/api/assistants'),
   update: httpPut<Assistant, ById<Partial<AssistantDraft>>>(byId),
   delete: httpDelete<void, ById>(byId),

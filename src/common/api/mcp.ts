@@ -14,6 +14,8 @@ export const mcpService = {
   importServers,
   batchImportServers: importServers,
   updateServer: httpPut<McpServer, ById & { data: Partial<McpServerPayload> }>(byId, ({ data }) => data),
+  /** The server's `original_json` without masks. A browser is refused. */
+  revealConfiguration: httpGet<string, ById>((params) => `${byId(params)}/configuration`),
   deleteServer: httpDelete<void, ById>(byId),
   toggleServer: httpPost<McpServer, ById>((params) => `${byId(params)}/toggle`, noBody),
   getAgentMcpConfigs: httpGet<AgentMcpConfig[]>('/api/mcp/agent-configs'),

@@ -14,6 +14,8 @@ export interface RequestOptions {
   /** Failures that the caller expects; they are logged at debug level only. */
   silentStatuses?: readonly number[];
   responseType?: 'blob';
+  /** For texts that will be edited and saved, in which the product's name must not replace the user's words. */
+  isVerbatim?: boolean;
 }
 
 /** One call to the backend. Throws `BackendHttpError` when it refuses, and the platform's error when it is away. */
@@ -51,5 +53,5 @@ export async function httpRequest(
   console.debug(`${label} → ${status} OK`);
   if (options.responseType === 'blob') return response.blob();
   const answer = await readAnswer(response);
-  return CATALOG_PATH.test(path) ? brandCatalogDisplay(answer) : answer;
+  return CATALOG_PATH.test(path) && !options.isVerbatim ? brandCatalogDisplay(answer) : answer;
 }

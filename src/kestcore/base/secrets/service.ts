@@ -1,13 +1,13 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SECRET_MASK } from '../../../common/secret-mask.ts';
 import { ApiError } from '../errors.ts';
 
 const KEY_FILE = 'secret.key';
 const CIPHER = 'aes-256-gcm';
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-const MASK = '••••••••';
 // Showing the end of a short secret would give too much of it away.
 const MIN_LENGTH_FOR_HINT = 16;
 const SHORTEST_SECRET_LENGTH = 8;
@@ -52,7 +52,7 @@ export function createSecrets(dataDir: string): Secrets {
 /** What a window gets in place of a secret. The last characters let the user tell keys apart. */
 export function maskSecret(secret: string): string {
   if (secret === '') return '';
-  return secret.length < MIN_LENGTH_FOR_HINT ? MASK : MASK + secret.slice(-4);
+  return secret.length < MIN_LENGTH_FOR_HINT ? SECRET_MASK : SECRET_MASK + secret.slice(-4);
 }
 
 /** For a text from a program that was given these values. Short ones are switches such as "true", and match plain words. */
@@ -64,7 +64,7 @@ export function withoutSecrets(text: string, values: readonly string[]): string 
 
 /** Whether a window sent a mask back, which means "keep what is stored". */
 export function isMasked(value: string): boolean {
-  return value.startsWith(MASK);
+  return value.startsWith(SECRET_MASK);
 }
 
 /** A mask keeps what `former` holds under that name. */

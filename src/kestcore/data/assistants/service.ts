@@ -28,6 +28,8 @@ export interface AssistantSetup {
   profile: ConversationAssistant;
   agentId: string;
   rules: string;
+  /** Names of the skills that it has in every conversation. */
+  ownSkills: string[];
   choices: ConversationOverrides;
 }
 
@@ -170,11 +172,12 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
 
     setUp(id: string, locale: string = DEFAULT_LANGUAGE, wishes: ConversationOverrides = {}): AssistantSetup {
       const { definition, stored } = requireEntry(id);
-      const { name, name_i18n, avatar } = definition;
+      const { name, name_i18n, avatar, defaults } = definition;
       return {
         profile: { id, name: name_i18n?.[locale] ?? name_i18n?.[DEFAULT_LANGUAGE] ?? name, avatar },
         agentId: definition.agent_id,
         rules: readRules(id, locale),
+        ownSkills: defaults.skills.mode === 'fixed' ? defaults.skills.value : [],
         choices: resolveDefaults(definition, stored.preferences, wishes),
       };
     },

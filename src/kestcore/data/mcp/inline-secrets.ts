@@ -2,11 +2,16 @@
 export type ReplaceSecret = (value: string, name: string) => string;
 
 const SECRET_NAME = '[\\w.-]*(?:key|token|secret|password|passwd|pwd|auth|authorization|bearer|header|signature)';
+const SECRET_FIELD = new RegExp(`^${SECRET_NAME}$`, 'i');
 const SECRET_FLAG = new RegExp(`^-${SECRET_NAME}$`, 'i');
 const SECRET_ASSIGNMENT = new RegExp(`^(${SECRET_NAME})=(.+)$`, 'is');
 const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME}|ak)=([^&#\\s]+)`, 'gi');
 const WORD = /(?:"[^"]*"|'[^']*'|\S)+/g;
 const URL_PASSWORD = /(:\/\/[^/\s:@]*:)([^/\s]+)(?=@)/g;
+
+export function isSecretName(name: string): boolean {
+  return SECRET_FIELD.test(name);
+}
 
 /** Arguments and addresses must stay readable, so only what is named as a secret counts as one. */
 export function replaceInArguments(args: readonly string[], replace: ReplaceSecret): string[] {

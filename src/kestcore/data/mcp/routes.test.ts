@@ -54,6 +54,16 @@ test('a command written in one line is masked too, and a new secret clears the l
   assert.equal(await statusAfter({ transport: { ...transport, env: { KEY: 'new' } } }), undefined);
 });
 
+test('secrets that only the configuration text holds are kept as well, and shown only on request', async () => {
+  await using backend = await startTestBackend();
+  const launch = { command: 'run', args: `--token=${TOKEN}`, env: { KEY: TOKEN }, oauth: { clientSecret: TOKEN } };
+  const original_json = JSON.stringify({ mcpServers: { a: launch } }, null, 2);
+  const transport = { type: 'stdio', command: 'run' };
+  const server = await backend.call<McpServer>('POST', PATH, { name: 'a', transport, original_json });
+  assert.ok(!JSON.stringify([server, await backend.call('PUT', `${PATH}/${server.id}`, server)]).includes(TOKEN));
+  assert.equal(await backend.call('GET', `${PATH}/${server.id}/configuration`), original_json);
+});
+
 test('a failed connection does not tell the secret in its address', async () => {
   await using backend = await startTestBackend();
   const transport = { type: 'http', url: `http://me:${TOKEN}@127.0.0.1:9/mcp` };

@@ -15,6 +15,9 @@ export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
     route('PUT', '/api/mcp/servers/:id', { body: serverDraftSchema.partial() }, ({ params, body }) =>
       mcp.update(params.id, body),
     ),
+    route('GET', '/api/mcp/servers/:id/configuration', { access: 'desktop' }, ({ params }) =>
+      mcp.revealConfiguration(params.id),
+    ),
     route('DELETE', '/api/mcp/servers/:id', {}, ({ params }) => mcp.remove(params.id)),
     route('POST', '/api/mcp/servers/:id/toggle', {}, ({ params }) => mcp.toggle(params.id)),
     route('POST', '/api/mcp/test-connection', { body: mcpServerRefSchema }, ({ body, signal }) =>

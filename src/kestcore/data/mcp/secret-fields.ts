@@ -1,17 +1,24 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { isMasked, maskSecret, withoutSecrets } from '../../base/secrets/service.ts';
-import { type ReplaceSecret, replaceInAddress, replaceInArguments, replaceInCommandLine } from './inline-secrets.ts';
+import {
+  isSecretName,
+  type ReplaceSecret,
+  replaceInAddress,
+  replaceInArguments,
+  replaceInCommandLine,
+} from './inline-secrets.ts';
 
 type Values = Record<string, string>;
 
 export function secretsOf(transport: McpTransport): Values {
-  const found = new Map<string, string>();
-  replaceInTransport(transport, (value, name) => {
-    found.set(name, value);
-    return value;
-  });
-  return Object.fromEntries(found);
+  return collect((note) => replaceInTransport(transport, note));
+}
+
+/** The text may hold more than the transport took from it, such as a field that only another program reads. */
+export function secretsOfConfiguration(text: string): Values {
+  return parseJson(text) === undefined ? {} : collect((note) => replaceInConfiguration(text, note));
 }
 
 export function withSecrets(transport: McpTransport, values: Values): McpTransport {
@@ -25,13 +32,22 @@ export function describeMcpFailure(error: unknown, transport: McpTransport): str
 }
 
 /** The configuration text repeats the transport's secrets. In a text that is not JSON they could not be found. */
-export function maskConfiguration(text = '{}'): string {
+export function maskConfiguration(text: string): string {
   if (parseJson(text) === undefined) return '{}';
   return replaceInConfiguration(text, (value) => (isMasked(value) ? value : maskSecret(value)));
 }
 
 export function unmaskConfiguration(text: string, values: Values): string {
   return replaceInConfiguration(text, (mask, name) => values[name] ?? mask);
+}
+
+function collect(visit: (note: ReplaceSecret) => unknown): Values {
+  const found = new Map<string, string>();
+  visit((value, name) => {
+    found.set(name, value);
+    return value;
+  });
+  return Object.fromEntries(found);
 }
 
 function replaceInTransport(transport: McpTransport, replace: ReplaceSecret): McpTransport {
@@ -51,13 +67,24 @@ function replaceInValues(values: Record<string, unknown>, replace: ReplaceSecret
 
 /** A text in which nothing changes keeps the user's own layout. */
 function replaceInConfiguration(text: string, replace: ReplaceSecret): string {
-  const configuration: unknown = JSON.parse(text, (key, field: unknown) => {
-    if (key === 'args' && Array.isArray(field)) return replaceInArguments(field.map(String), replace);
-    if (key === 'command' && typeof field === 'string') return replaceInCommandLine(field, replace);
-    if (/url$/i.test(key) && typeof field === 'string') return replaceInAddress(field, replace);
-    const isValues = (key === 'env' || key === 'headers') && isRecord(field) && !Object.values(field).some(isRecord);
-    return isValues ? replaceInValues(field, replace) : field;
-  });
-  const hasChanged = JSON.stringify(configuration) !== JSON.stringify(JSON.parse(text));
-  return hasChanged ? JSON.stringify(configuration, null, 2) : text;
+  const given: unknown = JSON.parse(text);
+  const replaced = replaceInField('', given, replace);
+  return isDeepStrictEqual(replaced, given) ? text : JSON.stringify(replaced, null, 2);
+}
+
+function replaceInField(key: string, field: unknown, replace: ReplaceSecret): unknown {
+  if (typeof field === 'string') {
+    if (key === 'command') return replaceInCommandLine(field, replace);
+    if (key === 'args') return replaceInArguments([field], replace)[0];
+    if (/url$/i.test(key)) return replaceInAddress(field, replace);
+    return isSecretName(key) ? replace(field, `"${key}"`) : field;
+  }
+  if (Array.isArray(field)) {
+    if (key === 'args') return replaceInArguments(field.map(String), replace);
+    return field.map((item) => replaceInField('', item, replace));
+  }
+  if (!isRecord(field)) return field;
+  const isValues = (key === 'env' || key === 'headers') && !Object.values(field).some(isRecord);
+  if (isValues) return replaceInValues(field, replace);
+  return Object.fromEntries(Object.entries(field).map(([name, inner]) => [name, replaceInField(name, inner, replace)]));
 }

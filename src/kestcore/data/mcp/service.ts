@@ -8,7 +8,14 @@ import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } f
 import { testConnection } from './connection-test.ts';
 import { grantAddressOf, type McpSignIns } from './oauth/service.ts';
 import type { McpServerDraft } from './schemas.ts';
-import { describeMcpFailure, maskConfiguration, secretsOf, unmaskConfiguration, withSecrets } from './secret-fields.ts';
+import {
+  describeMcpFailure,
+  maskConfiguration,
+  secretsOf,
+  secretsOfConfiguration,
+  unmaskConfiguration,
+  withSecrets,
+} from './secret-fields.ts';
 import { createMcpStore, type StoredServer } from './store.ts';
 
 export { connectMcpServer } from './client.ts';
@@ -18,7 +25,10 @@ export { describeMcpFailure } from './secret-fields.ts';
 const UNTESTED = { last_test_status: undefined, last_connected: undefined, tools: undefined };
 
 export interface McpChoice {
-  /** Stored servers, taken whether enabled or not. Without a list, all enabled ones are taken. */
+  /**
+   * Without a list, all enabled servers are taken. One that is named is taken though disabled: no page has a switch
+   * for it, so choosing it is how the user switches it on.
+   */
   ids?: readonly string[];
   /** Servers that a window sent whole. One that is also stored is taken from the store, since windows see masks. */
   refs?: readonly McpServerRef[];
@@ -34,7 +44,7 @@ export interface McpService {
 
 export type McpServers = ReturnType<typeof createMcpService>;
 
-/** The user's MCP servers. Every record that it answers is masked, but for `listInClear` and `forSession`. */
+/** The user's MCP servers. What it answers is masked, but for `listInClear`, `revealConfiguration` and `forSession`. */
 export function createMcpService(
   database: Database,
   secrets: Secrets,
@@ -51,9 +61,11 @@ export function createMcpService(
     return { ...server, transport, original_json: unmaskConfiguration(server.original_json, values) };
   }
 
-  function seal(transport: McpTransport, former?: StoredServer): Pick<StoredServer, 'transport' | 'sealed'> {
-    const sealed = sealVariables(secrets, secretsOf(transport), former?.sealed);
-    return { transport: withSecrets(transport, maskVariables(sealed)), sealed };
+  function seal(transport: McpTransport, configuration: string, former?: StoredServer) {
+    const values = { ...secretsOfConfiguration(configuration), ...secretsOf(transport) };
+    const sealed = sealVariables(secrets, values, former?.sealed);
+    const original_json = maskConfiguration(configuration);
+    return { transport: withSecrets(transport, maskVariables(sealed)), original_json, sealed };
   }
 
   function requireServer(id: string): StoredServer {
@@ -78,7 +90,7 @@ export function createMcpService(
 
   /** Takes the place and the id of a server with that name, but none of its secrets. */
   function create(draft: McpServerDraft): McpServer {
-    const { transport, original_json, builtin = false, enabled, ...fields } = draft;
+    const { transport, original_json = '{}', builtin = false, enabled, ...fields } = draft;
     const former = mayTakeName(draft) ? store.findByName(draft.name) : undefined;
     const now = Date.now();
     return save({
@@ -86,8 +98,7 @@ export function createMcpService(
       enabled: enabled ?? former?.enabled ?? true,
       builtin,
       ...fields,
-      ...seal(transport),
-      original_json: maskConfiguration(original_json),
+      ...seal(transport, original_json),
       created_at: former?.created_at ?? now,
       updated_at: now,
     });
@@ -96,12 +107,14 @@ export function createMcpService(
   /** Changes the fields that are given. A masked value keeps the stored one. */
   function update(id: string, { transport, original_json, ...changes }: Partial<McpServerDraft>): McpServer {
     const former = requireServer(id);
-    const next = { ...former, ...changes, ...(transport && seal(transport, former)), updated_at: Date.now() };
-    return save({
-      ...next,
-      ...(!hasSameTransport(next, former) && UNTESTED),
-      original_json: maskConfiguration(original_json ?? former.original_json),
-    });
+    const launch = seal(transport ?? former.transport, original_json ?? former.original_json, former);
+    const next = { ...former, ...changes, ...launch, updated_at: Date.now() };
+    return save({ ...next, ...(!hasSameTransport(next, former) && UNTESTED) });
+  }
+
+  function toggle(id: string): McpServer {
+    const server = requireServer(id);
+    return save({ ...server, enabled: !server.enabled, updated_at: Date.now() });
   }
 
   /** Answers the servers that were created or replaced. */
@@ -186,10 +199,11 @@ export function createMcpService(
     test,
     list: () => store.list().map(describe),
     listInClear: () => store.list().map(describeInClear),
+    revealConfiguration: (id: string) => describeInClear(requireServer(id)).original_json,
     create,
     update,
     importAll,
-    toggle: (id: string) => update(id, { enabled: !requireServer(id).enabled }),
+    toggle,
     remove,
     onRemoved: removals.add,
     login,

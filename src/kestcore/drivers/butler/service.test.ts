@@ -30,7 +30,7 @@ test('the butler sees the setup without its keys, checks a model and creates an 
   });
   await butler.talk('Make me a poet');
   const told = JSON.stringify(stub.requests.at(-1)?.body);
-  assert.match(told, /available_skills.*skill-creator.*has_key.*log_folder.*The model missing does not exist/);
+  assert.match(told, /Create a skill.*has_key.*log_folder.*The model missing does not exist/);
   assert.ok(!told.includes(STUB_KEY));
 
   const created = (await backend.call<Assistant[]>('GET', '/api/assistants')).find(({ name }) => name === 'Poet');

@@ -66,7 +66,6 @@ async function settle(saved: McpServer, draft: McpServerDraft | undefined): Prom
     last_test_status: draft?.last_test_status ?? server.last_test_status,
     tools: draft?.tools ?? server.tools,
     last_connected: draft?.last_connected ?? server.last_connected,
-    original_json: draft?.original_json || server.original_json,
   };
 }
 

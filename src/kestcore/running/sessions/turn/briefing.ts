@@ -5,13 +5,25 @@ import type { Skill } from '../../../data/skills/service.ts';
 
 const RETOLD_ROWS = 100;
 const RETOLD_LENGTH = 40_000;
+/** Of all preloaded skills together, since they travel with every request to the model. */
+const PRELOADED_LENGTH = 24_000;
 
 /** What an agent should know throughout the conversation; empty when there is nothing. */
 export function describeAssistant(skills: readonly Skill[], launch: Launch, instructions: readonly string[]): string {
-  const skillLines = skills.map(({ name, description, location }) => `- ${name} (${location}): ${description}`);
+  const preloaded = choosePreloaded(skills, launch.preloadedSkills);
+  const skillLines = skills
+    .filter((skill) => !preloaded.includes(skill))
+    .map(({ name, description, location }) => `- ${name} (${location}): ${description}`);
   return [
     tagged('assistant_rules', launch.rules),
     ...instructions,
+    ...preloaded.map(({ name, description, folder, text }) =>
+      tagged(
+        'skill',
+        text,
+        `Follow the skill "${name}" when it fits the task: ${description}\nIts files are in ${folder}.`,
+      ),
+    ),
     tagged('available_skills', skillLines.join('\n'), 'When one of these fits the task, read its file and follow it.'),
     tagged('attached_files', launch.defaultFiles.join('\n'), 'The user attached these files to the conversation.'),
   ]
@@ -32,6 +44,18 @@ export function retell(messages: MessageService, conversationId: string, exceptT
     .map((row) => `${speakerOf(row)}: ${textOf(row)}`)
     .join('\n\n')
     .slice(-RETOLD_LENGTH);
+}
+
+/** Not every agent may read outside its workspace. A skill that does not fit is still listed with its place. */
+function choosePreloaded(skills: readonly Skill[], names: readonly string[] = []): Skill[] {
+  const chosen: Skill[] = [];
+  let room = PRELOADED_LENGTH;
+  for (const skill of skills) {
+    if (!names.includes(skill.name) || skill.text === '' || skill.text.length > room) continue;
+    chosen.push(skill);
+    room -= skill.text.length;
+  }
+  return chosen;
 }
 
 function speakerOf({ position, content }: MessageRow): string {

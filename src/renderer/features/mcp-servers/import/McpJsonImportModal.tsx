@@ -1,9 +1,14 @@
+import { Eye } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
+import { SECRET_MASK } from '../../../../common/secret-mask.ts';
 import { errorMessage } from '../../../../common/values.ts';
+import { toastFailure } from '../../../base/forms/feedback.ts';
 import { Alert, Button } from '../../../base/kit/index.ts';
 import { copyText } from '../../../base/platform/clipboard.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { type McpServerDraft, toConfigurationText } from '../../../state/mcp/records.ts';
 import { CodeEditor } from '../../code-editor/CodeEditor.tsx';
@@ -29,12 +34,22 @@ interface Props {
 export function McpJsonImportModal({ server, onSubmit, onClosed }: Props) {
   const { t } = useTranslation();
   const [phase, setPhase] = useState<'open' | 'submitting' | 'closing'>('open');
-  const [text, setText] = useState(() => (server ? getEditableText(server) : ''));
+  const storedText = server ? getEditableText(server) : '';
+  const [text, setText] = useState(storedText);
+  const [isRevealed, setRevealed] = useState(false);
+  // Not after an edit, which the revealed text would replace.
+  const canReveal = server && isDesktopApp() && text === storedText && text.includes(SECRET_MASK);
   const [error, setError] = useState<string>();
 
   function type(typed: string): void {
     setText(typed);
     setError(findSyntaxError(typed));
+  }
+
+  async function reveal({ id }: McpServer): Promise<void> {
+    const revealed = await ipcBridge.mcpService.revealConfiguration.invoke({ id });
+    setText((shown) => (shown === storedText ? revealed : shown));
+    setRevealed(true);
   }
 
   async function confirm(): Promise<void> {
@@ -62,8 +77,20 @@ export function McpJsonImportModal({ server, onSubmit, onClosed }: Props) {
       <div className={styles.body}>
         <p className={styles.muted}>{t('settings.mcpImportPlaceholder')}</p>
         <div className={styles.editor} data-invalid={error !== undefined}>
-          <CodeEditor language="json" value={text} onChange={type} placeholder={EXAMPLE} />
-          {text !== '' && <CopyButton text={text} />}
+          {/* A new editor, which does not take the longer text for an agent's writing. */}
+          <CodeEditor key={String(isRevealed)} language="json" value={text} onChange={type} placeholder={EXAMPLE} />
+          <div className={styles.corner}>
+            {canReveal && (
+              <Button
+                size="small"
+                icon={<Eye size={14} />}
+                onClick={() => reveal(server).catch(toastFailure('common.failed'))}
+              >
+                {t('common.show')}
+              </Button>
+            )}
+            {text !== '' && <CopyButton text={text} />}
+          </div>
         </div>
         {error !== undefined && <Alert type="error" title={<bdi>{error}</bdi>} />}
         <aside className={styles.tips}>
@@ -99,11 +126,9 @@ function CopyButton({ text }: { text: string }) {
   }
 
   return (
-    <div className={styles.copy}>
-      <Button size="small" onClick={() => void copy()}>
-        {t(noteKey ?? 'common.copy')}
-      </Button>
-    </div>
+    <Button size="small" onClick={() => void copy()}>
+      {t(noteKey ?? 'common.copy')}
+    </Button>
   );
 }
 

@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import type { AgentMcpServerEntry } from '../../../../common/records/mcp.ts';
+import { type AgentMcpServerEntry, toMcpNameKey } from '../../../../common/records/mcp.ts';
 import type { BadgeTone } from '../../../base/widgets/Badge.tsx';
 import { type McpServerDraft, toConfigurationText } from '../../../state/mcp/records.ts';
 
@@ -17,7 +17,7 @@ const REASON_KEYS = new Map([
 ]);
 
 export function splitDetected(entries: readonly AgentMcpServerEntry[], existingNames: readonly string[]) {
-  const isWanted = (entry: AgentMcpServerEntry) => isImportable(entry) && !existingNames.includes(entry.name);
+  const isWanted = (entry: AgentMcpServerEntry) => isImportable(entry) && !isTaken(entry, existingNames);
   return { toImport: entries.filter(isWanted), skipped: entries.filter((entry) => !isWanted(entry)) };
 }
 
@@ -28,7 +28,7 @@ export function describeDetected(
   t: TFunction,
 ): { label: string; tone?: BadgeTone; reason?: string } {
   if (importedNames?.includes(entry.name)) return { label: t('settings.mcpStatusImported'), tone: 'success' };
-  if (existingNames.includes(entry.name)) return { label: t('settings.mcpImportSkippedAlreadyExists') };
+  if (isTaken(entry, existingNames)) return { label: t('settings.mcpImportSkippedAlreadyExists') };
   if (isImportable(entry) && !importedNames) return { label: t('settings.mcpStatusReady'), tone: 'info' };
   const reason = reasonOf(entry);
   const key = REASON_KEYS.get(reason);
@@ -45,6 +45,11 @@ export function toDraft(entry: AgentMcpServerEntry): McpServerDraft {
       : { type: transport.type, url: transport.url, headers: filled(transport.headers) };
   const original_json = toConfigurationText(name, { description, ...fields });
   return { name, description, enabled, transport, last_test_status, tools, original_json };
+}
+
+/** As the backend compares names: importing "GitHub" would replace the user's "github". */
+function isTaken({ name }: AgentMcpServerEntry, existingNames: readonly string[]): boolean {
+  return existingNames.some((other) => toMcpNameKey(other) === toMcpNameKey(name));
 }
 
 function isImportable(entry: AgentMcpServerEntry): boolean {

@@ -85,10 +85,10 @@ test("an agent's server is imported when it works and its name is new, and the o
     entry('b', false, '✗ Failed to connect'),
     entry('c', false, '! Odd'),
   ];
-  assert.deepEqual(splitDetected(entries, ['old']).toImport, [entries[1]]);
+  assert.deepEqual(splitDetected(entries, ['Old']).toImport, [entries[1]]);
   assert.deepEqual(
     entries
-      .map((each) => describeDetected(each, { existingNames: ['old'] }, t))
+      .map((each) => describeDetected(each, { existingNames: ['Old'] }, t))
       .map(({ label, reason }) => reason ?? label),
     ['Already imported', 'Will import', 'Unavailable in the CLI right now', 'Odd'],
   );

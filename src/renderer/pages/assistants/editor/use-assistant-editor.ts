@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { toast } from '../../../base/kit/feedback.ts';
@@ -68,7 +68,7 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     set({ status: 'loading' });
     try {
       const [detail, availableSkills, { allServers }] = await Promise.all([
-        target.kind === 'create' ? undefined : ipcBridge.assistants.get.invoke({ id: target.assistant.id, locale }),
+        target.kind === 'create' ? undefined : loadDetail(target.assistant, locale),
         ipcBridge.fs.listAvailableSkills.invoke(),
         loadMcpServerCatalog(),
       ]);
@@ -92,7 +92,7 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     const { activeAssistant } = store.get();
     if (activeAssistant?.source !== 'builtin') return;
     try {
-      const texts = readLocalizedTexts(await ipcBridge.assistants.get.invoke({ id: activeAssistant.id, locale }), next);
+      const texts = readLocalizedTexts(await loadDetail(activeAssistant, locale), next);
       const { form, saved } = store.get();
       if (next === locale) set({ form: { ...form, ...texts }, saved: { ...saved, ...texts } });
     } catch (error) {
@@ -143,6 +143,13 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     handleSave,
     change: (changes: Partial<AssistantForm>) => set({ form: { ...store.get().form, ...changes } }),
   };
+}
+
+/** Texts come as they are stored, but for an agent's own. The picture is the one that the lists show. */
+async function loadDetail({ id, source, avatar }: Assistant, locale: string): Promise<AssistantDetail> {
+  const { get, getVerbatim } = ipcBridge.assistants;
+  const detail = await (source === 'generated' ? get : getVerbatim).invoke({ id, locale });
+  return { ...detail, profile: { ...detail.profile, avatar } };
 }
 
 async function importPendingSkills(
