@@ -26,3 +26,10 @@ test('only what lies inside the skill can be read', async () => {
   await assert.rejects(files.read(skill, 'z/../../secret'), /is outside/);
   await assert.rejects(files.read(skill, 'out'), /resolves outside/);
 });
+
+test('a file that would freeze the window is refused', async () => {
+  using other = createTemporaryFolder();
+  writeFiles(other.path, { 'font.ttf': '\0\x01\0\0', 'long.txt': 'Word '.repeat(500_000) });
+  await assert.rejects(files.read(other.path, 'font.ttf'), /not text/);
+  await assert.rejects(files.read(other.path, 'long.txt'), /too large/);
+});

@@ -1,6 +1,9 @@
-import { readdir, readFile, realpath } from 'node:fs/promises';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep, win32 } from 'node:path';
 import { compareSkillFileNodes, type SkillFileNode } from '../../common/api/skill-files.ts';
+
+/** The way to a window is slow: a picture or a font of some megabytes would freeze it for many seconds. */
+const MAX_TEXT_BYTES = 2 * 1024 ** 2;
 
 /** Read-only access to the folder of one skill. Its location is that folder or the SKILL.md in it. */
 export function createSkillFileService() {
@@ -9,7 +12,11 @@ export function createSkillFileService() {
       return listDirectory(await resolveSkillRoot(location), '');
     },
     async read(location: string, relativePath: string): Promise<string> {
-      return readFile(await resolveExistingEntry(await resolveSkillRoot(location), relativePath), 'utf8');
+      const path = await resolveExistingEntry(await resolveSkillRoot(location), relativePath);
+      if ((await stat(path)).size > MAX_TEXT_BYTES) throw new Error('Skill file is too large to be shown');
+      const bytes = await readFile(path);
+      if (bytes.includes(0)) throw new Error('Skill file is not text');
+      return bytes.toString();
     },
   };
 }

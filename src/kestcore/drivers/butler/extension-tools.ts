@@ -1,6 +1,6 @@
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import { type McpServerRef, toMcpNameKey } from '../../../common/records/mcp.ts';
+import { type McpServerRef, type McpTransport, toMcpNameKey } from '../../../common/records/mcp.ts';
 import { toToolResult } from '../../base/tool-server/service.ts';
 import type { AssistantService } from '../../data/assistants/service.ts';
 import { serverDraftSchema } from '../../data/mcp/schemas.ts';
@@ -51,7 +51,7 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       inputSchema: { path: z.string().describe('Absolute') },
     },
     async ({ path }, { signal }) => {
-      await requireConsent('Import skills', { path }, signal);
+      await requireConsent(`Import skills from ${path}`, { path }, signal);
       return toToolResult(await skills.importFrom(path));
     },
   );
@@ -81,13 +81,8 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
     async ({ name, description, ...fields }, { signal }) => {
       const given = { ...fields, type: fields.command === undefined ? (fields.type ?? 'http') : 'stdio' };
       const draft = serverDraftSchema.parse({ name, description, transport: given });
-      // Under a key of its own: a card shows a "command" alone, and the user must see the arguments too.
-      const shown = { [name]: draft.transport };
-      await requireConsent(
-        `${findServer(name) ? 'Replace' : 'Add'} and start an MCP server`,
-        { mcpServers: shown },
-        signal,
-      );
+      const title = `${findServer(name) ? 'Replace' : 'Add'} and start the MCP server "${name}"`;
+      await requireConsent(title, { command: describeLaunch(draft.transport) }, signal);
       const original_json = JSON.stringify({ mcpServers: { [name]: { description, ...draft.transport } } }, null, 2);
       return test(mcp.create({ ...draft, original_json }), signal);
     },
@@ -103,8 +98,21 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       const found = findServer(name);
       if (!found) throw new Error('There is no such MCP server');
       const { transport } = found;
-      if (transport.type === 'stdio') await requireConsent('Start an MCP server', { name, transport }, signal);
+      if (transport.type === 'stdio') {
+        await requireConsent(`Start the MCP server "${found.name}"`, { command: describeLaunch(transport) }, signal);
+      }
       return test(found, signal);
     },
   );
+}
+
+/** All that decides what will run or be called, as one text: of a request, a card shows only the "command" openly. */
+function describeLaunch(transport: McpTransport): string {
+  const quote = (word: string) => (/^[\w@%+=:,./•-]+$/.test(word) ? word : JSON.stringify(word));
+  if (transport.type !== 'stdio') {
+    const headers = Object.entries(transport.headers ?? {}).map(([name, value]) => `${quote(name)}: ${quote(value)}`);
+    return [transport.url, ...headers].join('\n');
+  }
+  const variables = Object.entries(transport.env).map(([name, value]) => `${quote(name)}=${quote(value)}`);
+  return [...variables, ...[transport.command, ...transport.args].map(quote)].join(' ');
 }

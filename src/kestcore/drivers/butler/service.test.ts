@@ -64,8 +64,10 @@ test('the butler imports and attaches a skill, and starts a server only when the
   await answer('proceed_once', call('import_skill', { path: folder.path }), attach);
   assert.ok((await (await backend.openChat({ assistantId: id, model })).read()).extra.skills?.includes('rhymes'));
 
-  const add = call('add_mcp_server', { name: 'words', command: process.execPath, args: [MCP_SERVER_PATH] });
-  assert.ok((await answer('cancel', add)).shown.includes(MCP_SERVER_PATH));
+  const env = { WORD: 'two words' };
+  const add = call('add_mcp_server', { name: 'words', command: process.execPath, args: [MCP_SERVER_PATH], env });
+  const { shown } = await answer('cancel', add);
+  assert.ok(shown.startsWith('WORD="two words" ') && shown.includes(MCP_SERVER_PATH), shown);
   assert.deepEqual(await backend.call('GET', '/api/mcp/servers'), []);
   assert.match((await answer('proceed_once', add)).told, /success\W+true\W+tools\W+word\W+fail/);
   assert.ok((await answer('cancel', call('test_mcp_server', { name: 'Words' }))).shown.includes(MCP_SERVER_PATH));

@@ -35,6 +35,7 @@ export function TabStrip<Key extends string>({ tabs = [], activeTab, onTabChange
           aria-selected={key === activeTab}
           tabIndex={key === activeTab ? 0 : -1}
           className={styles.tab}
+          ref={key === activeTab ? bringIntoStrip : undefined}
           onClick={() => onTabChange?.(key)}
           onKeyDown={moveToNeighbour}
         >
@@ -44,6 +45,14 @@ export function TabStrip<Key extends string>({ tabs = [], activeTab, onTabChange
       ))}
     </div>
   );
+}
+
+/** Not `scrollIntoView`, which would move the page too. */
+function bringIntoStrip(tab: HTMLElement | null): void {
+  const strip = tab?.parentElement;
+  if (!tab || !strip) return;
+  const [inner, outer] = [tab.getBoundingClientRect(), strip.getBoundingClientRect()];
+  strip.scrollLeft += Math.min(inner.left - outer.left, 0) + Math.max(inner.right - outer.right, 0);
 }
 
 function moveToNeighbour({ key, currentTarget: tab }: KeyboardEvent<HTMLElement>): void {

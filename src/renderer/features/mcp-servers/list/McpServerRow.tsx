@@ -39,7 +39,7 @@ export function McpServerRow({ server, oauthStatus, actions }: RowProps) {
           <EllipsisText>{name}</EllipsisText>
         </button>
         <StatusMark server={server} oauthStatus={oauthStatus} />
-        {server.last_test_status === 'error' && <FeedbackButton module="mcp-tools" />}
+        {server.last_test_status === 'error' && <FeedbackButton module="mcp-tools" className={styles.feedback} />}
         {actions && <RowButtons server={server} oauthStatus={oauthStatus} actions={actions} />}
       </div>
       {isUnfolded && <McpServerToolList tools={server.tools ?? []} />}

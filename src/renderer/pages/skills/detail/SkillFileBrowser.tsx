@@ -76,7 +76,7 @@ function SkillFile({ location, path }: { location: string; path: string }) {
     read,
     fetchOptions('Failed to read skill file:'),
   );
-  if (error) return <FailedState title={t('settings.skillsHub.detailFilesError')} />;
+  if (error) return <FailedState title={t('settings.skillsHub.detailFilesError')} error={error} />;
   if (text === undefined) return <LoadingState />;
   if (!path.toLowerCase().endsWith('.md')) return <CodeEditor readOnly fileName={path} value={text} />;
   const directory = skillDirectoryOf(location);

@@ -114,7 +114,7 @@ export function SkillUsers({ skillName, assistants }: { skillName: string; assis
                 </Button>
               </span>
             )}
-            <span className={parts.hint}>{t('settings.agentManagement.viewAssistant')}</span>
+            <span className={clsx(parts.hint, styles.view)}>{t('settings.agentManagement.viewAssistant')}</span>
           </li>
         ))}
       </ul>
