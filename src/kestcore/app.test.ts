@@ -9,7 +9,7 @@ import { HOST_SECRET_VARIABLE } from '../common/backend-protocol.ts';
 import { BUSY_REFUSALS } from '../common/busy-refusals.ts';
 import { startBackend } from './app.ts';
 import { readOptions } from './base/process/options.ts';
-import type { TurnEnd, TurnRequest } from './running/sessions/service.ts';
+import type { TurnEnd, TurnRequest } from './running/sessions/doors.ts';
 
 const folder = createTemporaryFolder();
 const backend = await startBackend(

@@ -1,5 +1,3 @@
-export type Listeners<Event> = ReturnType<typeof createListeners<Event>>;
-
 /** Those who hear one kind of event inside the backend. One that fails harms neither the teller nor the others. */
 export function createListeners<Event>(subject: string) {
   const listeners = new Set<(event: Event) => unknown>();

@@ -1,7 +1,7 @@
 import { type AgentLaunch, probeAgent } from '../base/acp/service.ts';
 import type { Route } from '../base/http/route.ts';
 import type { BaseServices } from '../base/start.ts';
-import { createConnectionTester } from './agents/connection-test.ts';
+import { createConnectionTester } from './agents/connection-tester.ts';
 import { findCommand } from './agents/find-command.ts';
 import { agentRoutes } from './agents/routes.ts';
 import { createAgentService } from './agents/service.ts';

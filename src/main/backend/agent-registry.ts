@@ -1,7 +1,8 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { readFile, rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { AGENT_PROCESS_REGISTRY_FILE, type AgentProcessEntry } from '../../common/backend-protocol.ts';
 import { hasErrorCode, isRecord } from '../../common/values.ts';
+import { WriteFile } from '../storage/json-store.ts';
 
 export interface AgentProcessRegistry {
   version: unknown;
@@ -33,14 +34,7 @@ export async function readRegistry(path: string): Promise<AgentProcessRegistry> 
 
 /** A failure leaves the old registry as it was. */
 export async function writeRegistry(path: string, registry: AgentProcessRegistry): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
-  const temporary = `${path}.${uniqueSuffix()}.tmp`;
-  try {
-    await writeFile(temporary, `${JSON.stringify(registry, null, 2)}\n`, { flush: true });
-    await rename(temporary, path);
-  } finally {
-    await rm(temporary, { force: true });
-  }
+  await WriteFile(path, `${JSON.stringify(registry, null, 2)}\n`);
 }
 
 /** To a signal, 0 and 1 mean our own group and every process that we may signal. */

@@ -255,7 +255,7 @@ export class BackendLifecycleManager {
   }
 }
 
-/** For a host that only wants a running backend and a way to stop it. */
+/** @public For a host that only wants a running backend and a way to stop it. */
 export async function startBackend(request: {
   app: BackendApp;
   resolveBackend: () => string;

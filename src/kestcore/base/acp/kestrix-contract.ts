@@ -195,8 +195,3 @@ export function readProviderFailure(errorData: unknown): ProviderFailure | undef
 export function ownPart(meta: unknown): unknown {
   return isRecord(meta) ? meta.kestrix : undefined;
 }
-
-/** Providers quote the key that they refuse. Very short ones are placeholders such as "none", and match plain words. */
-export function withoutKeys(text: string, keys: readonly string[]): string {
-  return keys.filter((key) => key.length > 5).reduce((rest, key) => rest.replaceAll(key, '[key]'), text);
-}

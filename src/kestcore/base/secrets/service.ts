@@ -10,7 +10,7 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 // Showing the end of a short secret would give too much of it away.
 const MIN_LENGTH_FOR_HINT = 16;
-const SHORTEST_SECRET_LENGTH = 8;
+const SHORTEST_SECRET_LENGTH = 6;
 
 /** Keeps keys and tokens unreadable in the database, its backups and its copies. */
 export interface Secrets {
@@ -55,7 +55,7 @@ export function maskSecret(secret: string): string {
   return secret.length < MIN_LENGTH_FOR_HINT ? SECRET_MASK : SECRET_MASK + secret.slice(-4);
 }
 
-/** For a text from a program that was given these values. Short ones are switches such as "true", and match plain words. */
+/** For a text from a program or provider that was given these values. Short ones are switches such as "true", and match plain words. */
 export function withoutSecrets(text: string, values: readonly string[]): string {
   return values
     .filter((value) => value.length >= SHORTEST_SECRET_LENGTH)

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
-import type { ConnectionTester } from './connection-test.ts';
+import type { ConnectionTester } from './connection-tester.ts';
 import type { AgentManagement } from './service.ts';
 
 // The system cannot pass a NUL to a program, nor a name with "=" in its environment.

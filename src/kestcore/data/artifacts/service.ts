@@ -36,7 +36,7 @@ export type ArtifactService = ReturnType<typeof createArtifactService>;
 
 export function createArtifactService(
   database: Database,
-  conversations: Pick<Conversations, 'getLaunchable' | 'onWillRemove'>,
+  conversations: Pick<Conversations, 'assertExists' | 'getLaunchable' | 'onWillRemove'>,
   broadcast: Broadcast,
   dataFolder: string,
 ) {
@@ -45,7 +45,8 @@ export function createArtifactService(
   conversations.onWillRemove(({ id }) => files.forget(id));
 
   function list(conversationId: string): Artifact[] {
-    return store.list(conversations.getLaunchable(conversationId).conversation.id);
+    conversations.assertExists(conversationId);
+    return store.list(conversationId);
   }
 
   function requireArtifact(conversationId: string, id: string): Artifact {

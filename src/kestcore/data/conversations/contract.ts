@@ -52,6 +52,8 @@ export interface ConversationService {
   get(id: string): ApiConversation;
   /** The stored record alone, or nothing. */
   find(id: string): ApiConversation | undefined;
+  assertExists(id: string): void;
+  /** Decrypts what the agent is started with. */
   getLaunchable(id: string): LaunchableConversation;
   /** Merges keys into `extra` (`undefined` removes one). Windows are told only with `announce`. */
   patchExtra(id: string, patch: Record<string, unknown>, options?: { announce?: boolean }): void;

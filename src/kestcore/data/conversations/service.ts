@@ -178,6 +178,8 @@ export function createConversationService(parts: ConversationParts): Conversatio
       return { items: store.listBefore(before, limit), nextCursor: end && formatCursor(end) };
     },
 
+    assertExists: (id) => void requireStored(id),
+
     getLaunchable(id) {
       const { record, archivedAt } = requireStored(id);
       const isArchived = archivedAt !== undefined;

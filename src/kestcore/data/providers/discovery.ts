@@ -9,8 +9,8 @@ import {
 } from '../../../common/models/protocols.ts';
 import type { ModelList, ProtocolDetection } from '../../../common/records/provider.ts';
 import { errorMessage, parseJson } from '../../../common/values.ts';
-import { withoutKeys } from '../../base/acp/kestrix-contract.ts';
 import { ApiError } from '../../base/errors.ts';
+import { withoutSecrets } from '../../base/secrets/service.ts';
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const REQUEST_PATH = /\/(chat\/completions|responses|messages|models(\/[^/]+)?)\/?(\?.*)?$/;
@@ -115,13 +115,13 @@ async function list(family: ApiFamily, base: string, key: string, signal: AbortS
     body = parseJson(await response.text());
   } catch (error) {
     const reason = errorMessage(error instanceof Error && error.cause ? error.cause : error) || errorMessage(error);
-    return { kind: 'unreachable', message: withoutKeys(`Cannot reach ${base}: ${reason}`, [key]) };
+    return { kind: 'unreachable', message: withoutSecrets(`Cannot reach ${base}: ${reason}`, [key]) };
   }
 
   const listing = response.ok ? readListing(body) : undefined;
   if (listing) return listing;
   const said = errorSchema.safeParse(body).data?.error.message ?? `${base} lists no models`;
-  const message = withoutKeys(`${said} (HTTP ${response.status})`, [key]);
+  const message = withoutSecrets(`${said} (HTTP ${response.status})`, [key]);
   // Google answers a wrong key with 400.
   const isRefused = response.status === 401 || response.status === 403 || /api key/i.test(said);
   return { kind: isRefused ? 'refused' : 'not-a-list', message };

@@ -82,7 +82,7 @@ test('a refused key gives way to the next, and no key shows in a failure or on d
   session.model.apiKeys = ['sk-revoked-key'];
   const failure = await failureOf(session.prompt('Again'));
   assert.equal(failure?.code, 'USER_LLM_PROVIDER_AUTH_FAILED');
-  assert.equal(failure.message, 'Incorrect API key provided: [key]');
+  assert.equal(failure.message, 'Incorrect API key provided: [REDACTED]');
   const journal = join(folder.path, 'kestrix-sessions', `${session.sessionId}.jsonl`);
   assert.doesNotMatch(readFileSync(journal, 'utf8'), /sk-/);
   assert.equal(statSync(journal).mode & 0o077, 0);

@@ -26,7 +26,7 @@ import {
   type UserMessage,
 } from './turn/user-message.ts';
 
-export type { Contribution, Contributor, Origin, TurnEnd, TurnRequest, Work } from './doors.ts';
+export type { TurnEnd, Work } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
@@ -62,7 +62,7 @@ export function startSessionService(parts: SessionParts) {
 
   /** For looking at what runs; starts nothing. */
   function peek(id: string): LiveConversation | undefined {
-    conversations.getLaunchable(id);
+    conversations.assertExists(id);
     return lives.get(id);
   }
 
@@ -257,7 +257,10 @@ export function startSessionService(parts: SessionParts) {
       ),
     listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],
     listCommands: (id: string) => peek(id)?.runtime.getSession()?.getCommands() ?? [],
-    getUsage: (id: string) => store.findUsage(conversations.getLaunchable(id).conversation.id) ?? null,
+    getUsage(id: string) {
+      conversations.assertExists(id);
+      return store.findUsage(id) ?? null;
+    },
   };
 }
 

@@ -2,7 +2,7 @@ import { type ComponentType, createElement, type PropsWithChildren, type ReactNo
 
 type Wrapper = ComponentType<PropsWithChildren>;
 
-/** Makes a function that puts a component inside `wrapper`. Both get its properties; `bound` ones win in the wrapper. */
+/** @public Makes a function that puts a component inside `wrapper`. Both get its properties; `bound` ones win in the wrapper. */
 export function HOC(wrapper: Wrapper, bound?: object) {
   return <Props extends object>(inner: ComponentType<Props>): ComponentType<Props> =>
     (props) =>

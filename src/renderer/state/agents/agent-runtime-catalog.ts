@@ -1,4 +1,4 @@
-import useSWR from 'swr';
+import useSWR, { type SWRConfiguration } from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { AgentModelInfo, ManagedAgent } from '../../../common/records/agent.ts';
 import { isRecord, parseJson } from '../../../common/values.ts';
@@ -32,8 +32,12 @@ export function useManagedAgents(): ManagedAgent[] {
   return Array.isArray(data) ? data : NO_AGENTS;
 }
 
-export function useManagedAgentsQuery() {
-  return useSWR<ManagedAgent[], unknown>(MANAGED_AGENTS_KEY, () => ipcBridge.acpConversation.getManagedAgents.invoke());
+export function useManagedAgentsQuery(options?: SWRConfiguration) {
+  return useSWR<ManagedAgent[], unknown>(
+    MANAGED_AGENTS_KEY,
+    () => ipcBridge.acpConversation.getManagedAgents.invoke(),
+    options,
+  );
 }
 
 export function buildManagedAgentSearchText(agent: Partial<ManagedAgent>, locale: string): string {

@@ -44,6 +44,7 @@ export function isBuiltinCodexAssistant(assistant: Pick<Assistant, 'agent' | 'so
   return isBuiltin && getAssistantBackend(assistant) === 'codex';
 }
 
+/** @public */
 export function getModelDisplayLabel(labels: { selectedLabel?: string; fallbackLabel: string }): string {
   return labels.selectedLabel || labels.fallbackLabel;
 }

@@ -1,21 +1,20 @@
-import useSWR from 'swr';
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { useMemo } from 'react';
 import type { ManagedAgent } from '../../../common/records/agent.ts';
+import { useManagedAgentsQuery } from './agent-runtime-catalog.ts';
 import { type AvatarValue, classifyAvatarValue } from './avatar.ts';
-
-export const AGENT_LOGOS_KEY = 'agents.logos';
 
 /** Avatar texts by lower-cased backend, agent type or id. */
 export type AgentLogos = ReadonlyMap<string, string>;
 
 export type AgentLogoQuery = Partial<Pick<ManagedAgent, 'icon' | 'isExtension' | 'custom_agent_id' | 'backend'>>;
 
-const NO_LOGOS: AgentLogos = new Map();
+/** Every row of a list asks, and logos hardly change. */
+const AS_FETCHED = { revalidateIfStale: false, shouldRetryOnError: false };
 
 /** Empty until loaded, and when the agents cannot be listed: the generic icon then stands in. */
 export function useAgentLogos(): AgentLogos {
-  const options = { revalidateOnFocus: false, dedupingInterval: 60_000, shouldRetryOnError: false };
-  return useSWR(AGENT_LOGOS_KEY, loadAgentLogos, options).data ?? NO_LOGOS;
+  const { data } = useManagedAgentsQuery(AS_FETCHED);
+  return useMemo(() => buildAgentLogos(data ?? []), [data]);
 }
 
 export function buildAgentLogos(agents: readonly Partial<ManagedAgent>[]): AgentLogos {
@@ -43,8 +42,4 @@ export function resolveAgentAvatar(logos: AgentLogos, agent: AgentLogoQuery): Av
 function lookUp(logos: AgentLogos, { isExtension, custom_agent_id, backend }: AgentLogoQuery): string[] {
   const extensionKey = isExtension ? custom_agent_id?.split(':').at(-1) : undefined;
   return [extensionKey, backend].flatMap((key) => logos.get(key?.toLowerCase() ?? '') ?? []);
-}
-
-async function loadAgentLogos(): Promise<AgentLogos> {
-  return buildAgentLogos(await ipcBridge.acpConversation.getManagedAgents.invoke());
 }

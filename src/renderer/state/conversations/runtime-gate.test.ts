@@ -4,7 +4,7 @@ import { setImmediate as nextTask } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { fromApiTurnCompleted } from '../../../common/api/turn-completed.ts';
 import type { ConversationRuntimeState } from '../../../common/records/conversation.ts';
-import { createRuntimeGate, followRuntime, type RuntimeGate } from './runtime-gate.ts';
+import { createRuntimeGate, followRuntime } from './runtime-gate.ts';
 import { applyTurnCompleted, getRuntimeView, hydrateRuntimeView } from './runtime-view.ts';
 
 silenceConsole();
@@ -20,7 +20,7 @@ function describeView(id: string): string {
     .join(' ');
 }
 
-type Step = (id: string, gate: RuntimeGate) => unknown;
+type Step = (id: string, gate: ReturnType<typeof createRuntimeGate>) => unknown;
 const read =
   (summary: ConversationRuntimeState): Step =>
   (id) =>

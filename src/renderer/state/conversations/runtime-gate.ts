@@ -10,8 +10,6 @@ import * as store from './runtime-view.ts';
 const REASON_MAX_LENGTH = 200;
 const BUSY_RECHECK_MS = 3000;
 
-export type RuntimeGate = ReturnType<typeof createRuntimeGate>;
-
 /** Binds a view to a conversation's runtime view, and keeps that in step with the backend while it is mounted. */
 export function useConversationRuntimeView(conversation_id = '') {
   const view = useSyncExternalStore(store.subscribeRuntimeView, () => store.getRuntimeView(conversation_id));

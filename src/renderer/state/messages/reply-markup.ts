@@ -1,5 +1,6 @@
+import { withoutThinkBlocks } from '../../../common/think-blocks.ts';
+
 const THINK_TAG = /<\s*\/?\s*think(?:ing)?\s*>/gi;
-const THINK_BLOCK = /<\s*(think(?:ing)?)\s*>.*?<\s*\/\s*\1\s*>/gis;
 /** The end of a thought whose opening tag was lost. */
 const THOUGHT_TAIL = /^.*?<\s*\/\s*think(?:ing)?\s*>/is;
 
@@ -9,7 +10,7 @@ export function hasThinkTags(text: string): boolean {
 
 export function stripThinkTags(text: string): string {
   if (!hasThinkTags(text)) return text;
-  return collapseBlankLines(text.replace(THINK_BLOCK, '').replace(THOUGHT_TAIL, '').replace(THINK_TAG, ''));
+  return collapseBlankLines(withoutThinkBlocks(text).replace(THOUGHT_TAIL, '').replace(THINK_TAG, ''));
 }
 
 export function stripSkillSuggest(text: string): string {

@@ -15,7 +15,7 @@ export function useMessageSelector<Part>(select: (rows: Rows) => Part): Part {
   return useStore(useMessageStore(), ({ rows }) => select(rows));
 }
 
-/** Redraws with every piece of a streaming reply. */
+/** @public Redraws with every piece of a streaming reply. */
 export const useMessages = () => useMessageHistory(false);
 
 /** With `excludeTail`, the rows without the streaming reply, so that its pieces cause no redraw. */
@@ -27,6 +27,7 @@ export function useStreamingTailMessage() {
   return useStore(useMessageStore(), ({ tail }) => tail);
 }
 
+/** @public */
 export const useMessageUpdater = () => useMessageStore().update;
 
 /** For reading the rows in an event handler, without a redraw when they change. */

@@ -1,7 +1,7 @@
-const THINK_BLOCK = /<think(?:ing)?>.*?<\/think(?:ing)?>/gis;
+import { withoutThinkBlocks } from '../../../../common/think-blocks.ts';
 
 export function withoutThinking(reply: string): string {
-  return reply.replace(THINK_BLOCK, '').trim();
+  return withoutThinkBlocks(reply).trim();
 }
 
 /** Cuts at a paragraph, a line or a word where there is one in the second half, and never inside a character. */

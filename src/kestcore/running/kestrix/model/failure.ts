@@ -1,6 +1,7 @@
 import { APICallError } from 'ai';
 import { errorMessage, isRecord } from '../../../../common/values.ts';
-import { type ProviderFailure, withoutKeys } from '../../../base/acp/kestrix-contract.ts';
+import type { ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
+import { withoutSecrets } from '../../../base/secrets/service.ts';
 
 type CauseIn<Code> = Code extends `USER_LLM_PROVIDER_${infer Name}` ? Name : never;
 type Cause = CauseIn<ProviderFailure['code']> | 'BROKE_OFF';
@@ -83,7 +84,7 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
     return new ModelError('BROKE_OFF', 'The connection to the provider broke before the reply was complete');
   const message = errorMessage(error) || `HTTP ${status}`;
   const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
-  return new ModelError(cause, withoutKeys(message, keys).slice(0, MAX_MESSAGE_LENGTH));
+  return new ModelError(cause, withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH));
 }
 
 function causeOf(error: unknown, status: number | undefined): Cause {

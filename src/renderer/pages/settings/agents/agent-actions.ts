@@ -6,7 +6,6 @@ import { toastFailure } from '../../../base/forms/feedback.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { MANAGED_AGENTS_KEY } from '../../../state/agents/agent-runtime-catalog.ts';
-import { AGENT_LOGOS_KEY } from '../../../state/agents/logos.ts';
 import { ASSISTANTS_KEY } from '../../../state/assistants/assistant-list.ts';
 import type { AgentFailure } from './agent-status.ts';
 
@@ -17,7 +16,7 @@ export type AgentTests = ReturnType<typeof useAgentTests>;
 
 /** Wraps every request that changes an agent: each agent has an assistant, which carries its name and status. */
 export function withAgentRefresh<Answer>(request: Promise<Answer>): Promise<Answer> {
-  const keys = [MANAGED_AGENTS_KEY, AGENT_LOGOS_KEY, ASSISTANTS_KEY];
+  const keys = [MANAGED_AGENTS_KEY, ASSISTANTS_KEY];
   return request.finally(() => Promise.all(keys.map((key) => mutate(key))));
 }
 

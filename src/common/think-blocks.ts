@@ -1,0 +1,6 @@
+const THINK_BLOCK = /<\s*(think(?:ing)?)\s*>.*?<\s*\/\s*\1\s*>/gis;
+
+/** Some models write their reasoning into the reply, between tags. */
+export function withoutThinkBlocks(text: string): string {
+  return text.replace(THINK_BLOCK, '');
+}
