@@ -8,15 +8,15 @@ import { sessionsStep } from './steps/007-sessions.ts';
 import { toolsStep } from './steps/008-tools.ts';
 import { folderNamesStep } from './steps/009-folder-names.ts';
 import { memoryStep } from './steps/010-memory.ts';
-import { schedulesStep } from './steps/010-schedules.ts';
+import { schedulesStep } from './steps/011-schedules.ts';
 import { loginsStep } from './steps/012-logins.ts';
-import { teamsStep } from './steps/012-teams.ts';
+import { teamsStep } from './steps/013-teams.ts';
 import { skillsStep } from './steps/014-skills.ts';
-import { channelsStep } from './steps/015-channels.ts';
 import { peersStep } from './steps/015-peers.ts';
-import { checkpointsStep } from './steps/016-checkpoints.ts';
+import { channelsStep } from './steps/016-channels.ts';
 import { legacyImportStep } from './steps/017-legacy-import.ts';
-import { searchBacklogStep } from './steps/019-search-backlog.ts';
+import { searchBacklogStep } from './steps/018-search-backlog.ts';
+import { checkpointsStep } from './steps/019-checkpoints.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
