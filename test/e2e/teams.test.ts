@@ -152,3 +152,32 @@ test('a quote stays with its member while another streams, and one click wakes a
   await team.input('Ann').and(page.locator(':focus')).waitFor();
   await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
 });
+
+test('a search hit in the chat of a member opens its team there, and an archived team says that it is', async () => {
+  await using app = await startApplication();
+  const { page } = app;
+  const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
+  const record = await createTeam(app.backend, { Lead: id, Ann: id });
+  const team = driveTeamPage(app);
+  await driveTeam(app.backend, record).ask('Ann', 'think Quince');
+  await app.visit(`/team/${record.id}`);
+  await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Board' }).click();
+
+  await page.keyboard.press('Control+Shift+F');
+  await page.getByRole('dialog').locator('input').fill('think Quince');
+  await page.getByRole('dialog').getByText('Crew - Ann').first().click();
+  await team.said('Ann', 'think Quince');
+  await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
+  assert.equal(app.currentRoute(), `/team/${record.id}`);
+
+  await team
+    .pane('Lead')
+    .getByRole('button', { name: /debate/ })
+    .click();
+  await team.input('Lead').and(page.locator(':focus')).waitFor();
+
+  await app.backend.call('POST', `/api/sidebar/team/${record.id}/archive`);
+  await page.getByText('Team archived').waitFor();
+  await app.visit(`/conversation/${record.assistants[1]?.conversation_id}`);
+  await page.locator('main').getByText('think Quince').waitFor();
+});

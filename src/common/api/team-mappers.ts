@@ -55,6 +55,7 @@ export function fromApiTeam(record: ApiTeam | null | undefined): Team {
     leader_agent_id: leaderId,
     agents: slots,
     session_mode: raw.session_mode,
+    archived_at: raw.archived_at,
     created_at: raw.created_at ?? 0,
     updated_at: raw.updated_at ?? 0,
   };

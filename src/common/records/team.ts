@@ -74,6 +74,8 @@ export interface Team {
   /** The older name of `assistants`. */
   agents: TeamSlot[];
   session_mode?: string;
+  /** Only a team that is asked for by its id can be an archived one. */
+  archived_at?: number;
   created_at: number;
   updated_at: number;
 }

@@ -68,12 +68,13 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
     };
   }
 
-  function describe({ archived_at: _archivedAt, session_mode, ...team }: StoredTeam) {
+  function describe({ archived_at, session_mode, ...team }: StoredTeam) {
     const assistants = store.listSlots(team.id).map(describeSlot);
     const leader_assistant_id = assistants.find(({ role }) => role === 'lead')?.assistant_id;
     return {
       ...team,
       session_mode: session_mode ?? undefined,
+      archived_at: archived_at ?? undefined,
       workspace_mode: 'shared',
       leader_assistant_id,
       assistants,

@@ -6,7 +6,6 @@ import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
-import { isForConversation, useEventBusListener } from '../../state/events/event-bus.ts';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
@@ -41,12 +40,12 @@ export function SendBox(props: SendBoxProps) {
 }
 
 function Composer(props: SendBoxProps) {
-  const { conversationId, value, onChange, disabled = false, active = true, onMobilePlusClick } = props;
+  const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const isCompact = isMobile && onMobilePlusClick !== undefined;
   const panelRef = useRef<HTMLDivElement>(null);
-  const { textRef, textProps, focusAtEnd } = useComposerFocus(conversationId, isMobile, disabled || !active);
+  const { textRef, textProps, focusAtEnd } = useComposerFocus(props, isMobile);
   const isSingleLine = useSingleLine(value, textRef, isCompact);
   const { selectedSkills, setSelectedSkills } = useConversationSelectedSkills(conversationId);
   const intakeProps = useFileIntake(conversationId, props.onFilesAdded);
@@ -68,12 +67,6 @@ function Composer(props: SendBoxProps) {
     focusAtEnd();
   });
   useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
-  useEventBusListener('sendbox.reply', (_, id) => {
-    if (!isForConversation(id, conversationId)) return;
-    // Of several composers only the active one takes the focus.
-    props.onFocused?.();
-    focusAtEnd();
-  });
 
   useEffect(() => {
     // Those of the home page. Every other composer ends its own, and may stand beside this one.

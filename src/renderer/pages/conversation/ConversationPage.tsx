@@ -1,9 +1,11 @@
 import { Suspense, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useNavigate, useParams } from 'react-router';
+import { Navigate, useLocation, useNavigate, useParams } from 'react-router';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
 import { toast } from '../../base/kit/index.ts';
+import { teamPath } from '../../base/navigation/navigation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { ChatLayout } from '../../features/chat/ChatLayout.tsx';
@@ -14,6 +16,8 @@ import { getConversationProjectId } from '../../state/conversations/conversation
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
 import { usePreviewScope } from '../../state/preview-tabs/use-preview-scope.ts';
 import { setCurrentProjectId } from '../../state/projects/current-project.ts';
+import { useTeam } from '../../state/teams/team-cache.ts';
+import { getTeamIdFromExtra } from '../../state/teams/team-id.ts';
 
 const MediaGenerationComposer = lazyView(
   () => import('../../features/media-composer/MediaGenerationComposer.tsx'),
@@ -71,9 +75,19 @@ export function ConversationPage() {
       </ChatLayout>
     );
   }
-  if (conversation) return <ConversationChatSurface key={conversation.id} conversation={conversation} />;
+  if (conversation) return <ChatOrItsTeam key={conversation.id} conversation={conversation} />;
   if (conversation === null) return <MissingConversation />;
   return error ? <FailedState error={error} onRetry={mutate} /> : <LoadingState />;
+}
+
+/** Notifications, search hits and scheduled runs lead here. A member's chat is shown where its team takes its messages. */
+function ChatOrItsTeam({ conversation }: { conversation: Conversation }) {
+  const { state } = useLocation();
+  const teamId = getTeamIdFromExtra(conversation.extra);
+  const { data: team, isLoading } = useTeam(teamId);
+  if (isLoading) return <LoadingState />;
+  if (!team || team.archived_at) return <ConversationChatSurface conversation={conversation} />;
+  return <Navigate replace to={teamPath(team.id)} state={{ ...state, conversationId: conversation.id }} />;
 }
 
 function MissingConversation() {

@@ -2,6 +2,7 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation, ConversationExtra } from '../../../common/records/conversation.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
+import { getTeamIdFromExtra } from '../teams/team-id.ts';
 
 export interface ConversationListState {
   /** Without health checks and the conversations of team members. */
@@ -65,7 +66,7 @@ export function getListedConversationName(id: string): string | undefined {
 }
 
 export function isTeamConversation({ extra }: Conversation): boolean {
-  return Boolean(extra.team_id || extra.teamId);
+  return getTeamIdFromExtra(extra) !== undefined;
 }
 
 async function load(): Promise<void> {

@@ -1,11 +1,14 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
+import type { SendBoxProps } from '../send-box-props.ts';
 
 const TAP_WINDOW_MS = 1500;
 
 /** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard. */
-export function useComposerFocus(conversationId: string, isMobile: boolean, isDisabled: boolean) {
+export function useComposerFocus(props: SendBoxProps, isMobile: boolean) {
+  const { conversationId, disabled, active = true, onFocused } = props;
+  const isDisabled = disabled || !active;
   const textRef = useRef<HTMLTextAreaElement>(null);
   const tappedAt = useRef(0);
   const handledCount = useRef(0);
@@ -26,7 +29,13 @@ export function useComposerFocus(conversationId: string, isMobile: boolean, isDi
     if (isMobile) blurActiveElement();
   }, [isMobile]);
 
-  useEventBusListener('sendbox.focus', (id) => isForConversation(id, conversationId) && focusAtEnd());
+  function answerCall(id: string | undefined): void {
+    // Of several composers only the active one takes the focus, so the one that is named becomes that.
+    if (id === conversationId) onFocused?.();
+    if (isForConversation(id, conversationId)) focusAtEnd();
+  }
+  useEventBusListener('sendbox.focus', answerCall);
+  useEventBusListener('sendbox.reply', (_quote, id) => answerCall(id));
 
   const textProps = {
     ref: textRef,

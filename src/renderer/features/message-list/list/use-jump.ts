@@ -20,7 +20,9 @@ interface Target {
 export function useJump(): { rowId: string } | undefined {
   const { conversationId, store, loader } = useOpenMessages();
   const { key: locationKey, state } = useLocation();
-  const routeTarget = isRecord(state) ? firstText(state.targetMessageId) : undefined;
+  // A page with several lists is told which of them is meant.
+  const isMeant = isRecord(state) && (state.conversationId ?? conversationId) === conversationId;
+  const routeTarget = isMeant ? firstText(state.targetMessageId) : undefined;
   const [target, setTarget] = useState<Target>();
   const [highlight, setHighlight] = useState<{ rowId: string }>();
 

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Section } from '../../../base/forms/Section.tsx';
 import { Button, Checkbox, dialog } from '../../../base/kit/index.ts';
@@ -12,7 +11,6 @@ import { Skeleton } from '../../../base/widgets/states.tsx';
 import { getConversationActivityTime } from '../../../state/conversations/activity-time.ts';
 import { useCronJobConversations } from '../../../state/schedules/run-conversations.ts';
 import { formatCronTime } from '../../../state/schedules/wording.ts';
-import { getTeamIdFromExtra } from '../../../state/teams/team-id.ts';
 import { deleteConversations } from './actions.ts';
 import styles from './detail.module.css';
 
@@ -90,16 +88,11 @@ export function RunHistory({ job }: { job: CronJob }) {
             {content}
           </Checkbox>
         ) : (
-          <Link key={run.id} className={styles.run} to={pathOf(run)}>
+          <Link key={run.id} className={styles.run} to={conversationPath(run.id)}>
             {content}
           </Link>
         );
       })}
     </Section>
   );
-}
-
-function pathOf({ id, extra }: Conversation): string {
-  const teamId = getTeamIdFromExtra(extra);
-  return teamId ? `/team/${encodeURIComponent(teamId)}` : conversationPath(id);
 }

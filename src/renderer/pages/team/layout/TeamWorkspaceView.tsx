@@ -1,5 +1,6 @@
 import { Users } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { useLocation } from 'react-router';
 import type { Team } from '../../../../common/records/team.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { createTeamConfig, TeamConfigProvider } from '../../../features/agent-options/team-config.ts';
@@ -56,6 +57,15 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
     switchTab(slotId);
     setFocusCount(focusCount + 1);
   }
+
+  const { state: routeState } = useLocation();
+  const showChat = useEffectEvent((conversationId: unknown) => {
+    const member = assistants.find(({ conversation_id }) => conversation_id === conversationId);
+    if (!member) return;
+    focusMember(member.slot_id);
+    if (mode === 'board') setMode('parallel');
+  });
+  useEffect(() => showChat(routeState?.conversationId), [routeState]);
 
   function showAlone(slotId: string): void {
     switchTab(slotId);
