@@ -1,4 +1,4 @@
-import { resolveAssetUrl } from '../../base/platform/asset-url.ts';
+import { APP_ICON_URL, resolveAssetUrl } from '../../base/platform/asset-url.ts';
 
 export type AvatarValue = { kind: 'image' | 'emoji'; value: string } | { kind: 'fallback' };
 
@@ -23,6 +23,8 @@ export function isBackendAssetPath(text: string): boolean {
 /** A window never loads a local file as an avatar. */
 export function classifyAvatarValue(avatar: string | null | undefined): AvatarValue {
   const text = avatar?.trim();
+  // What was classified once may come here again.
+  if (text === APP_ICON_URL) return { kind: 'image', value: text };
   if (!text || isLocalFilesystemPath(text) || (text.startsWith('/') && !isBackendAssetPath(text))) {
     return { kind: 'fallback' };
   }

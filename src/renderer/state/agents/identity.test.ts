@@ -9,10 +9,10 @@ import { resolveAssistantFromPreset } from './preset-assistant.ts';
 test('a local file is never loaded as an avatar', () => {
   const local = ['C:\\icons\\a.png', '/Users/a/b.png', 'file:///a.png', '/etc/a.png', ' '];
   for (const text of local) assert.equal(classifyAvatarValue(text).kind, 'fallback', text);
-  const others = ['/api/assets/x.svg', 'https://example.org/a', 'robot'];
+  const others = ['/api/assets/x.svg', 'https://example.org/a', APP_ICON_URL, 'robot'];
   assert.deepEqual(
     others.map((text) => classifyAvatarValue(text).kind),
-    ['image', 'image', 'emoji'],
+    ['image', 'image', 'image', 'emoji'],
   );
 });
 

@@ -1,22 +1,36 @@
-const REST_PER_FURTHER_CHAT_MS = 25;
-const LONGEST_REST_MS = 125;
+const FRAME_MS = 1_000 / 60;
+/** So that at most a fifth of all frames is lost to drawing. */
+const REST_PER_LOST_MS = 4;
+const LONGEST_REST_MS = 250;
 
 const waiting: (() => void)[] = [];
-let restEndsAtMs = 0;
+let isResting = false;
 
 /**
- * One chat is drawn in every frame. Several that stream side by side are drawn together, with a rest in between: a
- * frame that draws them all takes longer than a frame lasts, and would leave no time for typing and scrolling.
+ * One chat is drawn in every frame. Several that stream side by side are drawn together. Where that takes longer than
+ * a frame lasts, a rest follows, or no time would be left for typing and scrolling.
  */
 export function onNextStreamFrame(draw: () => void): void {
-  if (waiting.push(draw) > 1) return;
-  const restMs = restEndsAtMs - performance.now();
-  if (restMs > 0) setTimeout(() => requestAnimationFrame(drawWaiting), restMs);
-  else requestAnimationFrame(drawWaiting);
+  if (waiting.push(draw) === 1 && !isResting) requestAnimationFrame(drawWaiting);
 }
 
 function drawWaiting(): void {
   const draws = waiting.splice(0);
-  restEndsAtMs = performance.now() + Math.min((draws.length - 1) * REST_PER_FURTHER_CHAT_MS, LONGEST_REST_MS);
+  if (draws.length > 1) restAfterFrame();
   for (const draw of draws) draw();
+}
+
+function restAfterFrame(): void {
+  const startMs = performance.now();
+  isResting = true;
+  // Only the next frame tells what this one cost, with its layout and painting.
+  requestAnimationFrame(() => {
+    const lostMs = performance.now() - startMs - FRAME_MS;
+    setTimeout(endRest, Math.min(lostMs * REST_PER_LOST_MS, LONGEST_REST_MS));
+  });
+}
+
+function endRest(): void {
+  isResting = false;
+  if (waiting.length > 0) requestAnimationFrame(drawWaiting);
 }

@@ -16,11 +16,21 @@ interface TeamMemberTabProps {
   status: TeamSlotStatus;
   warmupFailed: boolean;
   onSwitch(): void;
-  onRename?(name: string): Promise<void>;
-  onRemove?(): void;
+  /** It can be neither renamed nor removed for now. */
+  isLocked: boolean;
+  onRename(name: string): Promise<void>;
+  onRemove(): void;
 }
 
-export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename, onRemove }: TeamMemberTabProps) {
+export function TeamMemberTab({
+  member,
+  status,
+  warmupFailed,
+  isLocked,
+  onSwitch,
+  onRename,
+  onRemove,
+}: TeamMemberTabProps) {
   const { t } = useTranslation();
   const { activeSlotId, colorOf } = useTeamTabs();
   const [isRenaming, setRenaming] = useState(false);
@@ -39,7 +49,7 @@ export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename
 
   function endRename(text = ''): void {
     setRenaming(false);
-    if (text.trim() && text.trim() !== name) onRename?.(text.trim()).catch(toastFailure());
+    if (text.trim() && text.trim() !== name) onRename(text.trim()).catch(toastFailure());
   }
 
   return (
@@ -72,7 +82,7 @@ export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename
             className={styles.open}
             aria-current={isActive}
             onClick={onSwitch}
-            onDoubleClick={() => setRenaming(Boolean(onRename))}
+            onDoubleClick={() => setRenaming(!isLocked)}
             onPointerDown={(event) => event.pointerType === 'mouse' && sortable.listeners?.onPointerDown?.(event)}
           >
             {count > 0 && (
@@ -86,11 +96,9 @@ export function TeamMemberTab({ member, status, warmupFailed, onSwitch, onRename
               overlay={warmupFailed ? <FailureMark /> : <TeamMemberStatusDot status={status} />}
             />
           </button>
-          <span className={styles.actions}>
-            {onRename && (
-              <IconButton size="small" icon={Pencil} label={t('team.sider.rename')} onClick={() => setRenaming(true)} />
-            )}
-            {onRemove && isTeammate && (
+          <span className={styles.actions} inert={isLocked}>
+            <IconButton size="small" icon={Pencil} label={t('team.sider.rename')} onClick={() => setRenaming(true)} />
+            {isTeammate && (
               <IconButton size="small" icon={X} label={t('team.removeAgent.confirmTitle')} onClick={onRemove} />
             )}
           </span>

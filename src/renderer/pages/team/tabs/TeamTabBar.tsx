@@ -43,8 +43,9 @@ export function TeamTabBar({ membership, warmup: { phase, runtimeStatus }, onTab
                 status={membership.statusOf(member)}
                 warmupFailed={phase === 'error' && runtimeStatus[member.slot_id]?.status === 'failed'}
                 onSwitch={() => onTabClick(member.slot_id)}
-                onRename={isWarming ? undefined : (name) => membership.renameAssistant(member.slot_id, name)}
-                onRemove={isWarming ? undefined : () => membership.removeAssistant(member)}
+                isLocked={isWarming}
+                onRename={(name) => membership.renameAssistant(member.slot_id, name)}
+                onRemove={() => membership.removeAssistant(member)}
               />
             ))}
           </SortableContext>
