@@ -153,14 +153,18 @@ test('a quote stays with its member while another streams, and one click wakes a
   await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
 });
 
-test('a search hit in the chat of a member opens its team there, and an archived team says that it is', async () => {
+test('a suggestion and a search hit lead to their member, and an archived team says that it is archived', async () => {
   await using app = await startApplication();
   const { page } = app;
   const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
   const record = await createTeam(app.backend, { Lead: id, Ann: id });
   const team = driveTeamPage(app);
-  await driveTeam(app.backend, record).ask('Ann', 'think Quince');
   await app.visit(`/team/${record.id}`);
+  await team.input('Ann').click();
+  await team.pane('Lead').getByText('Organize a debate').click();
+  await team.input('Lead').and(page.locator(':focus')).waitFor();
+
+  await driveTeam(app.backend, record).ask('Ann', 'think Quince');
   await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Board' }).click();
 
   await page.keyboard.press('Control+Shift+F');
@@ -169,12 +173,6 @@ test('a search hit in the chat of a member opens its team there, and an archived
   await team.said('Ann', 'think Quince');
   await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
   assert.equal(app.currentRoute(), `/team/${record.id}`);
-
-  await team
-    .pane('Lead')
-    .getByRole('button', { name: /debate/ })
-    .click();
-  await team.input('Lead').and(page.locator(':focus')).waitFor();
 
   await app.backend.call('POST', `/api/sidebar/team/${record.id}/archive`);
   await page.getByText('Team archived').waitFor();
