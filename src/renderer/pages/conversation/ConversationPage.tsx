@@ -14,10 +14,10 @@ import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
 import { getConversationProjectId } from '../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
+import { getTeamIdFromExtra } from '../../state/conversations/team-id.ts';
 import { usePreviewScope } from '../../state/preview-tabs/use-preview-scope.ts';
 import { setCurrentProjectId } from '../../state/projects/current-project.ts';
 import { useTeam } from '../../state/teams/team-cache.ts';
-import { getTeamIdFromExtra } from '../../state/teams/team-id.ts';
 
 const MediaGenerationComposer = lazyView(
   () => import('../../features/media-composer/MediaGenerationComposer.tsx'),

@@ -2,7 +2,7 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation, ConversationExtra } from '../../../common/records/conversation.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
-import { getTeamIdFromExtra } from '../teams/team-id.ts';
+import { getTeamIdFromExtra } from './team-id.ts';
 
 export interface ConversationListState {
   /** Without health checks and the conversations of team members. */

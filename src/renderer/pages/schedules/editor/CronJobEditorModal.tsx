@@ -9,8 +9,8 @@ import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
+import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
-import { getTeamIdFromExtra } from '../../../state/teams/team-id.ts';
 import { EXECUTION_MODES } from '../parts/task-facts.ts';
 import { AdvancedFields, AssistantField } from './AssistantFields.tsx';
 import styles from './editor.module.css';
