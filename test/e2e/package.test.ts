@@ -2,22 +2,16 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
 import { buildRelease } from '../../scripts/release/build.ts';
 import type { McpConnectionTest, McpServer } from '../../src/common/records/mcp.ts';
 import { startApplication } from '../support/application.ts';
 import { callHost } from '../support/host-calls.ts';
-import { installPackage, NEEDS_DPKG } from '../support/installation.ts';
+import { assertCanvasIsServed, installPackage, NEEDS_DPKG } from '../support/installation.ts';
 import { walkNewUsersRoad } from '../support/road.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const DOCUMENTS = join(import.meta.dirname, '../support/documents');
-
-async function assertCanvasIsServed(page: Page): Promise<void> {
-  const { data } = Object(await callHost(page, 'canvas.engine.open', { providers: [] }));
-  assert.equal((await fetch(data.url)).status, 200);
-}
 
 test('the installed application', NEEDS_DPKG, async (t) => {
   using folder = createTemporaryFolder();

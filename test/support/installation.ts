@@ -1,7 +1,10 @@
+import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import type { Page } from 'playwright-core';
+import { callHost } from './host-calls.ts';
 import { writeFiles } from './temporary-folder.ts';
 import { needsLinuxTools } from './tools.ts';
 
@@ -26,4 +29,10 @@ export async function installPackage(packagePath: string, root: string) {
   const restraint = process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-all'] : [];
   const unlock = async () => void (await setWritable('u+w'));
   return { env, command: [...restraint, join(root, 'usr/bin/orvel-rure')], unlock, [Symbol.asyncDispose]: unlock };
+}
+
+/** Its pages lie in another place in each edition. */
+export async function assertCanvasIsServed(page: Page): Promise<void> {
+  const { data } = Object(await callHost(page, 'canvas.engine.open', { providers: [] }));
+  assert.equal((await fetch(data.url)).status, 200);
 }
