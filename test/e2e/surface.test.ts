@@ -10,6 +10,8 @@ import { startBackend } from '../../src/kestcore/app.ts';
 import { createRouter } from '../../src/kestcore/base/http/router.ts';
 import { readOptions } from '../../src/kestcore/base/process/options.ts';
 import { UNSENT_EVENTS } from '../../src/kestcore/data/unsupported/routes.ts';
+import { setUpAccountEdition } from '../support/account-edition.ts';
+import { startAccountService } from '../support/account-service.ts';
 import { startApplication } from '../support/application.ts';
 import { answerRequests, silenceConsole } from '../support/page-globals.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -38,9 +40,11 @@ function* listCalls(member: unknown, name: string): Generator<[name: string, inv
 silenceConsole();
 
 test('every call that a window can make finds a route of the backend or a provider of the host', async (context) => {
-  await using app = await startApplication();
-  const providers = new Set(app.readAddresses()?.providers);
   using folder = createTemporaryFolder();
+  using accounts = await startAccountService();
+  await using app = await startApplication();
+  await using edition = await startApplication({ env: setUpAccountEdition(folder.path, accounts.origin) });
+  const providers = new Set([app, edition].flatMap(({ readAddresses }) => readAddresses()?.providers ?? []));
   const backend = await startBackend(readOptions(['--port', '0', '--data-dir', folder.path], {}));
   await backend.stop();
   const findRoute = createRouter(backend.routes);

@@ -79,7 +79,7 @@ test('models are listed with any key that works, and a near miss of the address 
   });
   await assert.rejects(
     backend.call('POST', '/api/providers/fetch-models', { base_url: stub.baseUrl, api_key: 'sk-revoked-key' }),
-    { status: 502, message: 'Incorrect API key provided: [key] (HTTP 401)' },
+    { status: 502, message: 'Incorrect API key provided: [REDACTED] (HTTP 401)' },
   );
   await assert.rejects(backend.call('POST', '/api/providers/fetch-models', { base_url: 'file:///etc' }), {
     status: 400,
