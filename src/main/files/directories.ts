@@ -41,7 +41,7 @@ export async function verifyDirectoryFiles(a: string, b: string, { compareSizes 
   }
 }
 
-/** Copies files into a folder and answers where they are now. Sources in `<cacheDir>/temp` are moved. */
+/** @public Copies files into a folder and answers where they are now. Sources in `<cacheDir>/temp` are moved. */
 export async function copyFilesToDirectory(
   directory: string,
   files: readonly string[] = [],

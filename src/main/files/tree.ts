@@ -28,7 +28,10 @@ export interface TreeOptions {
   abortController?: AbortController;
 }
 
-/** A folder's tree; with a search text, pruned to the paths that lead to a matching name. Null for a non-folder. */
+/**
+ * A folder's tree; with a search text, pruned to the paths that lead to a matching name. Null for a non-folder.
+ * @public
+ */
 export async function readDirectoryRecursive(directory: string, options: TreeOptions = {}): Promise<TreeNode | null> {
   const { root = directory, maxDepth = 1, fileService, search, abortController } = options;
   const counters = search?.process ?? { file: 0, dir: 1 };

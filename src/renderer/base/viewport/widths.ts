@@ -7,6 +7,7 @@ export const SIDER_MIN_WIDTH = 200;
 export const PREVIEW_DEFAULT_WIDTH = 480;
 export const PREVIEW_MIN_WIDTH = 340;
 export const PREVIEW_MAX_WIDTH = 1200;
+/** @public For a page that shows a workspace panel; none does so far. */
 export const WORKSPACE_DEFAULT_WIDTH = 260;
 
 const MOBILE_SIDER_RATIO = 0.67;
@@ -41,7 +42,10 @@ export interface WorkspaceLayoutInput {
   rightSiderCollapsed: boolean;
 }
 
-/** Shares a conversation page between the chat, the preview and the workspace panel. */
+/**
+ * Shares a conversation page between the chat, the preview and the workspace panel.
+ * @public Without that panel, the style sheets come to the same widths and need not measure.
+ */
 export function computeWorkspaceLayout(input: WorkspaceLayoutInput) {
   const { containerWidth, workspaceEnabled, isDesktop, isPreviewOpen, rightSiderCollapsed } = input;
 

@@ -9,10 +9,6 @@ export function readWorkspaceUpdateTimes(): Map<string, number> {
   return new Map(Object.entries(isRecord(stored) ? stored : {}).map(([path, time]) => [path, Number(time) || 0]));
 }
 
-export function getWorkspaceUpdateTime(path: string): number {
-  return readWorkspaceUpdateTimes().get(path) ?? 0;
-}
-
 export function touchWorkspaceUpdateTime(path: string): void {
   writeStored(STORAGE_KEY, JSON.stringify(Object.fromEntries(readWorkspaceUpdateTimes().set(path, Date.now()))));
 }

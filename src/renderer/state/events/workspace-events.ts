@@ -5,6 +5,7 @@ export function requestWorkspaceToggle(): boolean {
   return dispatchPageEvent('kestui-workspace-toggle', undefined);
 }
 
+/** @public For a page that shows a workspace panel; none does so far. */
 export function broadcastWorkspaceCollapsed(collapsed: boolean): void {
   dispatchPageEvent('kestui-workspace-state', { collapsed });
 }

@@ -39,6 +39,7 @@ export function getDisplayFileName(path: string): string {
   return stripUploadSuffix(getLastSegment(path));
 }
 
+/** @public */
 export function getDisplayFileNames(paths: readonly string[]): string[] {
   return paths.map(getDisplayFileName);
 }

@@ -57,15 +57,15 @@ export function markIfChanged(tabId: string): Promise<void> {
 
 /** Shows what an agent has written, but never over the user's own text. */
 export async function showLiveContent(tabId: string, update: LiveFileContent): Promise<void> {
-  const isShown = await inTurn(tabId, async () => {
+  await inTurn(tabId, async () => {
     const tab = getTab(tabId);
-    if (tab?.metadata?.file_path !== update.file_path) return false;
+    if (tab?.metadata?.file_path !== update.file_path) return;
     const { lastModified = 0, oversized } = tab.metadata;
-    if (tab.isDirty || update.last_modified < lastModified || !holdsText(tab.content_type) || oversized) return false;
+    if (tab.isDirty || update.last_modified < lastModified || !holdsText(tab.content_type) || oversized) return;
     putFreshContent(tabId, update.content, update.last_modified);
-    return true;
   });
-  if (!isShown) await markIfChanged(tabId);
+  // Also when it is shown: the file may have changed again since.
+  await markIfChanged(tabId);
 }
 
 function holdsWholeText({ content_type, metadata = {} }: PreviewTab): boolean {

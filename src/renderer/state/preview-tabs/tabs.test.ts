@@ -56,6 +56,16 @@ test('the same file or diff shares a tab, and unsaved text is never replaced', (
   assert.equal(previewStore.get().activeTabId, last);
 });
 
+test('a tool’s title gives the name of its file, but a file keeps its whole name', (context) => {
+  begin(context);
+  openPreview('', 'code', { title: 'Reading notes.txt' });
+  openPreview('', 'code', { ...file('Reading list.txt'), file_name: 'Reading list.txt' });
+  assert.deepEqual(
+    tabs().map(({ title }) => title),
+    ['notes.txt', 'Reading list.txt'],
+  );
+});
+
 test('the eleventh page takes the place of the first', (context) => {
   begin(context);
   for (let page = 0; page <= 10; page++) openBrowserTab(`page${page}`);
@@ -142,18 +152,23 @@ for (const { name, onDisk, stamp } of [
   });
 }
 
+for (const { name, stampOnDisk, isMarked } of [
+  { name: 'an agent’s text is shown although the tab is still asking about its file', stampOnDisk: 2, isMarked: false },
+  { name: 'an agent’s text does not hide that the file has changed once more', stampOnDisk: 3, isMarked: true },
+]) {
+  test(name, async (context) => {
+    begin(context);
+    answerRequests(context, () => Response.json({ data: { last_modified: stampOnDisk } }));
+    openPreview('one', 'code', { ...file('f'), file_path: '/f' });
+    const id = tabs()[0]?.id ?? '';
+    void markIfChanged(id);
+    await showLiveContent(id, { file_path: '/f', content: 'two', operation: 'write', last_modified: 2 });
+    assert.deepEqual([contents(), previewStore.get().tabsWithUpdate.has(id)], [['two'], isMarked]);
+  });
+}
+
 test('a fragment is never written over its file', async (context) => {
   begin(context);
   openPreview('fragment', 'code', { ...file('f'), truncated: true });
   assert.equal(await saveContent(), false);
-});
-
-test("an agent's write is shown though the watcher has just found the same change", async (context) => {
-  begin(context);
-  answerRequests(context, () => Response.json({ last_modified: 2 }));
-  openPreview('old', 'code', { ...file('f'), file_path: '/f' });
-  const id = tabs()[0]?.id ?? '';
-  const update = { file_path: '/f', content: 'new', operation: 'write', last_modified: 2 } as const;
-  await Promise.all([markIfChanged(id), showLiveContent(id, update)]);
-  assert.deepEqual(contents(), ['new']);
 });

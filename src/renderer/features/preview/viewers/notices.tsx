@@ -2,7 +2,7 @@ import { FileQuestion, FileWarning, FileX, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
-import { formatBytes } from '../../../base/language/format.ts';
+import { formatFileSize } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { openInSystem } from '../panel/file-actions.ts';
@@ -39,7 +39,7 @@ export function MissingFileView({ tab }: ViewerProps) {
 export function TooLargeView({ tab }: ViewerProps) {
   const { t, i18n } = useTranslation();
   const { sizeBytes = 0, thresholdBytes = 0 } = tab.metadata ?? {};
-  const format = (bytes: number, fractionDigits: number) => formatBytes(bytes, i18n.language, fractionDigits);
+  const format = (bytes: number, fractionDigits: number) => formatFileSize(bytes, fractionDigits, i18n.language);
   const size = formatSizeBeyondThreshold(sizeBytes, thresholdBytes, format);
   return (
     <Notice icon={FileWarning} title={t('preview.oversized.title')}>

@@ -1,5 +1,6 @@
 import type { PreviewContentType, PreviewTabMetadata } from '../../../../common/records/preview.ts';
-import { getFileRefKey } from '../../files/file-ref.ts';
+import { getLastSegment } from '../../files/file-names.ts';
+import { getFileRefKey, getFileRefPath } from '../../files/file-ref.ts';
 import { NEW_TAB_TITLE } from '../browser-tabs.ts';
 import type { PreviewTab } from '../tab.ts';
 
@@ -24,6 +25,14 @@ export function findTab(
 }
 
 export function getTabTitle(type: PreviewContentType, metadata?: PreviewTabMetadata): string {
+  // A file may well be called "Reading list.md".
+  if (
+    metadata?.fileRef &&
+    metadata.file_name &&
+    metadata.file_name === getLastSegment(getFileRefPath(metadata.fileRef))
+  ) {
+    return metadata.file_name;
+  }
   const given = stripFileActionPrefix(metadata?.file_name) || stripFileActionPrefix(metadata?.title);
   return given || (type === 'code' && metadata?.language) || DEFAULT_TITLES[type] || 'Preview';
 }
