@@ -16,6 +16,7 @@ export async function measure(): Promise<Figure[]> {
   const large = {
     'large.csv': fill('north,2026-01-01,1234.50,paid\n'),
     'large.ts': fill('export const total = add(one, two);\n'),
+    'large.md': fill('## Heading\n\nSome *text* with a [link](https://example.org).\n\n- one\n- two\n\n'),
   };
   const chat = await openChat({ ...large, 'small.txt': '' }, folder.path);
 
@@ -32,7 +33,7 @@ export async function measure(): Promise<Figure[]> {
   for (const name of Object.keys(large)) {
     const openings = await repeat(RUNS, async () => {
       await link(name).waitFor();
-      const ms = await time('.cm-line', click(link(name)));
+      const ms = await time('.cm-line, .kestui-markdown h2', click(link(name)));
       await button(`Close ${name}`).click();
       await panel.waitFor({ state: 'detached' });
       return ms;

@@ -212,7 +212,7 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   const chat = await openChat({});
   const hostile = `['tspan', { onclick: 'alert(1)' }, ['script', 'alert(1)'], 'Title']`;
   const sources = {
-    mermaid: 'graph TD\nStart-->End',
+    mermaid: 'graph TD\nStart-->End\nclick Start "#/guid"',
     wavedrom: `{ signal: [{ name: 'clk', wave: 'p....' }, { name: 'bus', wave: 'x3.4x', data: 'a b' }], head: { text: ${hostile} } }`,
     wavejson: '[1]',
   };
@@ -228,7 +228,8 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   assert.equal(await diagrams.locator('script, [onclick]').count(), 0);
   await diagrams.nth(2).locator('pre').getByText('1').waitFor();
 
-  await messages.getByRole('button', { name: 'Mermaid Diagram' }).click();
+  // A node that is a link leads nowhere.
+  await messages.getByRole('button', { name: 'Mermaid Diagram' }).getByText('Start').click();
   const viewer = page.getByRole('dialog', { name: 'Mermaid Diagram' });
   await viewer.getByText('Start').click();
   await page.keyboard.press('Escape');

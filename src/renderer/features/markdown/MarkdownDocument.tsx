@@ -1,10 +1,11 @@
-import { memo, useMemo } from 'react';
+import { memo, startTransition, useEffect, useMemo, useState } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import { normalizeMarkdownHtmlLinks } from '../../state/files/document-addresses.ts';
 import { useOpenFileInPreview } from '../../state/preview-tabs/open-file.ts';
 import './document/document-sheet.ts';
 import type { DocumentPlace } from './document/image-source.ts';
 import { DocumentPlaceContext, MarkdownPreviewImage } from './document/MarkdownPreviewImage.tsx';
+import { cutIntoPieces } from './document/pieces.ts';
 import { convertMathDelimiters } from './math-delimiters.ts';
 import { filterAddress } from './parsing/addresses.ts';
 import { markdownPreviewRehypePlugins } from './parsing/raw-html.ts';
@@ -29,21 +30,41 @@ export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPl
   const place = useMemo(() => ({ file_path, workspace, fileRef }), [file_path, workspace, fileRef]);
   const onLocalFileLink = useOpenFileInPreview(workspace);
   const options = useMemo(() => ({ onLocalFileLink, diagramPanZoom: true }), [onLocalFileLink]);
+  const pieces = useMemo(() => cutIntoPieces(convertMathDelimiters(normalizeMarkdownHtmlLinks(content))), [content]);
+  const drawnCount = useGrowingCount(pieces.length);
   return (
     <DocumentPlaceContext value={place}>
       <ElementOptionsContext value={options}>
         <div className="kestui-markdown" dir="auto">
-          <Markdown
-            remarkPlugins={markdownPreviewRemarkPlugins}
-            rehypePlugins={markdownPreviewRehypePlugins}
-            remarkRehypeOptions={TREE_OPTIONS}
-            components={DOCUMENT_ELEMENTS}
-            urlTransform={filterAddress}
-          >
-            {convertMathDelimiters(normalizeMarkdownHtmlLinks(content))}
-          </Markdown>
+          {[...pieces.slice(0, drawnCount).entries()].map(([position, text]) => (
+            <Piece key={position} text={text} />
+          ))}
         </div>
       </ElementOptionsContext>
     </DocumentPlaceContext>
   );
 });
+
+/** An edit draws only its own piece again. */
+const Piece = memo(function Piece({ text }: { text: string }) {
+  return (
+    <Markdown
+      remarkPlugins={markdownPreviewRemarkPlugins}
+      rehypePlugins={markdownPreviewRehypePlugins}
+      remarkRehypeOptions={TREE_OPTIONS}
+      components={DOCUMENT_ELEMENTS}
+      urlTransform={filterAddress}
+    >
+      {text}
+    </Markdown>
+  );
+});
+
+/** Counts up to `total`, with room for the user's input after each step. */
+function useGrowingCount(total: number): number {
+  const [count, setCount] = useState(1);
+  useEffect(() => {
+    if (count < total) startTransition(() => setCount(count + 1));
+  }, [count, total]);
+  return count;
+}

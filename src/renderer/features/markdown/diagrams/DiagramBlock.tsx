@@ -1,5 +1,5 @@
 import { Copy, LoaderCircle, PanelRightOpen, Scan, ZoomIn, ZoomOut } from 'lucide-react';
-import { type CSSProperties, memo, Suspense, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { lazyView } from '../../../base/react/lazy-view.ts';
 import { clamp } from '../../../base/values/clamp.ts';
@@ -41,6 +41,12 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enab
   function resetView(): void {
     setScale(1);
     pan.center();
+  }
+  function view(event: MouseEvent): void {
+    // A node may be a link, which would take the whole window elsewhere.
+    event.preventDefault();
+    // The end of a drag is a click too; a key's has no count.
+    if (!enablePanZoom || event.detail === 0) setViewed(true);
   }
   const [viewedSvg, setViewedSvg] = useState(svg);
   if (svg !== viewedSvg) {
@@ -97,8 +103,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enab
           style={{ background }}
           data-pans={enablePanZoom || undefined}
           {...(enablePanZoom && pan.handlers)}
-          // The end of a drag is a click too; a key's has no count.
-          onClick={({ detail }) => (!enablePanZoom || detail === 0) && setViewed(true)}
+          onClick={view}
         >
           <span style={{ translate: pan.translate, scale }} dangerouslySetInnerHTML={{ __html: svg }} />
         </button>

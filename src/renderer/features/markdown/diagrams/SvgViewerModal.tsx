@@ -65,6 +65,8 @@ export function SvgViewerModal({ svg, ariaLabel, panelBackground, onClose }: Svg
         dir="ltr"
         style={{ ...box, translate: pan.translate, background: panelBackground }}
         {...pan.handlers}
+        // A node may be a link, which would take the whole window elsewhere.
+        onClickCapture={(event) => event.preventDefault()}
         dangerouslySetInnerHTML={{ __html: normalizeSvgForFit(svg) }}
       />
       <ViewerTools
