@@ -134,9 +134,10 @@ test('unsaved text outlives another conversation and a reload, also when storage
 });
 
 test('a deleted file closes its tab, but unsaved text stays and can be saved again', async () => {
-  const chat = await openChat({ 'kept.txt': 'one', 'gone.txt': 'two' });
+  const chat = await openChat({ 'kept.txt': '\uFEFFone', 'gone.txt': 'two' });
   await openLink('kept.txt');
   await typeAtEnd(' mine');
+  assert.equal(await editor.textContent(), 'one mine');
   await openLink('gone.txt');
   for (const name of ['kept.txt', 'gone.txt']) rmSync(chat.path(name));
   await chat.talk('diff kept.txt ; diff gone.txt');
@@ -145,7 +146,7 @@ test('a deleted file closes its tab, but unsaved text stays and can be saved aga
   await button('Close kept.txt').click();
   await page.getByRole('button', { name: 'Save and Close' }).click();
   await panel.waitFor({ state: 'detached' });
-  assert.equal(chat.readFile('kept.txt'), 'one mine');
+  assert.equal(chat.readFile('kept.txt'), '\uFEFFone mine');
 });
 
 test('editor and document scroll together, and a link goes to its line', async () => {

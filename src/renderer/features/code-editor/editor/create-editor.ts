@@ -12,7 +12,7 @@ import {
 } from '@codemirror/view';
 import { clamp } from '../../../base/values/clamp.ts';
 import { SHARED_LOOK } from './look.ts';
-import { findReplacement, getLineBreak } from './text-change.ts';
+import { findReplacement, takeApart } from './text-change.ts';
 
 const BASIC_SETUP: Extension = [
   lineNumbers(),
@@ -31,16 +31,16 @@ export type Editor = ReturnType<typeof createEditor>;
 export function createEditor(parent: HTMLElement, initialText: string, onTyped: (text: string) => void) {
   const settings = new Compartment();
   let text = initialText;
-  let lineBreak = getLineBreak(text);
+  let parts = takeApart(text);
 
   const reportTyping = EditorView.updateListener.of(({ docChanged, state, transactions }) => {
     if (!docChanged || transactions.some((each) => each.annotation(Transaction.remote))) return;
-    text = state.doc.sliceString(0, state.doc.length, lineBreak);
+    text = parts.mark + state.doc.sliceString(0, state.doc.length, parts.lineBreak);
     onTyped(text);
   });
   const view = new EditorView({
     parent,
-    doc: text,
+    doc: parts.lines,
     extensions: [BASIC_SETUP, SHARED_LOOK, settings.of([]), reportTyping],
   });
 
@@ -48,9 +48,9 @@ export function createEditor(parent: HTMLElement, initialText: string, onTyped: 
   function setText(next: string): boolean {
     if (next === text) return false;
     const hasGrown = next.length > text.length;
-    [text, lineBreak] = [next, getLineBreak(next)];
+    [text, parts] = [next, takeApart(next)];
     view.dispatch({
-      changes: findReplacement(view.state.doc.toString(), next.replace(/\r\n?/g, '\n')),
+      changes: findReplacement(view.state.doc.toString(), parts.lines),
       annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
     });
     return hasGrown;

@@ -1,6 +1,10 @@
-/** The editor counts in lines. A file whose lines end in CR LF must get them back. */
-export function getLineBreak(text: string): string {
-  return text.includes('\r\n') && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n';
+const BYTE_ORDER_MARK = '\uFEFF';
+
+/** The editor counts in lines and would show a byte order mark as a character. The file must get both back. */
+export function takeApart(text: string): { mark: string; lines: string; lineBreak: string } {
+  const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
+  const lineBreak = text.includes('\r\n') && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n';
+  return { mark, lines: text.slice(mark.length).replace(/\r\n?/g, '\n'), lineBreak };
 }
 
 /** The one replacement that turns `before` into `after`. What lies outside keeps cursor, folds and scroll position. */

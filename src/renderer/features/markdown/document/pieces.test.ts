@@ -11,7 +11,7 @@ const draw = (text: string) => renderToStaticMarkup(createElement(Markdown, { re
 const withoutGaps = (html: string) => html.replace(/(?<=^|>)\n+(?=<|$)/g, '');
 
 for (const [name, text, count] of [
-  ['paragraphs and a table', '# One\r\n\r\ntwo\r\n\r\n| a |\r\n|---|\r\n| b |', 3],
+  ['paragraphs and a table', '\uFEFF# One\r\n\r\ntwo\r\n\r\n| a |\r\n|---|\r\n| b |', 3],
   ['code with a shorter fence inside', '````md\n```\n\ninside\n```\n\nstill\n````\n\nafter', 2],
   ['a fence that begins a list item', '- ```\n  code\n  ```\n\nafter\n\n```\na\n\nb\n```', 3],
   ['a formula', '$$\na\n\nb\n$$\n\n$$c$$\n\nafter', 3],

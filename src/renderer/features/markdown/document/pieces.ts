@@ -23,7 +23,7 @@ export function cutIntoPieces(text: string, pieceChars = PIECE_CHARS): string[] 
   let fence: string | undefined;
   let openTags = 0;
 
-  for (const line of text.split(/\r?\n/)) {
+  for (const line of text.replace(/^\uFEFF/, '').split(/\r?\n/)) {
     const isAfterEmptyLine = !lines.at(-1)?.trim();
     if (length >= pieceChars && isAfterEmptyLine && !fence && openTags === 0 && !MAY_CONTINUE.test(line)) {
       pieces.push(lines.join('\n'));

@@ -79,9 +79,10 @@ function Tab({
   const box = useRef<HTMLDivElement>(null);
   const [brokenIcon, setBrokenIcon] = useState<string>();
   const { favicon, agentActive } = (tab.content_type === 'browser' && tab.metadata) || {};
+  // Again when the dot of unsaved text has widened it.
   useEffect(() => {
     if (isActive) box.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isActive]);
+  }, [isActive, tab.isDirty]);
 
   function closeByMiddleButton(event: MouseEvent): void {
     if (event.button !== MIDDLE_BUTTON) return;
