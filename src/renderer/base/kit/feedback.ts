@@ -16,6 +16,7 @@ export interface DialogHandle {
 }
 
 let holders: Holders | undefined;
+let lastToast: { content: ReactNode; close(): void } | undefined;
 
 /** For `UiConfigProvider`. */
 export function connectHolders(next: Holders): () => void {
@@ -32,7 +33,9 @@ function getHolders(): Holders {
 
 function toastOf(type: Tone | 'loading') {
   return (content: ReactNode, options?: Omit<MessageArgsProps, 'content' | 'type'>): void => {
-    getHolders().message.open({ ...options, type, content });
+    // Not by a shared key, with which the new toast would get only what is left of the old one's time.
+    if (options?.key === undefined && lastToast && lastToast.content === content) lastToast.close();
+    lastToast = { content, close: getHolders().message.open({ ...options, type, content }) };
   };
 }
 
@@ -48,7 +51,7 @@ function dialogOf(type: Tone | 'confirm') {
   };
 }
 
-/** One line that goes by itself. `duration` is in seconds, 0 for no limit; the same `key` replaces. */
+/** One line that goes by itself. `duration` is in seconds, 0 for no limit; the same `key` or text replaces. */
 export const toast = {
   success: toastOf('success'),
   info: toastOf('info'),

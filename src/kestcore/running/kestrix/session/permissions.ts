@@ -23,7 +23,7 @@ export function choicesFor(reach: Reach): Choice[] {
   return [
     { optionId: 'proceed_once', kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce', grants: [] },
     ...lastingChoices(reach),
-    { optionId: 'cancel', kind: 'reject_once', name: 'messages.permissionAction.reject_once', grants: [] },
+    { optionId: 'cancel', kind: 'reject_once', name: 'mcp.reject', grants: [] },
   ];
 }
 

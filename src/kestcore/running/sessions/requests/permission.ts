@@ -81,7 +81,7 @@ export function consentRequest(
   const id = randomUUID();
   const options: PermissionOption[] = [
     { optionId: values.yes, kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
-    { optionId: values.no, kind: 'reject_once', name: 'messages.permissionAction.reject_once' },
+    { optionId: values.no, kind: 'reject_once', name: 'mcp.reject' },
   ];
   return permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true);
 }
