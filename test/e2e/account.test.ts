@@ -15,6 +15,7 @@ import { findFreePort, startVisitorBrowser, submitLogin } from '../support/webui
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const waitForCredits = (page: Page, text: RegExp) => creditsOf(page).filter({ hasText: text }).waitFor();
+const runningJobOf = (page: Page) => page.locator('[data-media-job-status="running"]');
 
 async function beginChat(page: Page, text: string): Promise<void> {
   await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Orvel' }).waitFor();
@@ -116,8 +117,13 @@ test('an account works on its credits', async (t) => {
 
     await chat.send('paint a heron');
     await page.getByTestId('message-permission-card').getByText('Orvel Painter').waitFor();
+    const painting = Promise.withResolvers<void>();
+    service.state.painting = painting.promise;
     await page.getByTestId('message-permission-option-allow').click();
+    await runningJobOf(page).getByText('Orvel Painter').waitFor();
+    painting.resolve();
     await chat.messages.getByText('The picture is completed.').waitFor();
+    await page.locator('[data-media-job-id]').waitFor({ state: 'detached' });
     const widths = () =>
       chat.messages.locator('img').evaluateAll((all) => all.map((img) => Reflect.get(img, 'naturalWidth')));
     await waitFor('the one picture', async () => (await widths()).filter((width) => width === 640).length === 1);
@@ -243,6 +249,16 @@ test('a paired browser works as the account until the desktop signs out', async 
   await beginChat(page, 'model');
   await page.getByText('Answer of small.').waitFor();
   await waitForCredits(page, /^9credits/);
+
+  const painting = Promise.withResolvers<void>();
+  service.state.painting = painting.promise;
+  const chat = driveChatPage({ ...app, page });
+  await chat.waitUntilIdle();
+  await chat.send('paint a heron');
+  await page.getByTestId('message-permission-option-allow').click();
+  await runningJobOf(page).waitFor();
+  painting.resolve();
+  await chat.messages.getByText('The picture is completed.').waitFor();
 
   const post = (path: string, body: object) =>
     page.evaluate(

@@ -52,6 +52,8 @@ export async function startAccountService() {
     models: { id: string; name: string; kind: string }[];
     renewalCount: number;
     isDown?: boolean;
+    /** Pictures are answered when it settles. */
+    painting?: Promise<unknown>;
     /** Takes the place of the text model. */
     answerModel?(body: string, response: ServerResponse): Promise<unknown>;
   } = {
@@ -171,6 +173,7 @@ export async function startAccountService() {
     if (open[call]) return reply(open[call](body));
     const account = accessTokens.get(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (!account) throw new Refusal(401, 'unauthorized');
+    if (call === 'POST /v1/images/generations') await state.painting;
     if (signed[call]) return reply(signed[call](account, body, url));
     if (call !== 'POST /v1/responses') throw new Refusal(404, 'not_found');
 
