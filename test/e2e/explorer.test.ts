@@ -99,6 +99,10 @@ test('changes are shown, staged and discarded', async () => {
   await page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click();
   await row(/gone\.txt/).waitFor({ state: 'detached' });
   assert.equal(readFileSync(path('a.txt'), 'utf8'), 'second version\n');
+
+  writeFiles(path(), { 'data.bin': '\0' });
+  await row(/data\.bin/).click();
+  await preview.getByText('Binary file — no text diff').waitFor();
 });
 
 test('an attached folder brings its repository, and both tabs go on after the backend has crashed', async () => {

@@ -25,7 +25,7 @@ export function splitIntoFiles(diff: string): FileDiff[] {
   const starts = [0];
   let [hasName, hasHunk] = [false, false];
   for (const [index, text] of lines.entries()) {
-    const isName = /^(diff --git|Index: )/.test(text);
+    const isName = namesFile(text);
     if ((hasHunk && startsNextFile(lines, index)) || (hasName && isName)) {
       starts.push(index);
       [hasName, hasHunk] = [false, false];
@@ -40,7 +40,10 @@ export function splitIntoFiles(diff: string): FileDiff[] {
       ?.slice(4)
       .split('\t')[0];
     const { fullPath, insertions, deletions, lines: body } = parseUnifiedDiff(own.join('\n'), plainPath);
-    return { path: diff.trim() ? fullPath : undefined, insertions, deletions, lines: numberLines(body) };
+    if (body.length > 0) return { path: fullPath, insertions, deletions, lines: numberLines(body) };
+    // Without a changed line its words are all there is: a rename, a new mode, a note that the file is binary.
+    const notes = own.filter((text) => text.trim()).map((text): NumberedLine => ({ kind: 'hunk', text }));
+    return { path: own.some(namesFile) ? fullPath : undefined, insertions, deletions, lines: notes };
   });
 }
 
@@ -66,6 +69,10 @@ export function markWords({ kind, text, counterpart }: NumberedLine): { text: st
   return changes
     .filter((change) => !(kind === 'added' ? change.removed : change.added))
     .map((change) => ({ text: change.value, isChanged: change.added || change.removed }));
+}
+
+function namesFile(line: string): boolean {
+  return /^(diff --git|Index: )/.test(line);
 }
 
 function numberLines(body: readonly DiffLine[]): NumberedLine[] {
