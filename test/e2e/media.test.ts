@@ -6,23 +6,16 @@ import type { Page } from 'playwright-core';
 import type { McpServer } from '../../src/common/records/mcp.ts';
 import type { MediaJob } from '../../src/common/records/media.ts';
 import { connectMcpServer } from '../../src/kestcore/data/mcp/service.ts';
-import { startApplication, type TestApplication } from '../support/application.ts';
+import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { callHost } from '../support/host-calls.ts';
+import { chooseMediaAssistant } from '../support/media-page.ts';
 import { createPng, MEDIA_KEY, startMediaService } from '../support/media-service.ts';
 import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const jobsIn = (page: Page, status: string) => page.locator(`[data-testid="media-job"][data-status="${status}"]`);
-
-async function chooseAssistant({ page }: TestApplication, id: string): Promise<void> {
-  await page.evaluate((selectedAssistantId) => {
-    history.pushState({ usr: { selectedAssistantId }, key: crypto.randomUUID(), idx: history.length }, '', '#/guid');
-    dispatchEvent(new PopStateEvent('popstate'));
-  }, id);
-  await page.getByTestId('media-composer').waitFor();
-}
 
 async function generate(page: Page, prompt: string): Promise<void> {
   await page.getByTestId('media-options').waitFor();
@@ -46,7 +39,7 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   const { page } = app;
   await page.setViewportSize({ width: 1200, height: 900 });
 
-  await chooseAssistant(app, 'image-studio');
+  await chooseMediaAssistant(app.page, 'image-studio');
   await page.getByTestId('media-prompt').fill('A lighthouse');
   await page.getByRole('button', { name: 'Configure image / video models' }).click();
   await page.getByRole('button', { name: 'Add model' }).click();
@@ -59,7 +52,7 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   await page.getByRole('region', { name: 'painter' }).getByText('Configured').waitFor();
   assert.ok(!JSON.stringify(await callHost(page, 'media.profiles')).includes(MEDIA_KEY));
 
-  await chooseAssistant(app, 'image-studio');
+  await chooseMediaAssistant(app.page, 'image-studio');
   assert.equal(await page.getByTestId('media-prompt').inputValue(), 'A lighthouse');
   await page.getByTestId('media-options').click();
   await page.getByRole('group', { name: 'Quantity' }).getByRole('button', { name: '3' }).click();
@@ -108,7 +101,7 @@ test('a video outlives a crash of the host, is ordered once, and plays', async (
     await using app = await startApplication({ userDataDir: folder.path });
     service.state.video = Uint8Array.from(await app.page.evaluate(recordVideo));
     await callHost(app.page, 'media.saveProfile', service.profile('video'));
-    await chooseAssistant(app, 'video-studio');
+    await chooseMediaAssistant(app.page, 'video-studio');
     await generate(app.page, 'Waves');
     await jobsIn(app.page, 'running').waitFor();
     await waitFor('a poll', () => service.state.polls > 0);

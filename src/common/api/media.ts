@@ -5,6 +5,7 @@ import type {
   MediaJob,
   MediaProfile,
   MediaProfileDraft,
+  MediaQuote,
   MediaRequest,
   OptimizedPrompt,
   PromptRequest,
@@ -20,7 +21,7 @@ export const mediaStudio = {
   assets: okProvider<{ path: string }[]>('media.assets'),
   importAssets: okProvider<{ path: string }[], { paths: string[] }>('media.importAssets'),
   /** Null unless the account pays. */
-  quote: okProvider<unknown, MediaRequest>('media.quote'),
+  quote: okProvider<MediaQuote | null, MediaRequest>('media.quote'),
   optimizePrompt: okProvider<OptimizedPrompt, PromptRequest>('media.optimizePrompt'),
   /** This and the next answer where they saved, or null when the person cancelled. */
   saveMany: okProvider<string[] | null, { sources: string[] }>('media.saveMany'),

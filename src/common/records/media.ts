@@ -64,6 +64,12 @@ export interface MediaRequest {
   skillNames?: string[];
 }
 
+/** The price of a request on the account. */
+export interface MediaQuote {
+  credits: number;
+  affordable: boolean;
+}
+
 export interface MediaResult {
   path: string;
   mime: string;

@@ -191,11 +191,11 @@ test('with a policy the models are the account’s, and a job that it does not a
   const studio = await createMediaStudio(join(folder, 'managed'), {
     checkSession() {},
     listProfiles: async () => [{ ...service.profile('image'), id: 'managed' }],
-    quote: async () => ({ credits: 3 }),
+    quote: async () => ({ credits: 3, affordable: false }),
     admit: () => Promise.reject(new Error('No credits')),
   });
   const request = { profileId: 'managed', prompt: 'A cat' };
-  assert.deepEqual(await studio.quote(request), { credits: 3 });
+  assert.deepEqual(await studio.quote(request), { credits: 3, affordable: false });
   await assert.rejects(studio.generate(request), /No credits/);
   await assert.rejects(studio.remove('managed'), /Models are managed by Orvel Rure/);
   assert.deepEqual(studio.jobs(), []);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
-import type { MediaJob, MediaProfileDraft, MediaRequest } from '../../common/records/media.ts';
+import type { MediaJob, MediaProfileDraft, MediaQuote, MediaRequest } from '../../common/records/media.ts';
 import { listModels } from './driver.ts';
 import { parseInput, requestSchema } from './input.ts';
 import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
@@ -17,7 +17,7 @@ export interface StudioPolicy {
   /** Fails when the account is no longer signed in. */
   checkSession(): void;
   listProfiles(): Promise<KeyedProfile[]>;
-  quote(request: MediaRequest, profile: KeyedProfile): Promise<unknown>;
+  quote(request: MediaRequest, profile: KeyedProfile): Promise<MediaQuote>;
   /** Asked before a job is made; fails when it may not run. */
   admit(request: MediaRequest, profile: KeyedProfile): Promise<void>;
 }
@@ -112,7 +112,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       return (await addMissing(drafts)).map(withoutKey);
     },
 
-    async quote(input: MediaRequest): Promise<unknown> {
+    async quote(input: MediaRequest): Promise<MediaQuote | null> {
       const { request, profile } = await prepare(input);
       return policy ? policy.quote(request, profile) : null;
     },

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
+import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { Button, toast } from '../../../base/kit/index.ts';
 import { MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
@@ -23,6 +24,7 @@ import styles from './composer.module.css';
 import { buildMediaRequest, changeMediaDraft, changeMediaOptions, useMediaDraft, useMediaOptions } from './draft.ts';
 import { OptionsMenu } from './OptionsMenu.tsx';
 import { describeMediaFailure, optimizeDraft } from './optimize.ts';
+import { PriceNote } from './PriceNote.tsx';
 import { PromptText } from './PromptText.tsx';
 import { addReferences, importReferences, takesReference } from './references.ts';
 
@@ -35,6 +37,7 @@ interface Props {
 export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const { commercial } = useAuth();
   const draft = useMediaDraft(draftKey);
   const options = useMediaOptions(kind);
   const { data, error } = useMediaProfiles();
@@ -109,10 +112,12 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           </Popup>
           {profile && <OptionsMenu profile={profile} />}
           <span className={styles.space} />
-          {profile && <ProfileMenu profiles={profiles} current={profile} onConfigure={configure} />}
+          {profile && (
+            <ProfileMenu profiles={profiles} current={profile} onConfigure={commercial ? undefined : configure} />
+          )}
           {data && !profile && (
             <Button type="link" className={styles.configure} onClick={configure}>
-              {t('settings.media.configure')}
+              {t(commercial ? 'settings.media.modelsUnavailable' : 'settings.media.configure')}
             </Button>
           )}
           <SendButton
@@ -142,6 +147,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           {obstacle || t('settings.media.skillGenerationHint')}
         </p>
       )}
+      {commercial && profile && hasPrompt && <PriceNote request={buildMediaRequest(profile, draft, options)} />}
       {hiddenFileInput}
       {isLibraryOpen && (
         <AssetLibrary onPick={(paths) => addReferences(draftKey, paths)} onClosed={() => setLibraryOpen(false)} />
@@ -150,7 +156,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   );
 }
 
-function ProfileMenu(props: { profiles: MediaProfile[]; current: MediaProfile; onConfigure(): void }) {
+function ProfileMenu(props: { profiles: MediaProfile[]; current: MediaProfile; onConfigure?(): void }) {
   const { t } = useTranslation();
   const { profiles, current, onConfigure } = props;
   return (
@@ -170,10 +176,14 @@ function ProfileMenu(props: { profiles: MediaProfile[]; current: MediaProfile; o
               {name}
             </MenuItem>
           ))}
-          <MenuDivider />
-          <MenuItem icon={Settings} onClick={closing(onConfigure)}>
-            {t('settings.media.configure')}
-          </MenuItem>
+          {onConfigure && (
+            <>
+              <MenuDivider />
+              <MenuItem icon={Settings} onClick={closing(onConfigure)}>
+                {t('settings.media.configure')}
+              </MenuItem>
+            </>
+          )}
         </>
       )}
     </Popup>

@@ -31,9 +31,10 @@ export async function optimizeDraft(draftKey: string, profile: MediaProfile): Pr
   }
 }
 
-/** The optimiser fails with codes, also when it prepares a generation with skills. All else comes in words. */
+/** The optimiser fails with codes, also when it prepares a generation with skills. So does an account without credits. */
 export function describeMediaFailure(error: unknown): string {
   const text = getErrorMessage(error);
+  if (text === 'orvel_credits_insufficient') return i18n.t('conversation.managedError.credits.title');
   if (!text.startsWith('PROMPT_')) return text;
   const key = TEXTS_OF_CODES[text];
   return key ? i18n.t(`settings.media.${key}`) : `${i18n.t('settings.media.optimizationFailed')} (${text})`;

@@ -1,0 +1,36 @@
+import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { MediaRequest } from '../../../../common/records/media.ts';
+import { formatNumber } from '../../../base/language/format.ts';
+import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { useWallet } from '../../../state/account/use-wallet.ts';
+import styles from './composer.module.css';
+
+/** What a generation will cost the account. It only tells: the host asks again before it orders. */
+export function PriceNote({ request }: { request: MediaRequest }) {
+  const { t, i18n } = useTranslation();
+  const { wallet, summary, toCredits } = useWallet();
+  const availableQuota = wallet && summary && Math.max(0, wallet.wallet_quota + summary.planQuota);
+  const { profileId, prompt, count, resolution, duration } = request;
+  const priced = { profileId, count, resolution, duration };
+  const { data: quote, error } = useSWR(
+    ['media.quote', priced, availableQuota],
+    () => ipcBridge.mediaStudio.quote.invoke({ ...priced, prompt }).then(unwrapBridgeResult),
+    { keepPreviousData: true },
+  );
+
+  function describe(): string | undefined {
+    if (error) return t('settings.media.quoteUnavailable');
+    if (!quote) return undefined;
+    const credits = formatNumber(quote.credits, i18n.language, { maximumFractionDigits: 3 });
+    if (quote.affordable) return t('settings.media.estimatedCredits', { credits });
+    return t('settings.media.admissionInsufficient', { estimated: credits, available: toCredits(availableQuota) });
+  }
+
+  return (
+    <p className={styles.note} role="status">
+      {describe()}
+    </p>
+  );
+}
