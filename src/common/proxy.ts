@@ -8,18 +8,22 @@ interface Process {
 
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]'];
 
-/** From now on `fetch` and the standard HTTP agents of this process go through the proxy that its environment names. */
-export function honourProxyVariables(process: Process): void {
+/**
+ * From now on `fetch` and the standard HTTP agents of this process go through the proxy that its environment names.
+ * False when it names none.
+ */
+export function honourProxyVariables(process: Process): boolean {
   const { env } = process;
   const http_proxy = readProxy(env, 'http');
   const https_proxy = readProxy(env, 'https') ?? http_proxy;
-  if (!https_proxy) return;
+  if (!https_proxy) return false;
 
   // Our processes call each other with secrets, and agents, which inherit the list, call us.
   const exceptions = (env.no_proxy || env.NO_PROXY || '').split(/[,\s]+/).filter(Boolean);
   const no_proxy = exceptions.includes('*') ? '*' : [...new Set([...exceptions, ...LOOPBACK])].join(',');
   Object.assign(env, { no_proxy, NO_PROXY: no_proxy });
   process.getBuiltinModule('node:http').setGlobalProxyFromEnv({ http_proxy, https_proxy, no_proxy });
+  return true;
 }
 
 function readProxy(env: Variables, scheme: string): string | undefined {

@@ -7,6 +7,7 @@ import { setUpLogging } from './base/process/logging.ts';
 import { readOptions } from './base/process/options.ts';
 import { watchParent } from './base/process/parent-watch.ts';
 import { formatBoundaryLine, StartupError } from './base/process/startup-error.ts';
+import { sendSocketsThroughProxy } from './base/socket-proxy.ts';
 import { customSkillsFolder } from './data/skills/service.ts';
 
 // Without a host nobody would force us to end, so a stop that hangs is cut short here.
@@ -19,7 +20,7 @@ try {
   // For the skill with which an agent writes new ones.
   process.env.KESTUI_SKILLS_DIR = customSkillsFolder(options.folders.data);
   setUpLogging(options.logLevel);
-  honourProxyVariables(process);
+  if (honourProxyVariables(process)) sendSocketsThroughProxy();
 
   const backend = await startBackend(options);
 

@@ -5,7 +5,6 @@ import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { readBody } from '../../base/http/input.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
-import { getProxyAgent } from '../../base/socket-proxy.ts';
 import type { LiveDialogue } from './contract.ts';
 import { deepgram } from './deepgram.ts';
 import { openai } from './openai.ts';
@@ -75,7 +74,6 @@ export function relayStream(speech: SpeechService, client: WebSocket): void {
     const provider = PROVIDERS[name];
     const url = String(provider.getLiveUrl(access));
     const socket = new WebSocket(url, {
-      agent: getProxyAgent(url),
       headers: provider.authorize(access.key),
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
     });

@@ -5,8 +5,7 @@ import { SECRET, startStandIn } from '../../../../test/support/chat-platforms/st
 import { startServer } from '../../../../test/support/site.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 
-// Lark's socket is secure only where its API is, which a stand-in's is not.
-for (const plugin_id of ['slack', 'dingtalk'] as const) {
+for (const plugin_id of ['slack', 'discord', 'lark', 'dingtalk'] as const) {
   test(`${plugin_id}: the socket is opened through the system's proxy`, async () => {
     const asked: string[] = [];
     using proxy = await startServer();
@@ -23,7 +22,8 @@ for (const plugin_id of ['slack', 'dingtalk'] as const) {
     await using backend = await startTestBackend({ env });
 
     const config = { credentials: protocol.toCredentials(SECRET) };
-    await backend.call('POST', '/api/channel/plugins/enable', { plugin_id, config });
+    // The answer waits for a socket that never opens.
+    backend.call('POST', '/api/channel/plugins/enable', { plugin_id, config }).catch(() => {});
     await waitFor('the tunnel', () => asked.includes('sockets.invalid:443'));
   });
 }

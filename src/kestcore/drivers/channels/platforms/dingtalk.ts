@@ -2,7 +2,6 @@ import { EventEmitter } from 'node:events';
 import { DWClient, type DWClientDownStream, TOPIC_ROBOT } from 'dingtalk-stream';
 import { z } from 'zod';
 import { parseJson } from '../../../../common/values.ts';
-import { getProxyAgent } from '../../../base/socket-proxy.ts';
 import type { Credentials, IncomingMessage, Link, Platform, ReplyAddress } from '../platform.ts';
 import { cacheToken, readAddressSetting, requestJson } from './http.ts';
 
@@ -85,7 +84,6 @@ async function openStream({ client_id: clientId = '', client_secret: clientSecre
   const client = new StreamClient({ clientId, clientSecret, keepAlive: true });
   client.config.autoReconnect = false;
   Reflect.set(client, 'dw_url', `${endpoint}?ticket=${ticket}`);
-  Reflect.set(client, 'sslopts', { rejectUnauthorized: true, agent: getProxyAgent(endpoint) });
   client.on(TOPIC_ROBOT, ({ headers, data }: DWClientDownStream) => {
     const message = readMessage(parseJson(data));
     if (message) link.receive(message);

@@ -1,6 +1,5 @@
 import { z } from 'zod';
 import { parseJson } from '../../../../common/values.ts';
-import { getProxyAgent } from '../../../base/socket-proxy.ts';
 import { type Credentials, type IncomingMessage, type Platform, RateLimit, Refusal } from '../platform.ts';
 import { cacheToken, readAddressSetting, requestJson, SILENT_LOGGER } from './http.ts';
 
@@ -45,7 +44,6 @@ export const platform: Platform = {
       appId,
       appSecret,
       domain,
-      agent: getProxyAgent(domain),
       logger: SILENT_LOGGER,
       wsConfig: { pingTimeout: PONG_TIMEOUT_SECONDS },
       onReady: ready.resolve,
