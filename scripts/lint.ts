@@ -2,11 +2,11 @@ import { globSync, readFileSync } from 'node:fs';
 import { basename, join, sep } from 'node:path';
 import { findImportFaults } from './lint/imports.ts';
 import { findTextFaults } from './lint/texts.ts';
-import { findUnused, findUnusedFaults, readUnusedList } from './lint/unused.ts';
+import { findUnusedFaults } from './lint/unused.ts';
 import { ROOT, runTool } from './setup/run.ts';
 
 // These two are processes, which work while imports and texts are judged here.
-const tools = Promise.all([runTool('biome', ['check', '--error-on-warnings']), findUnused()]);
+const tools = Promise.all([runTool('biome', ['check', '--error-on-warnings']), findUnusedFaults()]);
 
 const paths = globSync('src/**/*.{ts,tsx,css}', { cwd: ROOT }).map((path) => path.replaceAll(sep, '/'));
 const read = (path: string) => readFileSync(join(ROOT, path), 'utf8');
@@ -16,7 +16,7 @@ const tables = Object.fromEntries(
 );
 const sourceFaults = [...findImportFaults(sources), ...findTextFaults(sources, tables)];
 
-const [isTidy, unused] = await tools;
-const faults = [...sourceFaults, ...findUnusedFaults(unused, readUnusedList())];
+const [isTidy, unusedFaults] = await tools;
+const faults = [...sourceFaults, ...unusedFaults];
 for (const fault of faults) console.error(fault);
 if (!isTidy || faults.length > 0) process.exitCode = 1;
