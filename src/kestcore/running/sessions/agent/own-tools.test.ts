@@ -4,13 +4,16 @@ import { isCallOf } from './own-tools.ts';
 
 test('only a call that is plainly one of our tools goes unasked', () => {
   const tools = { server: { id: '', name: 'team', transport: { type: 'http', url: '' } }, names: ['send'] } as const;
-  for (const [expected, title, kind, rawInput] of [
+  for (const [expected, title, kind, rawInput, toolName] of [
     [true, 'mcp__team__send', 'other', {}],
     [true, 'mcp.team.send', 'execute', { server: 'team' }],
     [false, 'mcp__team__send', 'execute', { command: 'mcp__team__send' }],
     [false, 'mcp__team__send; rm -rf ~', 'other', {}],
+    [true, 'team_send', 'other', {}],
+    [true, '{"to":"lead"}', 'other', {}, 'mcp__team__send'],
+    [false, 'mcp__team__send', 'other', {}, 'agent'],
     [false, 'team/send', 'edit', {}],
   ] as const) {
-    assert.equal(isCallOf(tools, { toolCallId: '', title, kind, rawInput }), expected, title);
+    assert.equal(isCallOf(tools, { toolCallId: '', title, kind, rawInput, _meta: { toolName } }), expected, title);
   }
 });

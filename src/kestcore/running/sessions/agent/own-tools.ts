@@ -18,11 +18,13 @@ export function throughRelay(server: McpServerRef): McpServerRef {
  * The protocol does not say which server a call goes to, so its title has to, in one of the ways in which agents write
  * it. A command's title is chosen by the model: whatever may be a command is never taken for one of our tools.
  */
-export function isCallOf({ server, names }: OwnTools, { toolCallId, title, kind, rawInput }: ToolCallUpdate): boolean {
+export function isCallOf({ server, names }: OwnTools, call: ToolCallUpdate): boolean {
+  const { toolCallId, title, kind, rawInput, _meta } = call;
   const input = isRecord(rawInput) ? rawInput : {};
   const isToolCall = !kind || kind === 'other' || (kind === 'execute' && input.server === server.name);
   if (!isToolCall || 'command' in input) return false;
-  const written = title?.replace(/^Tool: /, '') ?? '';
+  // Where the agent names the tool, that counts: the model may have a say in the title.
+  const written = typeof _meta?.toolName === 'string' ? _meta.toolName : (title?.replace(/^Tool: /, '') ?? '');
   return names.some(
     (tool) =>
       [
@@ -31,6 +33,7 @@ export function isCallOf({ server, names }: OwnTools, { toolCallId, title, kind,
         `mcp__${server.name}__${tool}`,
         `mcp.${server.name}.${tool}`,
         `${server.name}/${tool}`,
+        `${server.name}_${tool}`,
       ].includes(written) ||
       // Gemini puts the arguments into the title, and the server's name only into the call's id.
       (written.startsWith(`${tool}(`) && toolCallId.startsWith(`mcp_${server.name}_${tool}__`)),

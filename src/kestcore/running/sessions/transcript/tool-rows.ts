@@ -38,6 +38,12 @@ export function toAcpToolCall(callId: string, call: ToolCallUpdate, picturePath?
   };
 }
 
+/** Qwen's title for a call of an MCP tool is its arguments, so a request would not say what it is for. */
+export function withTellingTitle(call: ToolCallUpdate): ToolCallUpdate {
+  const name = call._meta?.toolName;
+  return typeof name === 'string' && call.title?.startsWith('{') ? { ...call, title: name } : call;
+}
+
 /** Adds to `update` what a window would miss: it reads a call's output from `content`, its picture from `rawOutput`. */
 export function keepOutputVisible(update: AcpToolCallUpdate, stored: Record<string, unknown> = {}): void {
   const storedOutput = isRecord(stored.rawOutput) ? stored.rawOutput : undefined;

@@ -14,7 +14,7 @@ import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../.
 import { callIn, overlay, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
-import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem } from './tool-rows.ts';
+import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem, withTellingTitle } from './tool-rows.ts';
 
 // A row is held in memory and indexed as a whole, so endless text goes on in further rows.
 const MAX_BLOCK_LENGTH = 256 * 1024;
@@ -90,7 +90,8 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   /** Gives the call's id in the conversation, and all that is known of it. */
-  function recordCall(changes: ToolCallUpdate, { isAsking = false } = {}) {
+  function recordCall(reported: ToolCallUpdate, { isAsking = false } = {}) {
+    const changes = withTellingTitle(reported);
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
     const id = `${turnId}:${changes.toolCallId}`;
     const call = overlay(openCalls.get(id) ?? changes, changes);
