@@ -43,7 +43,8 @@ export function watchView(post: (json: string) => void): void {
   function readHead(): void {
     const usual = location.protocol.startsWith('http') ? `${location.origin}/favicon.ico` : '';
     const favicon = document.querySelector<HTMLLinkElement>('link[rel~="icon" i]')?.href ?? usual;
-    const title = document.title || location.host || (location.protocol === 'file:' ? location.pathname : '');
+    const title =
+      document.title.slice(0, 500) || location.host || (location.protocol === 'file:' ? location.pathname : '');
     if (title !== told.title) report('title', title);
     if (favicon !== told.favicon) report('favicon', favicon);
     Object.assign(told, { title, favicon });

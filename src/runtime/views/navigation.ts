@@ -12,7 +12,12 @@ const HTML_HEADERS = [
 ];
 
 /** Loads a view's pages and reports how that goes. */
-export function followNavigation(page: Session, mainFrameId: string, report: (report: ViewReport) => void) {
+export function followNavigation(
+  page: Session,
+  mainFrameId: string,
+  report: (report: ViewReport) => void,
+  prepareToLeave: () => Promise<void>,
+) {
   // The history has to be asked for, and no later report may overtake the one that waits for it.
   const enqueue = createQueue();
   const tell = (entry: ViewReport) => void enqueue(async () => report(entry));
@@ -70,6 +75,7 @@ export function followNavigation(page: Session, mainFrameId: string, report: (re
   }
 
   async function load(next: ViewSource): Promise<void> {
+    await prepareToLeave();
     const wasIntercepting = isIntercepted(source);
     source = { ...next, url: URL.parse(next.url)?.href ?? next.url };
     forgetsHistory = Boolean(next.startsOver);
@@ -81,8 +87,10 @@ export function followNavigation(page: Session, mainFrameId: string, report: (re
     }
     // Answered only once the server has, which may be never.
     page.send('Page.navigate', { url: source.url }).then(
-      ({ errorText }) => {
-        lastError = errorText;
+      ({ errorText, isDownload }) => {
+        // Whoever kept the address of a download would fetch it again each time the view is opened.
+        if (isDownload) noteAddress(url);
+        else lastError = errorText;
       },
       (error: Error) => {
         const failure = { errorCode: 'net::ERR_INVALID_URL', errorDescription: error.message };
@@ -97,9 +105,11 @@ export function followNavigation(page: Session, mainFrameId: string, report: (re
     tell,
     load,
     async reload(): Promise<void> {
+      await prepareToLeave();
       await page.send('Page.reload', {}).catch(ignoreIfGone);
     },
     async go(step: number): Promise<void> {
+      await prepareToLeave();
       const history = await readHistory();
       const entry = history?.entries[history.currentIndex + step];
       if (entry) await page.send('Page.navigateToHistoryEntry', { entryId: entry.id }).catch(ignoreIfGone);

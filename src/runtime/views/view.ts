@@ -6,6 +6,7 @@ import { watchFrames } from './frames.ts';
 import { dispatchInput } from './input.ts';
 import { followNavigation } from './navigation.ts';
 import { createScreen } from './screen.ts';
+import { watchForStuckPage } from './stuck-page.ts';
 
 let lastId = 0;
 
@@ -44,7 +45,8 @@ export async function attachView(connection: Connection, targetId: string, dispo
   page.on('Page.javascriptDialogClosed', () => report({ type: 'dialog-closed' }));
 
   const screen = createScreen(page, (picture) => events.emit('frame', picture));
-  const navigation = followNavigation(page, targetId, report);
+  const prepareToLeave = watchForStuckPage(page, targetId, () => void close());
+  const navigation = followNavigation(page, targetId, report, prepareToLeave);
   const [frames] = await Promise.all([
     watchFrames(connection, page, navigation.tell, navigation.load),
     page.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
