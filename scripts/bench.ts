@@ -1,7 +1,7 @@
 // `npm run bench` measures everything; `npm run bench -- storage stream` only what those files of bench/ measure.
 import type { Figure } from '../bench/figure.ts';
 import { ensureBrowser } from './setup/browser.ts';
-import { ensureWindowIsBuilt } from './setup/window.ts';
+import { ensureBuilt } from './setup/builds.ts';
 
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
   chat: () => import('../bench/chat.ts'),
@@ -28,7 +28,7 @@ function describe({ name, value, unit, aim }: Figure): string {
   return `${line}   aim: ${bound}${isMet ? '' : '   MISSED'}`;
 }
 
-await Promise.all([ensureBrowser(), ensureWindowIsBuilt()]);
+await Promise.all([ensureBrowser(), ensureBuilt()]);
 const chosen = process.argv.slice(2);
 for (const [name, load] of Object.entries(BENCHMARKS)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue;

@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { parseArgs } from 'node:util';
 import { installation } from '../src/main/platform/installation.ts';
 import { buildRelease } from './release/build.ts';
+import { ensureBuilt } from './setup/builds.ts';
 import { fail, ROOT } from './setup/run.ts';
-import { ensureWindowIsBuilt } from './setup/window.ts';
 
 const { values } = parseArgs({ options: { notes: { type: 'string' } } });
 if (process.platform !== 'linux') fail('A release is built on Linux, for Linux.');
 
-await ensureWindowIsBuilt();
+await ensureBuilt();
 const { packagePath, manifestPath } = await buildRelease({
   version: installation.version,
   folder: join(ROOT, 'dist/release'),

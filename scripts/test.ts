@@ -1,9 +1,9 @@
 // `npm test` checks and tests everything; `npm test -- FILE…` runs those tests alone.
 import { availableParallelism } from 'node:os';
 import { ensureBrowser } from './setup/browser.ts';
+import { ensureBuilt } from './setup/builds.ts';
 import { ensureTestTools } from './setup/debian.ts';
 import { run } from './setup/run.ts';
-import { ensureWindowIsBuilt } from './setup/window.ts';
 
 const TEST_TIMEOUT_MS = 240_000;
 const cores = availableParallelism();
@@ -33,6 +33,6 @@ async function runEverything(): Promise<boolean> {
 }
 
 // One after the other, since both may need apt.
-await Promise.all([ensureBrowser().then(ensureTestTools), ensureWindowIsBuilt()]);
+await Promise.all([ensureBrowser().then(ensureTestTools), ensureBuilt()]);
 const hasPassed = await (chosenFiles.length > 0 ? runTests(chosenFiles, cores / 2) : runEverything());
 if (!hasPassed) process.exitCode = 1;

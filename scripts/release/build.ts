@@ -71,7 +71,7 @@ export async function buildRelease({ version, folder, notes, env = {}, codexRoot
 function layOut(root: string, version: string, edition: Edition, env: NodeJS.ProcessEnv): void {
   const home = join('opt', appId, version);
   const backend = join(home, 'resources', BUNDLED_BACKEND_DIR, `${process.platform}-${process.arch}`);
-  const backendEntry = fs.readFileSync(join(ROOT, 'bin/kestcore'), 'utf8').replace('../src/', '../../../src/');
+  const backendEntry = fs.readFileSync(join(ROOT, 'bin/kestcore'), 'utf8').replace('../dist/', '../../../dist/');
   const backendFacts = { version, generatedAt: new Date().toISOString(), sourceType: 'source', files: ['kestcore'] };
   const { name, productName, description, type } = manifest;
   let installedBytes = 0;

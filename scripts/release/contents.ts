@@ -28,6 +28,7 @@ export function listContents(canvasPath: string): [path: string, source: string]
   );
   return [
     ...[...sources, ...listFiles('public'), ...libraries].map((path): [string, string] => [path, join(ROOT, path)]),
+    ...listPlaced(installation.backendFolder, 'dist/backend'),
     ...listPlaced(installation.pageFolder, 'dist/window'),
     ...listPlaced(installation.canvasFolder, canvasPath),
     ['bin/node', process.execPath],

@@ -19,6 +19,7 @@ export const installation = {
   resourcesPath,
   iconPath: join(appPath, 'public/app.png'),
   pageFolder: process.env.ORVEL_WINDOW_DIR ?? join(appPath, 'dist/window'),
+  backendFolder: join(appPath, 'dist/backend'),
   canvasFolder: join(appPath, 'dist/canvas'),
   browserDownloadFolder: join(appPath, '.cache/browser'),
 };

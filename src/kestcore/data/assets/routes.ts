@@ -6,7 +6,7 @@ import { RawAnswer, type Route, route } from '../../base/http/route.ts';
 export function assetRoutes(): Route[] {
   return [
     route('GET', '/api/assets/logos/brand/:file', {}, ({ params }) =>
-      sendLogo(params.file, (file) => import.meta.resolve(`./brand/${file}`)),
+      sendLogo(params.file, (file) => new URL(`./brand/${file}`, import.meta.url).href),
     ),
     route('GET', '/api/assets/logos/agents/:file', {}, ({ params }) =>
       sendLogo(params.file, (file) => import.meta.resolve(`@lobehub/icons-static-svg/icons/${file}`)),

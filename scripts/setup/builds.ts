@@ -6,6 +6,12 @@ import { fail, ROOT, runTool } from './run.ts';
 
 const BUILDS = [
   {
+    name: 'backend',
+    folder: installation.backendFolder,
+    config: 'vite.backend.config.ts',
+    sources: ['src/common', 'src/kestcore'],
+  },
+  {
     name: 'window',
     folder: installation.pageFolder,
     config: 'vite.config.ts',
@@ -19,8 +25,8 @@ const BUILDS = [
   },
 ];
 
-/** Builds the window's page and the canvas's, unless the last build was made from the same sources. */
-export async function ensureWindowIsBuilt(): Promise<void> {
+/** Builds the backend, the window and the canvas, each unless its last build was made from the same sources. */
+export async function ensureBuilt(): Promise<void> {
   await Promise.all(
     BUILDS.map(async ({ name, folder, config, sources }) => {
       const stamp = join(folder, '.sources');
