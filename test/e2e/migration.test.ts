@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -143,6 +143,7 @@ test('the old settings are handed over once, and what is changed afterwards stay
   }
   await writeStoreFile(configPathOf(folder.path), {
     'acp.promptTimeout': 99,
+    language: 'de-DE',
     'model.config': [
       {
         id: 'a',
@@ -203,7 +204,11 @@ test('the old settings are handed over once, and what is changed afterwards stay
       assistant: { assistant_id: 'generated-kestrix' },
       default_model: { use_model: 'm' },
     });
-    assert.partialDeepStrictEqual(await get('settings/client'), { 'acp.promptTimeout': isFirstStart ? 99 : 120 });
+    assert.partialDeepStrictEqual(await get('settings/client'), {
+      'acp.promptTimeout': isFirstStart ? 99 : 120,
+      language: 'de-DE',
+    });
+    await app.page.locator('html[lang="de-DE"]').waitFor();
     if (!isFirstStart)
       assert.match(
         app.getOutput(),
@@ -221,6 +226,18 @@ test('a config store that cannot be read is not marked as handed over', async ()
   await waitForLine(app, HANDED_OVER);
   await app.stop();
   assert.doesNotMatch(JSON.stringify(readStoreFile(configPathOf(folder.path)) ?? {}), /Migrated/);
+});
+
+test('an old database that cannot be upgraded is told of in the log file, and the application starts', async () => {
+  using folder = createTemporaryFolder();
+  using db = createLegacyDatabase(join(folder.path, 'kestui'), 10);
+  db.addChat('Pears', {}, ['How ripe?']);
+  db.exec('CREATE TABLE acp_session (other TEXT)');
+  await using app = await startApplication({ userDataDir: folder.path });
+  await waitForLine(app, 'has not been upgraded, and is left alone');
+  assert.deepEqual((await listConversations(app.backend)).items, []);
+  const logs = globSync('logs/**/*.log', { cwd: folder.path }).map((name) => readFileSync(join(folder.path, name)));
+  assert.match(logs.join(''), /Migration v26 failed/);
 });
 
 test('100,000 messages arrive once and in order, although host and backend are killed ten times', async () => {

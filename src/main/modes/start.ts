@@ -17,8 +17,7 @@ import { provideMediaStudio } from '../window-calls/media.ts';
 export async function startHost(lifecycle: Lifecycle) {
   const mark = startMilestones('[Orvel Rure:ready]');
   mark('start');
-  const storage = await initStorage();
-  copyLogTo(storage.getSystemDir().logDir);
+  const storage = await initStorage(copyLogTo);
   mark('initializeProcess');
   const agentControl = await startAgentControl(storage.ProcessConfig, mode === 'desktop');
   if (agentControl.getCdpStatus().enabled) mark('cdpBridge');

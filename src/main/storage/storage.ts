@@ -16,8 +16,11 @@ const DIR_CONFIG_KEY = 'kestui.dir';
 
 export type HostStorage = ReturnType<typeof openStorage>;
 
-/** Prepares the host's folders and opens its stores. No store exists before old data had its chance to move in. */
-export async function initStorage(): Promise<HostStorage> {
+/**
+ * Prepares the host's folders and opens its stores. No store exists before old data had its chance to move in.
+ * `startLog` is called as soon as the log folder is known, so that a failed upgrade of the old database is on record.
+ */
+export async function initStorage(startLog?: (folder: string) => void): Promise<HostStorage> {
   const mark = startMilestones('[Orvel Rure:init]');
   mark('start');
   await migrateLegacyData(getTempPath(), getConfigPath());
@@ -26,6 +29,7 @@ export async function initStorage(): Promise<HostStorage> {
   ensureDirectory(getConfigPath());
   ensureDirectory(getDataPath());
   const storage = openStorage();
+  startLog?.(storage.getSystemDir().logDir);
   mark('3. storage interceptors');
   mark('4. MCP config initialization skipped');
 

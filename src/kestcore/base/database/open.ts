@@ -122,7 +122,7 @@ function dataError(stage: string, cause: unknown): StartupError {
   return new StartupError('BOOTSTRAP_DATA_INIT_FAILED', stage, cause);
 }
 
-function isDamage(error: unknown): boolean {
+export function isDamage(error: unknown): boolean {
   const code = sqliteCodeOf(error);
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
 }

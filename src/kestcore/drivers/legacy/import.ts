@@ -5,9 +5,10 @@ import { isConstraintFailure, openForReading } from '../../base/database/open.ts
 import { createChannelImport } from './channels.ts';
 import { createConversationImport } from './conversations.ts';
 import { UnusableRowError } from './fields.ts';
+import { createFormerStore } from './former-store.ts';
 import type { LegacyParts } from './parts.ts';
 import { createScheduleImport } from './schedules.ts';
-import { createFormerStore, createLegacyStore, type Progress } from './store.ts';
+import { createLegacyStore, type Progress } from './store.ts';
 import { createTeamImport } from './teams.ts';
 
 /** No call waits much longer than this for a batch. */
@@ -46,13 +47,15 @@ export async function importLegacyDatabase(parts: LegacyParts, path: string, sig
   let lastId = '';
 
   /** A bad row is skipped; a failing disk is not, and ends the import for this start. */
-  function take(table: string, row: { rowid: number; id?: unknown }, add = importers.get(table)): unknown {
+  function take(table: string, rowid: number, add = importers.get(table)): unknown {
+    let row: Record<string, unknown> | undefined;
     try {
+      row = former.readRow(table, rowid);
       return database.transaction(() => add?.(row));
     } catch (error) {
       const reason = describeBadRow(error);
       if (!reason) throw error;
-      console.warn(`[legacy] Skipped ${table} ${row.id ?? `#${row.rowid}`}: ${reason}`);
+      console.warn(`[legacy] Skipped ${table} ${row?.id ?? `#${rowid}`}: ${reason}`);
       return undefined;
     }
   }
@@ -60,20 +63,20 @@ export async function importLegacyDatabase(parts: LegacyParts, path: string, sig
   function advance({ table, rowid, history }: Progress): Progress {
     if (table === null) return { table, rowid };
     if (history) {
-      const rows = former.listMessages(history, MESSAGES_AT_ONCE);
-      for (const row of rows) take('messages', row, conversations.addMessage);
-      const last = rows[MESSAGES_AT_ONCE - 1];
-      if (last) return { table, rowid, history: { id: history.id, createdAt: last.created_at, rowid: last.rowid } };
+      const places = former.listMessagePlaces(history, MESSAGES_AT_ONCE);
+      for (const place of places) take('messages', place.rowid, conversations.addMessage);
+      const last = places[MESSAGES_AT_ONCE - 1];
+      if (last) return { table, rowid, history: { id: history.id, ...last } };
       conversations.finishConversation(history.id);
       lastId = history.id;
       return { table, rowid };
     }
-    const row = former.findNextRow(table, rowid);
-    if (!row) return { table: tables[tables.indexOf(table) + 1] ?? null, rowid: 0 };
-    const id = take(table, row);
+    const next = former.findNextRowid(table, rowid);
+    if (next === undefined) return { table: tables[tables.indexOf(table) + 1] ?? null, rowid: 0 };
+    const id = take(table, next);
     return {
       table,
-      rowid: row.rowid,
+      rowid: next,
       history: typeof id === 'string' ? { id, createdAt: Number.MIN_SAFE_INTEGER, rowid: 0 } : undefined,
     };
   }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import { errorMessage } from '../../../common/values.ts';
 import { findNextRun } from '../schedules/next-run.ts';
 import { createScheduleStore } from '../schedules/store.ts';
 import { flag, fromJson, record, text, time, UnusableRowError } from './fields.ts';
@@ -73,7 +74,7 @@ export function createScheduleImport({ assistants, conversations, database }: Le
         last_status,
         last_error,
         last_run_at_ms: old.last_run_at,
-        next_run_at_ms: enabled ? planRun(schedule) : undefined,
+        ...(enabled ? planRun(schedule) : {}),
       },
     };
     store.save(job);
@@ -96,12 +97,11 @@ function toSchedule({
   return { kind: 'cron', expr: at.toISOString(), description };
 }
 
-/** A task whose expression cannot be read is kept, for its owner to mend. */
-function planRun(schedule: CronSchedule): number | undefined {
+/** A task whose expression cannot be read is kept as failing, for its owner to mend. */
+function planRun(schedule: CronSchedule): CronJob['state'] {
   try {
-    return findNextRun(schedule, Date.now());
+    return { next_run_at_ms: findNextRun(schedule, Date.now()) };
   } catch (error) {
-    console.warn('[legacy] A task has a schedule that cannot be read:', error);
-    return undefined;
+    return { last_status: 'error', last_error: errorMessage(error) };
   }
 }

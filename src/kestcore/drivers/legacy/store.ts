@@ -19,23 +19,3 @@ export function createLegacyStore({ sql }: Database) {
       void sql('REPLACE INTO legacy_import VALUES (1, ?)').run(JSON.stringify(progress)),
   };
 }
-
-/** Reads the upgraded database of a former version. Its rows are unchecked. */
-export function createFormerStore({ sql }: Database) {
-  type Row = Record<string, unknown> & { rowid: number };
-  return {
-    readVersion: () => sql<{ user_version: number }>('PRAGMA user_version').get()?.user_version ?? 0,
-
-    /** `table` is one of our own names. */
-    findNextRow: (table: string, after: number) =>
-      sql("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table)
-        ? sql<Row>(`SELECT rowid AS rowid, * FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT 1`).get(after)
-        : undefined,
-
-    listMessages: ({ id, createdAt, rowid }: NonNullable<Progress['history']>, limit: number) =>
-      sql<Row & { created_at: number }>(
-        `SELECT rowid AS rowid, * FROM messages WHERE conversation_id = ? AND (created_at, rowid) > (?, ?)
-         ORDER BY created_at, rowid LIMIT ?`,
-      ).all(id, createdAt, rowid, limit),
-  };
-}

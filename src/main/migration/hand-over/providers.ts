@@ -8,7 +8,6 @@ const PROVIDERS_MIGRATION_FLAG = 'migration.providersMigrated_v1';
 
 const PROVIDER_FIELDS = {
   platform: 'platform',
-  name: 'name',
   base_url: 'baseUrl',
   api_key: 'apiKey',
   models: 'model',
@@ -64,11 +63,13 @@ function markProvidersMigrationDone(configFile: ConfigFile): Promise<void> {
 }
 
 function toCreationRequest(record: unknown, index: number) {
-  const { id, name, enabled, modelHealth, bedrockConfig } = fieldsOf(record);
+  const { id, name, platform, enabled, modelHealth, bedrockConfig } = fieldsOf(record);
   return {
     // One without an id gets the same at every try, so that a repeat does not double it.
     id: textOf(id) || hash('sha256', `${index} ${name}`).slice(0, 16),
     ...rename(record, PROVIDER_FIELDS),
+    // The backend takes none without a name.
+    name: textOf(name)?.trim() ? name : platform,
     enabled: enabled ?? true,
     model_health: transformModelHealth(modelHealth),
     bedrock_config: isRecord(bedrockConfig) ? rename(bedrockConfig, BEDROCK_FIELDS) : undefined,

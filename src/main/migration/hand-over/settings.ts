@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
+import { IMAGE_SELECTION_KEY } from '../../builtin-mcp/image-selection.ts';
 import { type ConfigFile, fetchExistingClientKeys, fieldsOf, setBackendClientPreferences, textOf } from './stores.ts';
 
 const ALL_LEGACY_KEYS = [
@@ -13,7 +14,7 @@ const ALL_LEGACY_KEYS = [
   'webui.desktop.enabled',
   'webui.desktop.allowRemote',
   'webui.desktop.port',
-  'tools.imageGenerationModel',
+  IMAGE_SELECTION_KEY,
   'tools.speechToText',
   'workspace.pasteConfirm',
   'upload.saveToWorkspace',
@@ -45,9 +46,17 @@ async function copySettings(configFile: ConfigFile): Promise<void> {
       `[Migration] configStorage migration skipped — all ${found.length} keys already exist in backend`,
     );
   }
-  await setBackendClientPreferences(Object.fromEntries(missing.map((key) => [key, configFile.getSync(key)])));
+  await setBackendClientPreferences(Object.fromEntries(missing.map((key) => [key, readSetting(configFile, key)])));
   const counts = `${missing.length}/${found.length} keys (skipped ${found.length - missing.length} existing)`;
   console.info(`[Migration] configStorage migration completed, migrated ${counts}`);
+}
+
+/** The chosen image model was stored as its whole provider. The key stays behind, since every window can read this. */
+function readSetting(configFile: ConfigFile, key: string): unknown {
+  const value = configFile.getSync(key);
+  if (key !== IMAGE_SELECTION_KEY) return value;
+  const { id, platform, baseUrl, base_url = baseUrl, useModel, use_model = useModel, switch: isOn } = fieldsOf(value);
+  return { id, platform, base_url, use_model, switch: isOn };
 }
 
 async function migrateLegacyChannelSettings(configFile: ConfigFile): Promise<void> {
