@@ -29,7 +29,10 @@ test('two windows see the same turn, spread in time and in the agreed order', as
   const order = socket.frames
     .filter(({ name, data }) => data.turn_id === sent.turn_id || name === 'message.userCreated')
     .map(({ name, data }) => data.type ?? name);
-  assert.deepEqual([...new Set(order)], ['message.userCreated', 'start', 'content', 'finish', 'turn.completed']);
+  assert.deepEqual(
+    [...new Set(order)],
+    ['message.userCreated', 'start', 'request_trace', 'content', 'finish', 'turn.completed'],
+  );
   assert.ok(new Set(chat.framesOf('content').map((frame) => frame.created_at)).size > 1);
 });
 
@@ -41,7 +44,7 @@ test('whatever adds a row splits the text, and the stored rows are split as the 
   const kinds = 'thinking text acp_tool_call text plan acp_tool_call acp_tool_call acp_terminal_output text';
   assert.equal(rows.map(({ type }) => type).join(' '), kinds);
   assert.ok(rows.every((row) => row.backend_turn_id === turn_id));
-  const streamed = chat.frames(turn_id).filter(({ type }) => type !== 'start');
+  const streamed = chat.frames(turn_id).filter(({ type }) => type !== 'start' && type !== 'request_trace');
   assert.deepEqual(
     rows.map((row) => row.msg_id),
     [...new Set(streamed.map((frame) => frame.msg_id))],

@@ -82,6 +82,17 @@ export function createReports(
     writer.send(id, { type: 'tips', data });
   }
 
+  /** Windows time the request from here to the turn's last frame, in their console. */
+  function requestBegan(options: SessionOptions, chosenModel: string | undefined): void {
+    const data = {
+      timestamp: Date.now(),
+      backend: conversation.extra.backend,
+      model_id: options.ofCategory('model')?.current_value ?? chosenModel,
+      session_mode: options.ofCategory('mode')?.current_value,
+    };
+    send({ type: 'request_trace', data });
+  }
+
   function commandsChanged(commands: SlashCommand[]): void {
     agents.remember(launch.agentId, { available_commands: commands });
     if (!isKestrix) send({ type: 'available_commands', data: { commands } });
@@ -102,7 +113,16 @@ export function createReports(
     send({ type: 'acp_context_usage', data: usage });
   }
 
-  return { openedFresh, optionsChanged, optionRefused, tellVersion, signInChanged, commandsChanged, usageChanged };
+  return {
+    openedFresh,
+    optionsChanged,
+    optionRefused,
+    tellVersion,
+    signInChanged,
+    requestBegan,
+    commandsChanged,
+    usageChanged,
+  };
 }
 
 /** Gives the function that shows how one start of an agent goes, all in one row. The engine's starts are not shown. */

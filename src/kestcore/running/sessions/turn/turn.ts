@@ -95,6 +95,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
       session.reports.tellVersion(session.connection.handshake.agentInfo);
       prompted = session;
       session.setListener(listener);
+      session.reports.requestBegan(session.options, launchable.conversation.model?.model);
       silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
       return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
     });
