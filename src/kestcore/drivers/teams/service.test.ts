@@ -155,6 +155,20 @@ test('stop ends the command of the turn and keeps the queue; an interruption goe
   assert.deepEqual(await team.listReplies('Ann'), ['first', 'one', 'two']);
 });
 
+test('pausing all tasks pauses a team, which would otherwise go on with the mail that waits', async () => {
+  await using team = await openTeam();
+  await team.send('Ann', 'wait');
+  await waitFor('the turn', async () => (await team.getWork('Ann'))?.state === 'running');
+  await team.send('Ann', 'say Next');
+
+  assert.deepEqual(await call('POST', '/api/conversations/cancel-all'), { count: 1 });
+  await team.waitUntilDone();
+  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
+
+  await team.ask('Ann', 'say Again');
+  assert.deepEqual(await team.listReplies('Ann'), ['Next', 'Again']);
+});
+
 test('a reconnected member still knows what it was told; one with a new context does not, and keeps its chat', async () => {
   await using team = await openTeam();
   await team.ask('Ann', 'remember quince');

@@ -186,6 +186,9 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
     sessions.onRequest(({ conversationId }) =>
       withMember(conversationId, (_engine, { team_id }) => broadcast('team.listChanged', { team_id })),
     ),
+    sessions.onCancelAll(() => {
+      for (const { ledger } of engines.values()) if (ledger.get().run) ledger.record({ type: 'cancelRun' });
+    }),
     conversations.onWillRemove(({ id }) => withMember(id, (_engine, slot) => dismiss(slot))),
   ];
 

@@ -85,6 +85,7 @@ export function createDoors() {
     turnEnds: createListeners<TurnEnd>('the end of a turn'),
     frames: createListeners<ResponseStreamEvent>('frames'),
     agentStops: createListeners<string>('the stop of an agent'),
+    generalStops: createListeners<void>('the stop of all work'),
     requests: createListeners<TurnRequest>('requests'),
   };
 }

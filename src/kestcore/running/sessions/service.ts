@@ -123,6 +123,7 @@ export function startSessionService(parts: SessionParts) {
 
   function cancelAll() {
     const turns = listTurns();
+    void doors.generalStops.tell();
     for (const turn of turns) turn.cancel();
     return { count: turns.length };
   }
@@ -218,6 +219,8 @@ export function startSessionService(parts: SessionParts) {
     onRequest: doors.requests.add,
     /** Gets the id of the conversation, whose agent has idled out, crashed or been stopped. */
     onAgentStopped: doors.agentStops.add,
+    /** The user is stopping every turn, and wants none to follow by itself. */
+    onCancelAll: doors.generalStops.add,
     addContributor: doors.addContributor,
     setWarden: doors.setWarden,
     ensure,
