@@ -57,6 +57,26 @@ test("the next start has the window's place, zoom, language and close-to-tray, b
   assert.equal(await callHost(app.page, 'system-settings:get-close-to-tray'), true);
 });
 
+test("open developer tools show the host's log, and an error in it does not echo", async () => {
+  await using app = await startApplication();
+  const lines: string[] = [];
+  app.page.on('console', (line) => lines.push(line.text()));
+  const log = (message: string) => callHost(app.page, 'app.write-renderer-log', { level: 'error', tag: 'T', message });
+  const mirrored = () => lines.filter((line) => line.includes('Renderer:T'));
+
+  await app.page.getByRole('textbox').first().waitFor();
+  await log('Unseen');
+  assert.equal(await callHost(app.page, 'open-dev-tools'), true);
+  await log('TypeError: first');
+  await waitFor('the first line', () => mirrored().length > 0);
+  await log('Last');
+  await waitFor('the last line', () => mirrored().some((line) => line.endsWith('Last')));
+  assert.deepEqual(
+    mirrored().map((line) => line.split(' ').at(-1)),
+    ['first', 'Last'],
+  );
+});
+
 function readSavedWidth({ userDataDir }: TestApplication): unknown {
   const bounds = JsonFileBuilder(join(userDataDir, 'config', STORAGE_PATH.config)).getSync('window.bounds');
   return isRecord(bounds) && bounds.width;

@@ -1,7 +1,9 @@
+import { EventEmitter } from 'node:events';
 import { createLogFile, type LogLevel } from './log-file.ts';
 
 /** Every call to the backend is logged at debug level, and the tray calls all day. */
 const isVerbose = process.env.KESTUI_LOG_LEVEL === 'debug';
+const events = new EventEmitter<{ line: [level: LogLevel, values: unknown[]] }>();
 
 export function applyLogLevel(): void {
   if (!isVerbose) console.debug = () => {};
@@ -25,6 +27,13 @@ export function copyLogTo(folder: string): void {
         if (!isFailing) printError('[Orvel Rure] The log file cannot be written:', error);
         isFailing = true;
       }
+      events.emit('line', level, values);
     };
   }
+}
+
+/** Hears what goes to the log folder. */
+export function onLogLine(listener: (level: LogLevel, values: unknown[]) => void): () => void {
+  events.on('line', listener);
+  return () => void events.off('line', listener);
 }

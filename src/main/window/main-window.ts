@@ -12,6 +12,7 @@ import { attachWindowBoundsPersistence, MINIMUM_WINDOW_SIZE, resolveInitialBound
 import type { Browser } from './browser.ts';
 import { attachCrashRecovery } from './crash-recovery.ts';
 import { attachHostInterface } from './host-interface.ts';
+import { streamLogToDevtools } from './log-stream.ts';
 import { attachLoginWindowSizing } from './login-sizing.ts';
 import { reportWindowEvents } from './page-events.ts';
 import { createZoom } from './zoom.ts';
@@ -72,6 +73,7 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     current = window;
     initMainAdapterWithWindow(window);
     reportWindowEvents(window);
+    streamLogToDevtools(window);
     const isLoginSized = attachLoginWindowSizing(window, desktop);
     attachWindowBoundsPersistence(window, (bounds) => config.set(BOUNDS_KEY, bounds), isLoginSized);
     attachCrashRecovery(window, join(getPlatformFolder('userData'), 'renderer-recovery.json'), relaunch);

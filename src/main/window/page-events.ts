@@ -9,6 +9,8 @@ export function reportWindowEvents(window: AppWindow): void {
   window.on('unresponsive', () => console.warn('[Orvel Rure] Renderer became unresponsive'));
   window.on('closed', () => console.info('[Orvel Rure] Main window closed'));
   window.on('console-error', ({ message, source, line }) => {
+    // A line of our own log, which the page has mirrored, would go to and fro for ever.
+    if (message.includes('[Main:')) return;
     if (!/ReferenceError|TypeError|SyntaxError/.test(message)) return;
     console.error('[Orvel Rure] Renderer startup exception:', message, source, line);
   });
