@@ -4,6 +4,7 @@ import { ensureBrowser } from './setup/browser.ts';
 import { ensureBuilt } from './setup/builds.ts';
 
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
+  browser: () => import('../bench/browser.ts'),
   chat: () => import('../bench/chat.ts'),
   explorer: () => import('../bench/explorer.ts'),
   pages: () => import('../bench/pages.ts'),
