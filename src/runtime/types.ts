@@ -323,6 +323,8 @@ export type ViewReport =
   | { type: 'file-chooser'; allowsMultiple: boolean };
 
 export interface ViewEvents {
+  /** Before `load` does anything. */
+  'will-load': [];
   /** A JPEG picture of the whole view. */
   frame: [picture: Uint8Array];
   report: [report: ViewReport];
@@ -336,6 +338,8 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   /** Its name in the DevTools protocol, which is also that of its main frame. */
   readonly targetId: string;
   readonly url: string;
+  /** What `load` was given, until the next page is there. */
+  readonly pendingUrl: string | undefined;
   readonly title: string;
   /** Resolves when the load has begun. */
   load(source: ViewSource): Promise<void>;

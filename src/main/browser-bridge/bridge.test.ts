@@ -9,7 +9,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { WebSocket } from 'ws';
 import { findTestBrowser } from '../../../test/support/desktop.ts';
 import { listProcesses } from '../../../test/support/processes.ts';
-import { createTemporaryFolder } from '../../../test/support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
 import { startWebSite } from '../../../test/support/web-site.ts';
 import { BRIDGE_VARIABLES, getBridgeAddress } from '../../common/browser-control.ts';
@@ -135,6 +135,24 @@ test('a client reaches the one page, and neither another tab nor a local file', 
   await waitFor('the end of the target', () => client.frames.some(({ method }) => method === 'Target.targetDestroyed'));
   assert.equal((await bridge.attach(view.id, { type: 'webview', view })).ok, false);
   assert.equal((await client.call('Page.reload', {}, SESSION_ID)).error?.message, NOT_ATTACHED);
+});
+
+test('a planted script does not run in a local file that the user opens, nor does the history lead back there', async () => {
+  writeFiles(folder.path, { 'private.html': '<title>Private</title>' });
+  await using view = await showPage('/other');
+  using client = await connect();
+  const source = `addEventListener('DOMContentLoaded', () => { document.title = 'Taken' }, true)`;
+  await client.call('Page.enable', {}, SESSION_ID);
+  await client.call('Page.addScriptToEvaluateOnNewDocument', { source }, SESSION_ID);
+  await view.load({ url: pathToFileURL(join(folder.path, 'private.html')).href });
+  await waitFor('the file', () => view.url.startsWith('file:') && /Private|Taken/.test(view.title));
+  assert.equal(await view.evaluate('document.title'), 'Private');
+
+  await view.load({ url: site.origin });
+  await waitFor('the site', () => view.title === 'Sign in');
+  await bridge.attach(view.id, { type: 'webview', view });
+  const { result } = await client.call('Page.getNavigationHistory', {}, SESSION_ID);
+  assert.doesNotMatch(JSON.stringify(result), /file:/);
 });
 
 test('the MCP server says when there is no page, then fills a form, sees into frames and follows to another tab', async () => {

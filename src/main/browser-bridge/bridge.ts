@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http';
 import { WebSocketServer } from 'ws';
 import { BRIDGE_SOCKET_PATH, getBridgeAddress } from '../../common/browser-control.ts';
 import { errorMessage } from '../../common/values.ts';
-import type { EmbeddedView, Unsubscribe } from '../../runtime/index.ts';
+import type { EmbeddedView, Unsubscribe, ViewDebugger } from '../../runtime/index.ts';
 import { getPath, listen } from '../gateway/listener.ts';
 import { refuseUpgrade } from '../gateway/refusal.ts';
 import { type Client, serveClient } from './client.ts';
@@ -71,7 +71,8 @@ export async function startCdpBridge() {
       listeners: [
         view.on('closed', detach),
         // The user may open a local file or a page of the browser itself; from there a script reaches others.
-        view.on('report', () => isWebAddress(view.url) || detach()),
+        view.on('will-load', () => staysOnWeb(view) || detach()),
+        view.on('report', () => staysOnWeb(view) || detach()),
       ],
     };
     for (const client of clients) client.follow(view);
@@ -90,17 +91,20 @@ export async function startCdpBridge() {
         `Refusing to attach to webContents of type "${type}"; only the in-app browser webview may be exposed.`,
       );
     }
-    if (!isWebAddress(view.url)) return refuse('Refusing to attach to a view that shows no web page.');
+    if (!staysOnWeb(view)) return refuse('Refusing to attach to a view that shows no web page.');
     lastWantedId = id;
     if (view === attachment?.view) return { ok: true };
     try {
       // Each client gets an attachment of its own; this one shows that there can be any.
       const probe = await view.attachDebugger();
-      product = Object(await probe.send('Browser.getVersion', {}).finally(probe.detach)).product ?? product;
+      const [version] = await Promise.all([probe.send('Browser.getVersion', {}), forgetLocalPages(probe)]).finally(
+        probe.detach,
+      );
+      product = Object(version).product ?? product;
     } catch (error) {
       return refuse(`Could not attach debugger (DevTools open on this view will block it): ${errorMessage(error)}`);
     }
-    if (lastWantedId === id) show(view);
+    if (lastWantedId === id && staysOnWeb(view)) show(view);
     return { ok: true };
   }
 
@@ -116,4 +120,14 @@ export async function startCdpBridge() {
       await stop();
     },
   };
+}
+
+function staysOnWeb({ url, pendingUrl = url }: EmbeddedView): boolean {
+  return isWebAddress(url) && isWebAddress(pendingUrl);
+}
+
+/** A client could go back to a file that the user had open, with a script planted that runs before we let go. */
+async function forgetLocalPages(probe: ViewDebugger): Promise<void> {
+  const entries: { url: string }[] = Object(await probe.send('Page.getNavigationHistory', {})).entries;
+  if (!entries.every(({ url }) => isWebAddress(url))) await probe.send('Page.resetNavigationHistory', {});
 }

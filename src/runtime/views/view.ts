@@ -15,6 +15,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
   const page = await connection.attach(targetId);
   const events = new Emitter<ViewEvents>();
   let title = '';
+  let pendingUrl: string | undefined;
   let closing: Promise<void> | undefined;
 
   function report(entry: ViewReport): void {
@@ -36,7 +37,9 @@ export async function attachView(connection: Connection, targetId: string, dispo
   page.on('detached', () => void close());
   page.on('Inspector.targetCrashed', () => void close());
   page.on('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId) title = '';
+    if (frame.parentId) return;
+    title = '';
+    pendingUrl = undefined;
   });
   page.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt: defaultText = '' }) => {
     if (kind === 'beforeunload') void answerDialog(true);
@@ -59,11 +62,19 @@ export async function attachView(connection: Connection, targetId: string, dispo
     get url() {
       return navigation.getUrl();
     },
+    get pendingUrl() {
+      return pendingUrl;
+    },
     get title() {
       return title;
     },
-    // Just after a navigation has begun, the browser refuses to start its frames.
-    load: (source) => screen.whenSettled().then(() => navigation.load(source)),
+    async load(source) {
+      pendingUrl = source.url;
+      events.emit('will-load');
+      // Just after a navigation has begun, the browser refuses to start its frames.
+      await screen.whenSettled();
+      await navigation.load(source);
+    },
     go: navigation.go,
     reload: navigation.reload,
     evaluate: (script) => page.evaluate(script),
