@@ -194,20 +194,25 @@ test("a run waits behind the user's turn, and deleting the task spares the user'
   assert.equal(conversations.get(home.id).extra.cron_job_id, undefined);
 });
 
-test('pausing a task drops the runs that wait behind a turn', async (t) => {
-  const schedules = await startOnTestClock(t);
-  const home = await createConversation(client, { assistant: { id: assistant.id } });
-  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
-  await sessions.send(home.id, { content: 'wait' });
-  const send = t.mock.method(sessions, 'send');
-  await schedules.pass(2 * MINUTE_MS);
-  await waitFor('both runs to wait', () => send.mock.callCount() === 2);
-  await schedules.update(id, { enabled: false });
-  sessions.cancel(home.id, undefined);
-  await waitForEnds(id, 2);
-  assert.equal(schedules.get(id).state.last_status, 'skipped');
-  assert.deepEqual(artifacts.list(home.id), []);
-});
+for (const paused of ['a task', 'all tasks']) {
+  test(`pausing ${paused} drops the runs that wait behind a turn`, async (t) => {
+    const schedules = await startOnTestClock(t);
+    const home = await createConversation(client, { assistant: { id: assistant.id } });
+    const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+    await sessions.send(home.id, { content: 'wait' });
+    const send = t.mock.method(sessions, 'send');
+    await schedules.pass(2 * MINUTE_MS);
+    await waitFor('both runs to wait', () => send.mock.callCount() === 2);
+    if (paused === 'all tasks') sessions.cancelAll();
+    else {
+      await schedules.update(id, { enabled: false });
+      sessions.cancel(home.id, undefined);
+    }
+    await waitForEnds(id, 2);
+    assert.equal(schedules.get(id).state.last_status, 'skipped');
+    assert.deepEqual(artifacts.list(home.id), []);
+  });
+}
 
 test("a team member's tasks run in its conversation, and all go with the member", async (t) => {
   const schedules = await startOnTestClock(t);

@@ -23,6 +23,11 @@ export function createRuns(context: ScheduleContext) {
   // One after the other, so that two first runs of a task don't each make "the" conversation.
   const inTurn = createSerialQueue();
 
+  const stopListening = sessions.onCancelAll(() => {
+    for (const run of queued) run.abort();
+  });
+  stopping.addEventListener('abort', stopListening);
+
   function isWorking({ id }: CronJob): boolean {
     if (open.values().some((jobId) => jobId === id)) return true;
     const [last] = store.listConversations(id);
