@@ -141,7 +141,7 @@ Section: utils
 Priority: optional
 Installed-Size: ${Math.ceil(installedBytes / 1024)}
 Depends: libc6 (>= 2.28), libstdc++6, chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable
-Recommends: pkexec | policykit-1, xdg-utils, git
+Recommends: pkexec | policykit-1, xdg-utils, git, bubblewrap
 Description: ${manifest.description}
 `;
 }

@@ -63,6 +63,7 @@ test('an account works on its credits', async (t) => {
     await waitForCredits(page, /^9credits/);
     await chat.waitUntilIdle();
     assert.equal(service.budgets.size, 0);
+    await chat.composer.getByRole('button', { name: /Orvel Deep/ }).waitFor();
   });
 
   await t.test('a window can neither open nor read a session', async () => {

@@ -9,12 +9,16 @@ import { driveChatPage } from '../support/chat-page.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { startModelStub } from './model-stub.ts';
 
+const MEDIA_TOOLS = 'mcp__orvel_media';
+
 test('the bundled Codex works on the credits of an account', async (t) => {
   using stub = await startModelStub();
   using service = await startAccountService();
   using folder = createTemporaryFolder();
   const account = service.add('ada');
   service.state.answerModel = async (body, response) => {
+    const quote_id = /quote_id\W+([\w-]{36})/.exec(JSON.stringify(JSON.parse(body).input.at(-1)))?.[1];
+    if (quote_id) stub.reply({ namespace: MEDIA_TOOLS, name: 'orvel_media_generate', input: { quote_id } });
     const answer = await fetch(`${stub.origin}/v1/responses`, { method: 'POST', body });
     return response.writeHead(200, { 'content-type': 'text/event-stream' }).end(await answer.text());
   };
@@ -30,7 +34,7 @@ test('the bundled Codex works on the credits of an account', async (t) => {
     await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Orvel Quick' }).waitFor();
     await page.locator('main textarea').first().fill('My word is quince');
     await page.keyboard.press('Enter');
-    await chat.messages.getByText('Hello from the stub.').waitFor();
+    await chat.messages.getByText('Hello from the stub.', { exact: true }).waitFor();
     await creditsOf(page)
       .filter({ hasText: /^9credits/ })
       .waitFor();
@@ -38,7 +42,32 @@ test('the bundled Codex works on the credits of an account', async (t) => {
     assert.equal(service.budgets.size, 0);
   });
 
+  await t.test("it offers the account's models only, and goes on with the one that is chosen", async () => {
+    await chat.composer.getByRole('button', { name: /Orvel Quick/ }).click();
+    const choices = page.getByRole('menuitemradio');
+    await choices.first().waitFor();
+    assert.deepEqual(await choices.allInnerTexts(), ['Orvel Quick', 'Orvel Deep']);
+    await choices.last().click();
+    await chat.composer.getByRole('button', { name: /Orvel Deep/ }).waitFor();
+    stub.reply(['Deeply so.']);
+    await chat.send('Think again');
+    await chat.messages.getByText('Deeply so.').waitFor();
+    await chat.waitUntilIdle();
+    assert.equal(JSON.parse(stub.requests.at(-1) ?? '').model, 'large');
+  });
+
+  await t.test('its picture asks once, with the quote', async () => {
+    stub.reply({ namespace: MEDIA_TOOLS, name: 'orvel_media_quote', input: { prompt: 'A heron' } });
+    await chat.send('Paint a heron');
+    await page.getByTestId('message-permission-card').getByText('Orvel Painter').waitFor();
+    await page.getByTestId('message-permission-option-allow').click();
+    await page.waitForFunction('[...document.images].some((image) => image.naturalWidth === 640)');
+    await chat.waitUntilIdle();
+    assert.partialDeepStrictEqual(account.usage, [{ title: 'painter' }]);
+  });
+
   await t.test('a spent budget pauses it, and it goes on with what it knew', async () => {
+    account.quota = 5_000;
     service.state.budget = { reserved_quota: 500, model_calls: 5 };
     stub.reply({ name: 'exec_command', input: { cmd: 'true' } }, ['Through at last.']);
     await chat.send('Do two steps');

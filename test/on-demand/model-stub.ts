@@ -2,7 +2,7 @@ import { text as readText } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startServer } from '../support/site.ts';
 
-export type ToolCall = { name: string; input: object };
+export type ToolCall = { name: string; input: object; namespace?: string };
 
 /** Pieces of text, or one call of a tool. */
 type Reply = string[] | ToolCall;
@@ -55,7 +55,12 @@ function toResponsesEvents(id: string, reply: Reply) {
 
 function toOutputEvents(id: string, reply: Reply) {
   if (!Array.isArray(reply)) {
-    const call = { call_id: `call_${id}`, name: reply.name, arguments: JSON.stringify(reply.input) };
+    const call = {
+      call_id: `call_${id}`,
+      name: reply.name,
+      namespace: reply.namespace,
+      arguments: JSON.stringify(reply.input),
+    };
     return [{ type: 'response.output_item.done', item: { type: 'function_call', ...call } }];
   }
   const message = { type: 'message', role: 'assistant', id: `msg_${id}` };

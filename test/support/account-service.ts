@@ -91,7 +91,8 @@ export async function startAccountService() {
     const plan = account.subscriptions.find((one) => one.amount_total - one.amount_used >= quota);
     if (plan) plan.amount_used += quota;
     else account.quota -= quota;
-    account.usage.unshift({ id: randomUUID(), created_at: nowSeconds(), quota, title, task_id, state: 'settled' });
+    const source = plan ? 'plan' : 'wallet';
+    account.usage.unshift({ id: randomUUID(), created_at: nowSeconds(), quota, title, task_id, source });
   }
 
   function redeem(account: Account, code = ''): void {

@@ -74,6 +74,8 @@ export interface CreditRecord {
   /** The model, or the plan. */
   title?: string;
   task_id?: string;
+  /** Which balance has paid. */
+  source?: 'plan' | 'wallet';
   state?: 'settled' | 'reserved' | 'refunded';
 }
 

@@ -56,6 +56,7 @@ export const recordsSchema = z.object({
       quota: z.number(),
       title: z.string().optional(),
       task_id: z.string().optional(),
+      source: z.enum(['plan', 'wallet']).optional(),
       state: z.enum(['settled', 'reserved', 'refunded']).optional(),
     }),
   ),

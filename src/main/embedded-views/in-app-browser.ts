@@ -4,17 +4,29 @@ import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { VIEW_SOCKET_PATH } from '../../common/embedded-view.ts';
 import type { SuccessAnswer } from '../../common/records/host-answer.ts';
 import { errorMessage } from '../../common/values.ts';
+import type { AccountWorkspaces } from '../account/workspace.ts';
 import type { AgentControl } from '../browser-bridge/agent-control.ts';
+import { logFailure } from '../log/failures.ts';
+import { getPlatformFolder } from '../platform/folders.ts';
 import type { ViewService } from './service.ts';
 
 /** The host's side of the in-app browser. Nothing of it is loaded before the window asks. */
-export function createInAppBrowser(browserPath: string) {
+export function createInAppBrowser(browserPath: string, workspaces?: AccountWorkspaces) {
   let loading: Promise<ViewService> | undefined;
 
-  function getService(): Promise<ViewService> {
-    loading ??= import('./service.ts').then(({ createViewService }) => createViewService(browserPath));
+  async function getService(): Promise<ViewService> {
+    // What an account has signed in to on other sites is not for the next one.
+    const folder = workspaces?.currentAccountWorkspace().root ?? getPlatformFolder('userData');
+    loading ??= import('./service.ts').then(({ createViewService }) => createViewService(browserPath, folder));
     return loading;
   }
+
+  async function stop(): Promise<void> {
+    const stopping = loading;
+    loading = undefined;
+    await (await stopping)?.stop();
+  }
+  workspaces?.onAccountWorkspaceClosed(() => void stop().catch(logFailure('[browser] Failed to stop:')));
 
   function accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     getService().then(
@@ -44,7 +56,7 @@ export function createInAppBrowser(browserPath: string) {
     );
   }
 
-  return { sockets: new Map([[VIEW_SOCKET_PATH, accept]]), provide, stop: async () => (await loading)?.stop() };
+  return { sockets: new Map([[VIEW_SOCKET_PATH, accept]]), provide, stop };
 }
 
 async function answer<Data>(work: () => Data | Promise<Data>): Promise<SuccessAnswer<Data>> {

@@ -6,16 +6,15 @@ import { BROWSER_SESSION_PARTITION } from '../../common/embedded-view.ts';
 import { type EmbeddedView, getStandardFolder } from '../../runtime/index.ts';
 import { createViews } from '../../runtime/views/views.ts';
 import { logFailure } from '../log/failures.ts';
-import { getPlatformFolder } from '../platform/folders.ts';
 import { serveView } from './serve-view.ts';
 
 export type ViewService = ReturnType<typeof createViewService>;
 
 /** The pages that the window shows in its preview panel. */
-export function createViewService(browserPath: string) {
+export function createViewService(browserPath: string, dataFolder: string) {
   const views = createViews({
     browserPath,
-    profileFolder: join(getPlatformFolder('userData'), 'in-app-browser'),
+    profileFolder: join(dataFolder, 'in-app-browser'),
     downloadFolder: getStandardFolder('downloads'),
   });
   const sockets = new WebSocketServer({ noServer: true });

@@ -48,7 +48,7 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const inAppBrowser = createInAppBrowser(located.path);
+  const inAppBrowser = createInAppBrowser(located.path, account?.workspaces);
   const { site } = await startGateway({
     pageFolder: installation.pageFolder,
     virtualPort: account ? ACCOUNT_WINDOW_PORT : WINDOW_PORT,

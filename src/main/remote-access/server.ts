@@ -115,7 +115,8 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   }
 
   function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    socket.on('error', () => socket.destroy());
+    // With the two pipes, our own listeners are one more than Node takes for a leak.
+    socket.setMaxListeners(16).on('error', () => socket.destroy());
     const { headers, url } = request;
     if (isOwnHost(headers) && isOwnOrigin(headers) && hasSession(request) && url === '/ws') {
       connections.set(socket, sessionOf(request));

@@ -41,9 +41,24 @@ const CATEGORY_BY_ID: Record<string, OptionCategory> = {
 
 export type SessionOptions = ReturnType<typeof createSessionOptions>;
 
+interface OptionSettings {
+  /** Offered in place of the agent's own models, when it is pointed at a service that has others. */
+  models?: ConfigOption['options'];
+  onChange?(): void;
+}
+
 /** A session's options as its agent last told them. `opened` is the answer that opened the session. */
-export function createSessionOptions(agent: ClientContext, sessionId: string, opened: unknown, onChange = () => {}) {
-  let own = readOwnOptions(opened);
+export function createSessionOptions(
+  agent: ClientContext,
+  sessionId: string,
+  opened: unknown,
+  { models, onChange = () => {} }: OptionSettings = {},
+) {
+  const read = (state: unknown) =>
+    readOwnOptions(state).map((option) =>
+      models && option.category === 'model' ? { ...option, options: models } : option,
+    );
+  let own = read(opened);
   let changeCount = 0;
   const standIns = readStandIns(opened).filter(({ category }) => !own.some((option) => option.category === category));
   const list = () => [...own, ...standIns];
@@ -51,7 +66,7 @@ export function createSessionOptions(agent: ClientContext, sessionId: string, op
 
   /** Takes a new list from an update or an answer that has `configOptions`. */
   function replace(state: unknown): void {
-    own = readOwnOptions(state);
+    own = read(state);
     onChange();
   }
 

@@ -1,9 +1,11 @@
 import { createHmac } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { GatewayAccess } from '../../../common/managed-account.ts';
 import type { AgentLaunch } from '../../base/acp/service.ts';
 
 const KEY_VARIABLE = 'ORVEL_GATEWAY_KEY';
+const UNKNOWN_MODEL_WARNING = /^Model metadata for `[^`]+` not found\. Defaulting to fallback metadata;[^.]*\.$/;
 
 interface ManagedCodex {
   gateway: GatewayAccess;
@@ -29,4 +31,10 @@ export function launchOnGateway(launch: AgentLaunch, { gateway, conversationId, 
   };
   const args = Object.entries(settings).flatMap(([name, value]) => ['-c', `${name}=${JSON.stringify(value)}`]);
   return { ...launch, args: [...launch.args, ...args], env: { ...launch.env, CODEX_HOME: home, [KEY_VARIABLE]: key } };
+}
+
+/** Codex knows no account's models by name, and would begin every answer by saying so. */
+export function isUnknownModelWarning(update: SessionUpdate): boolean {
+  if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return false;
+  return UNKNOWN_MODEL_WARNING.test(update.content.text);
 }

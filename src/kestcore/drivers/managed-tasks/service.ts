@@ -17,7 +17,7 @@ import type { LaunchableConversation } from '../../data/conversations/service.ts
 import type { ProviderService } from '../../data/providers/service.ts';
 import type { SessionService, Work } from '../../running/sessions/service.ts';
 import type { Checkpoints } from './checkpoints.ts';
-import { launchOnGateway } from './codex.ts';
+import { isUnknownModelWarning, launchOnGateway } from './codex.ts';
 import { connectGateway, managedFailure } from './gateway.ts';
 
 export interface TaskParts {
@@ -41,9 +41,17 @@ export function superviseTasks(parts: TaskParts, checkpoints: Checkpoints) {
   // A backend that crashed has left its budgets open.
   const swept = gateway && callGateway('DELETE', '/tasks').catch(warnOfRelease);
 
+  /** Left to itself, Codex offers its maker's models and not the account's. */
+  function listModels({ launch }: LaunchableConversation) {
+    if (launch.agentId !== CODEX_AGENT_ID) return undefined;
+    const managed = parts.providers.list().filter(({ id }) => isManagedProviderId(id));
+    return managed.flatMap(({ name, models }) => models.map((value) => ({ value, name })));
+  }
+
   /** Drivers make conversations without naming a model. */
-  function modelOf({ conversation, launch }: LaunchableConversation): string {
-    const offered = parts.providers.list().flatMap(({ id, models }) => (isManagedProviderId(id) ? models : []));
+  function modelOf(launchable: LaunchableConversation): string {
+    const { conversation, launch } = launchable;
+    const offered = listModels(launchable)?.map(({ value }) => value) ?? [];
     const model = offered.find((name) => name === launch.model) ?? conversation.model?.model ?? offered[0];
     if (model === undefined) throw managedFailure('model_unavailable');
     return model;
@@ -119,7 +127,7 @@ export function superviseTasks(parts: TaskParts, checkpoints: Checkpoints) {
       }),
   });
 
-  sessions.setWarden({ adaptLaunch, supervise });
+  sessions.setWarden({ adaptLaunch, listModels, isAside: isUnknownModelWarning, supervise });
   const stops = [
     sessions.onFrame(noteOperation),
     sessions.addContributor(({ id }) => ({ ownTools: { server: tools.grant(id), names: MEDIA_TOOLS } })),

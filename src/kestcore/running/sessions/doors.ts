@@ -1,3 +1,5 @@
+import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { Confirmation } from '../../../common/records/confirmation.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { McpServerRef } from '../../../common/records/mcp.ts';
@@ -53,6 +55,10 @@ export interface Work {
 /** Stands between sessions and agents whose work somebody pays for. What it throws is the turn's error. */
 export interface Warden {
   adaptLaunch(launchable: LaunchableConversation, getLaunch: () => AgentLaunch): AgentLaunch;
+  /** Nothing leaves the choice to the agent. */
+  listModels(launchable: LaunchableConversation): ConfigOption['options'] | undefined;
+  /** Whether the agent says this to whoever set it up, and not to the user. */
+  isAside(update: SessionUpdate): boolean;
   supervise<Result>(work: Work, run: () => Promise<Result>): Promise<Result>;
 }
 
@@ -61,7 +67,12 @@ export type Doors = ReturnType<typeof createDoors>;
 /** How drivers hear of turns and add to what an agent gets, without sessions knowing any of them. */
 export function createDoors() {
   const contributors = new Set<Contributor>();
-  const warden: Warden = { adaptLaunch: (_, getLaunch) => getLaunch(), supervise: (_, run) => run() };
+  const warden: Warden = {
+    adaptLaunch: (_, getLaunch) => getLaunch(),
+    listModels: () => undefined,
+    isAside: () => false,
+    supervise: (_, run) => run(),
+  };
 
   function addContributor(contributor: Contributor): () => void {
     contributors.add(contributor);

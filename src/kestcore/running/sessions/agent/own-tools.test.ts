@@ -4,9 +4,13 @@ import { isCallOf } from './own-tools.ts';
 
 test('only a call that is plainly one of our tools goes unasked', () => {
   const tools = { server: { id: '', name: 'team', transport: { type: 'http', url: '' } }, names: ['send'] } as const;
+  const request = { message: 'Allow the team MCP server to run tool "send"?' };
   for (const [expected, title, kind, rawInput, toolName] of [
     [true, 'mcp__team__send', 'other', {}],
     [true, 'mcp.team.send', 'execute', { server: 'team' }],
+    [true, 'Approve MCP tool call', undefined, { server_name: 'team', request }],
+    [false, 'Approve MCP tool call', undefined, { server_name: 'other', request }],
+    [false, 'mcp__other__delete', 'other', { server_name: 'team', request }],
     [false, 'mcp__team__send', 'execute', { command: 'mcp__team__send' }],
     [false, 'mcp__team__send; rm -rf ~', 'other', {}],
     [true, 'team_send', 'other', {}],

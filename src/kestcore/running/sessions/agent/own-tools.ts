@@ -5,6 +5,7 @@ import { isRecord } from '../../../../common/values.ts';
 import type { OwnTools } from '../doors.ts';
 
 const RELAY = fileURLToPath(new URL('../../../base/tool-server/relay.ts', import.meta.url));
+const CODEX_APPROVAL_TITLE = 'Approve MCP tool call';
 
 /** Every agent of the protocol takes servers on standard input and output. */
 export function throughRelay(server: McpServerRef): McpServerRef {
@@ -35,7 +36,14 @@ export function isCallOf({ server, names }: OwnTools, call: ToolCallUpdate): boo
         `${server.name}/${tool}`,
         `${server.name}_${tool}`,
       ].includes(written) ||
+      (title === CODEX_APPROVAL_TITLE && isCodexApproval(input, server.name, tool)) ||
       // Gemini puts the arguments into the title, and the server's name only into the call's id.
       (written.startsWith(`${tool}(`) && toolCallId.startsWith(`mcp_${server.name}_${tool}__`)),
   );
+}
+
+/** Codex asks under one title for all tools, and names the tool only in its question. */
+function isCodexApproval({ server_name, request }: Record<string, unknown>, server: string, tool: string): boolean {
+  const question = `Allow the ${server} MCP server to run tool "${tool}"?`;
+  return server_name === server && isRecord(request) && request.message === question;
 }

@@ -68,8 +68,11 @@ export async function startAgentSession(
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
-  const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, () => {
-    if (isReady) reports.optionsChanged(options);
+  const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, {
+    models: context.doors.warden.listModels(launchable),
+    onChange() {
+      if (isReady) reports.optionsChanged(options);
+    },
   });
   const liveFiles = createLiveFiles(context, workspace);
   const files = createSessionFiles(workspace, (path) => void liveFiles.announce(path));
@@ -80,6 +83,7 @@ export async function startAgentSession(
   starting.defer(terminals.killAll);
 
   function update(change: SessionUpdate): void {
+    if (context.doors.warden.isAside(change)) return;
     options.observe(change);
     liveFiles.observe(change);
     if (change.sessionUpdate === 'available_commands_update') {

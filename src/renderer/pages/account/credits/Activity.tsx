@@ -11,6 +11,7 @@ import { EmptyState, FailedState, Skeleton } from '../../../base/widgets/states.
 import styles from '../account.module.css';
 
 const { commerce, balanceChanged } = ipcBridge.rezuAccount;
+const SOURCE_TEXTS = { plan: 'settings.commerce.planCredits', wallet: 'settings.commerce.purchasedCredits' };
 
 interface ActivityProps {
   kind: 'usage' | 'redemptions';
@@ -54,8 +55,9 @@ export function Activity({ kind, toCredits }: ActivityProps) {
           description={
             <>
               {formatDateTime(record.created_at * 1000, i18n.language)}
+              {record.source && ` · ${t(SOURCE_TEXTS[record.source])}`}
               {record.task_id && ` · ${t('settings.commerce.taskReference')} `}
-              <bdi title={record.task_id}>{record.task_id?.slice(0, 8)}</bdi>
+              <bdi title={record.task_id}>{record.task_id?.slice(-12)}</bdi>
             </>
           }
         >

@@ -10,10 +10,10 @@ export function Plans({ plans, toCredits }: { plans: readonly Plan[]; toCredits(
   if (plans.length === 0) return <EmptyState text={t('settings.commerce.activationPending')} />;
   return (
     <ul className={styles.plans}>
-      {plans.map(({ id, title, subtitle, price_amount, currency, total_amount, duration_value }) => (
+      {plans.map(({ id, title, subtitle, price_amount, currency, total_amount, duration_value }, index) => (
         <li key={id}>
           <h3>
-            <bdi>{title}</bdi>
+            <bdi>{title}</bdi> {index === 1 && <Badge tone="info">{t('settings.commerce.recommended')}</Badge>}
           </h3>
           <p className={styles.note}>
             <bdi>{subtitle}</bdi>

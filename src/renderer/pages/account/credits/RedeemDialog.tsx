@@ -5,7 +5,7 @@ import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, toast } from '../../../base/kit/index.ts';
 
-const CODE_LENGTH = 32;
+const CODE = /^[a-z0-9]{32}$/i;
 const WORDED_FAILURES = ['active_plan_conflict', 'networkError', 'sessionExpired'];
 
 export function RedeemDialog({ onClosed }: { onClosed(): void }) {
@@ -16,7 +16,7 @@ export function RedeemDialog({ onClosed }: { onClosed(): void }) {
 
   /** Gives the name of the text that says what went wrong. */
   async function tryCode(): Promise<string | undefined> {
-    if (code.trim().length !== CODE_LENGTH) return 'invalidCode';
+    if (!CODE.test(code.trim())) return 'invalidCode';
     const answer = await ipcBridge.rezuAccount.commerce.invoke({ kind: 'redeem', input: { code } });
     if (answer.success) return undefined;
     return WORDED_FAILURES.find((name) => name === answer.code) ?? 'redemptionFailed';
