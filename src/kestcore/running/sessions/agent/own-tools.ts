@@ -36,7 +36,7 @@ export function isCallOf({ server, names }: OwnTools, call: ToolCallUpdate): boo
         `${server.name}/${tool}`,
         `${server.name}_${tool}`,
       ].includes(written) ||
-      (title === CODEX_APPROVAL_TITLE && isCodexApproval(input, server.name, tool)) ||
+      (written === CODEX_APPROVAL_TITLE && isCodexApproval(input, server.name, tool)) ||
       // Gemini puts the arguments into the title, and the server's name only into the call's id.
       (written.startsWith(`${tool}(`) && toolCallId.startsWith(`mcp_${server.name}_${tool}__`)),
   );
