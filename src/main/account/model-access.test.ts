@@ -4,8 +4,8 @@ import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
 import { type TestContext, test } from 'node:test';
 import { PASSWORD, startAccountService } from '../../../test/support/account-service.ts';
-import { createAccountClient } from '../account/client.ts';
-import { startModelGateway } from './gateway.ts';
+import { startModelGateway } from '../model-gateway/gateway.ts';
+import { createAccountClient } from './client.ts';
 
 async function start(context: TestContext) {
   const service = await startAccountService();
