@@ -117,6 +117,7 @@ test('an old database shows in the window, with its teams, tasks and bots, and a
   const [daily, once] = await get<CronJob[]>('cron/jobs');
   assert.ok((daily?.state.next_run_at_ms ?? 0) > Date.now());
   assert.equal(once?.state.next_run_at_ms, 3 * OLD_TIME);
+  assert.partialDeepStrictEqual(daily?.metadata.agent_config, { workspace: project, model: { model: STUB_MODEL } });
   assert.partialDeepStrictEqual(await get('channel/plugins'), [{ type: 'telegram', enabled: true }]);
   assert.partialDeepStrictEqual(await get('channel/sessions'), [{ conversation_id: 'bot' }]);
 

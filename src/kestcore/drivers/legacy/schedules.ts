@@ -54,6 +54,9 @@ export function createScheduleImport({ assistants, conversations, database }: Le
     config.assistant_id ??= assistants
       .list()
       .find(({ source, agent }) => source === 'generated' && (agent?.acp_backend || agent?.type) === backend)?.id;
+    // Runs in new conversations work where the old one did, and the engine needs to be told its model.
+    if (conversation?.extra.custom_workspace) config.workspace ??= conversation.extra.workspace;
+    const model = (conversation?.type === 'kestrix' && conversation.model) || undefined;
     // A conversation that can only be read takes no further run.
     const goesOn =
       old.execution_mode !== 'new_conversation' && (conversation?.type === 'acp' || conversation?.type === 'kestrix');
@@ -68,7 +71,12 @@ export function createScheduleImport({ assistants, conversations, database }: Le
         payload: { kind: 'message', text: old.payload_message },
         execution_mode: goesOn ? 'existing' : 'new_conversation',
       },
-      metadata: { conversation_id: conversation?.id ?? '', conversation_title, agent_type, agent_config: config },
+      metadata: {
+        conversation_id: conversation?.id ?? '',
+        conversation_title,
+        agent_type,
+        agent_config: { ...config, model },
+      },
       state: {
         max_retries,
         last_status,
@@ -94,7 +102,7 @@ function toSchedule({
     return { kind: 'every', everyMs: z.coerce.number().positive().parse(schedule_value), description };
   // As an expression, a date names that one moment.
   const at = z.coerce.date().parse(Number(schedule_value) || schedule_value);
-  return { kind: 'cron', expr: at.toISOString(), description };
+  return { kind: 'cron', expr: at.toISOString(), tz: 'UTC', description };
 }
 
 /** A task whose expression cannot be read is kept as failing, for its owner to mend. */
