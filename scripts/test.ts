@@ -8,6 +8,8 @@ import { run } from './setup/run.ts';
 const TEST_TIMEOUT_MS = 240_000;
 const cores = availableParallelism();
 const chosenFiles = process.argv.slice(2);
+// Those fetch programs, or run long on purpose.
+const isOnDemand = chosenFiles.some((file) => file.includes('on-demand'));
 
 const runNode = (...args: string[]) => run(process.execPath, args);
 
@@ -17,7 +19,7 @@ const runTests = (files: readonly string[], filesAtOnce: number) =>
     '--test-reporter=spec',
     // A test that failed with a server still open must not hold up the run.
     '--test-force-exit',
-    `--test-timeout=${TEST_TIMEOUT_MS}`,
+    ...(isOnDemand ? [] : [`--test-timeout=${TEST_TIMEOUT_MS}`]),
     `--test-concurrency=${Math.ceil(filesAtOnce)}`,
     ...files,
   );
@@ -34,5 +36,5 @@ async function runEverything(): Promise<boolean> {
 
 // One after the other, since both may need apt.
 await Promise.all([ensureBrowser().then(ensureTestTools), ensureBuilt()]);
-const hasPassed = await (chosenFiles.length > 0 ? runTests(chosenFiles, cores / 2) : runEverything());
+const hasPassed = await (chosenFiles.length > 0 ? runTests(chosenFiles, isOnDemand ? 1 : cores / 2) : runEverything());
 if (!hasPassed) process.exitCode = 1;
