@@ -149,6 +149,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     usage: (used = '1500', size = '128000') =>
       tell({ sessionUpdate: 'usage_update', used: Number(used), size: Number(size) }),
     title: (...words) => tell({ sessionUpdate: 'session_info_update', title: words.join(' ') }),
+    log: async (...words) => console.error(words.join(' ')),
     pid: () => say(String(process.pid)),
     wait: (ms) => pause(Number(ms ?? FOR_EVER_MS)),
     async listen() {

@@ -23,6 +23,8 @@ export interface AgentTraits {
   refusesStdioServers?: boolean;
   /** The variable that makes it trust its folder; in any other it refuses MCP servers and the freer modes. */
   trustVariable?: string;
+  /** It tells only its log that it is asking its provider again, in such a line with `attempts` and `reason`. */
+  retryLine?: RegExp;
 }
 
 /** What a live session told about its agent, in the form the windows read. A field left out keeps its old value. */

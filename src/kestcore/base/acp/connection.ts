@@ -5,6 +5,7 @@ import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import type { AgentLaunch } from './agent.ts';
 import { clientCapabilitiesFor, createClientSide, type SessionClient } from './client.ts';
 import { type AgentFailure, agentFailure } from './failure.ts';
+import { followLoggedRetries, type RetryListener } from './logged-retries.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 import { readMessages } from './read-messages.ts';
 import type { SignIn } from './sign-in.ts';
@@ -23,6 +24,7 @@ export interface AgentConnection {
   lost: AbortSignal;
   attach(sessionId: string, client: SessionClient): () => void;
   watchSignIn: SignIn['watch'];
+  watchRetries(listener: RetryListener): () => void;
   /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
   markChildren(): Promise<() => Promise<void>>;
   stop(): Promise<void>;
@@ -43,6 +45,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   // What an agent says of its failures is shown and stored.
   const redact = (text: string) => withoutSecrets(text, Object.values(launch.env));
   const readErrorTail = keepErrorTail(group, redact);
+  const watchRetries = followLoggedRetries(group.stderr, launch.traits?.retryLine, redact);
   let hasShakenHands = false;
 
   async function explainEnd(): Promise<AgentFailure> {
@@ -104,6 +107,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       lost: connection.signal,
       attach,
       watchSignIn,
+      watchRetries,
       markChildren: group.markChildren,
       stop,
     };

@@ -26,6 +26,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'openai.svg',
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
     verifiedVersion: '0.16.0',
+    retryLine: /Handled error during turn: Reconnecting\.\.\. (?<attempts>\d+)\/\d+(.*? Some\("(?<reason>.*)"\))?/,
   },
   {
     id: 'claude',

@@ -106,6 +106,26 @@ for (const { version, codes } of [
   });
 }
 
+test('the attempts to reconnect that Codex only logs become one tip for each request', async () => {
+  using folder = createTemporaryFolder();
+  const command = join(folder.path, 'codex-acp');
+  symlinkSync(SCRIPTED_AGENT.command, command);
+  const draft = { name: 'Reconnecting', command, args: SCRIPTED_AGENT.args };
+  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
+  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
+  const log = (count: number) =>
+    `log ERROR codex_acp::thread: Handled error during turn: Reconnecting... ${count}/5 Some(ResponseStreamDisconnected { http_status_code: None }) Some("stream closed")`;
+  await chat.send([log(1), 'log Something else', log(2), log(1), 'wait'].join(' ; '));
+  const listTips = () => chat.framesOf('tips').flatMap(({ data }) => (data.code === 'CODEX_RETRYING' ? data : []));
+  await waitFor('three tips', () => listTips().length === 3);
+  const [first, second, next] = listTips();
+  assert.partialDeepStrictEqual(second, {
+    supersedes_key: first?.supersedes_key,
+    params: { detail: 'stream closed', attempts: 2 },
+  });
+  assert.notEqual(next?.supersedes_key, first?.supersedes_key);
+});
+
 for (const { details, code } of [
   { details: '401 Invalid API key', code: 'USER_AGENT_AUTH_REQUIRED' },
   { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },

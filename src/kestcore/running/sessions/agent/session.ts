@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
-import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
+import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
   capabilitiesOf,
@@ -99,6 +99,13 @@ export async function startAgentSession(
     (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
   }
 
+  function tellRetry(title: string, retry: Retry): void {
+    if (!listener) return;
+    // The tip is a row of its turn, and the log does not show where a turn ends.
+    const _meta = { kestrix: { ...retry, episodeId: `${listener.turnId}:${retry.episodeId}` } };
+    listener.update({ sessionUpdate: 'notice', severity: 'warning', title, _meta });
+  }
+
   function showServers(meta: unknown): void {
     conversations.patchExtra(conversation.id, { mcp_statuses: mcp.statusesFrom(meta) }, { announce: true });
   }
@@ -136,6 +143,7 @@ export async function startAgentSession(
   showServers(answer._meta);
   context.agents.recordSuccess(launch.agentId);
   starting.defer(connection.watchSignIn(reports.signInChanged));
+  starting.defer(connection.watchRetries(tellRetry));
 
   const running = starting.move();
   const closing = new AbortController();
