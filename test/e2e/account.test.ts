@@ -101,6 +101,8 @@ test('an account works on its credits', async (t) => {
     for (const line of ['1 operations, 0 media jobs', 'Model calls: 2 used, 3 remaining', '2.50 credits reserved']) {
       await page.getByText(line).waitFor();
     }
+    const banner = page.getByRole('region', { name: 'Task progress and results' });
+    await banner.getByText('Task budget cannot cover the next step').waitFor();
     await button(page, 'Continue').click();
     await chat.messages.getByText('You said: Continue.').waitFor();
     await chat.waitUntilIdle();

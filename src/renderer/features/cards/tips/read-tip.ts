@@ -7,28 +7,9 @@ import {
 } from '../../../../common/records/tip.ts';
 import { parseJson } from '../../../../common/values.ts';
 import { oneOf } from '../../../base/values/fields.ts';
+import { findManagedError } from '../../../state/messages/managed-errors.ts';
 import { joinLines } from '../parts/format.ts';
 
-/** Failures of the cloud account. The first code that occurs in a tip wins, and one is part of another. */
-const MANAGED_ERROR_KINDS = Object.entries({
-  orvel_credits_insufficient: 'credits',
-  credits_or_model_unavailable: 'legacy',
-  model_unavailable: 'model',
-  account_session_expired: 'session',
-  model_rate_limited: 'rate',
-  model_request_failed: 'request',
-  model_request_interrupted: 'request',
-  task_budget_authorization_required: 'budget',
-  task_budget_unavailable: 'budget',
-  task_budget_exhausted: 'budgetExhausted',
-  task_budget_insufficient: 'budgetInsufficient',
-  account_service_unavailable: 'request',
-  task_execution_limit_reached: 'executionLimit',
-  task_run_not_authorized: 'taskAuthorization',
-  task_session_expired: 'taskAuthorization',
-  task_authorization_unavailable: 'taskConnection',
-  ORVEL_CODEX_BUNDLE_UNAVAILABLE: 'runtime',
-});
 const KINDS_CURED_BY_CREDITS = ['credits', 'legacy', 'budgetInsufficient'];
 const NOISE_START = 'Under-development features enabled: default_mode_request_user_input.';
 
@@ -67,9 +48,9 @@ function isKnownNoise(content: string): boolean {
 }
 
 function readManagedError({ content, error }: TipsMessageContent, t: TFunction): ManagedErrorTip | undefined {
-  const text = joinLines(content, error?.detail, error?.message);
-  const [code, kind] = MANAGED_ERROR_KINDS.find(([each]) => text.includes(each)) ?? [];
-  if (!code || !kind) return undefined;
+  const found = findManagedError(joinLines(content, error?.detail, error?.message));
+  if (!found) return undefined;
+  const { code, kind } = found;
   const texts = `conversation.managedError.${kind}`;
   const offersCredits = KINDS_CURED_BY_CREDITS.includes(kind);
   return { form: 'managed-error', title: t(`${texts}.title`), body: t(`${texts}.body`), code, offersCredits };

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { Alert, Button } from '../../../base/kit/index.ts';
 import { useConversationArtifacts } from '../../../state/messages/ConversationArtifactsProvider.tsx';
+import { findManagedError } from '../../../state/messages/managed-errors.ts';
 import { describeCheckpoint } from './checkpoint.ts';
 import styles from './TaskCheckpointBanner.module.css';
 import { useCheckpoint } from './use-checkpoint.ts';
@@ -24,7 +25,7 @@ export function TaskCheckpointBanner({ conversationId }: { conversationId: strin
               {describeCheckpoint(checkpoint).map(({ key, values }) => (
                 <p key={key}>{t(key, { ...values })}</p>
               ))}
-              {checkpoint.pause_reason && <p dir="auto">{checkpoint.pause_reason}</p>}
+              {checkpoint.pause_reason && <PauseReason reason={checkpoint.pause_reason} />}
             </>
           }
           action={
@@ -48,4 +49,11 @@ export function TaskCheckpointBanner({ conversationId }: { conversationId: strin
       )}
     </section>
   );
+}
+
+/** The backend gives the code of the refusal. */
+function PauseReason({ reason }: { reason: string }) {
+  const { t } = useTranslation();
+  const known = findManagedError(reason);
+  return <p dir="auto">{known ? t(`conversation.managedError.${known.kind}.title`) : reason}</p>;
 }
