@@ -229,6 +229,10 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   assert.equal(await diagrams.locator('script, [onclick]').count(), 0);
   await diagrams.nth(2).locator('pre').getByText('1').waitFor();
 
+  const picture = diagrams.first().locator('.markdown-diagram-area > span');
+  await diagrams.first().getByRole('button', { name: 'Zoom out' }).click();
+  assert.equal(await picture.evaluate((element) => element.style.scale), '0.75');
+
   // A node that is a link leads nowhere.
   await messages.getByRole('button', { name: 'Mermaid Diagram' }).getByText('Start').click();
   const viewer = page.getByRole('dialog', { name: 'Mermaid Diagram' });

@@ -29,7 +29,7 @@ export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPl
   const { content, file_path, workspace, fileRef } = props;
   const place = useMemo(() => ({ file_path, workspace, fileRef }), [file_path, workspace, fileRef]);
   const onLocalFileLink = useOpenFileInPreview(workspace);
-  const options = useMemo(() => ({ onLocalFileLink, diagramPanZoom: true }), [onLocalFileLink]);
+  const options = useMemo(() => ({ onLocalFileLink }), [onLocalFileLink]);
   const pieces = useMemo(() => cutIntoPieces(convertMathDelimiters(normalizeMarkdownHtmlLinks(content))), [content]);
   const drawnCount = useGrowingCount(pieces.length);
   return (

@@ -29,15 +29,14 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     allowHtml = false,
     codeStyle,
     hiddenCodeCopyButton,
-    diagramPanZoom,
     onLocalFileLink,
   } = props;
   const sections = useBlocks(children, streaming, allowHtml);
   const leftOut = useEndFirst(sections.length);
   const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
   const options = useMemo(
-    () => ({ codeStyle, hiddenCodeCopyButton, diagramPanZoom, onLocalFileLink }),
-    [codeStyle, hiddenCodeCopyButton, diagramPanZoom, onLocalFileLink],
+    () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink }),
+    [codeStyle, hiddenCodeCopyButton, onLocalFileLink],
   );
   const [wideCount, setWideCount] = useState(0);
   const registerWideContent = useCallback(() => {

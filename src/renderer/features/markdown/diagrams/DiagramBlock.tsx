@@ -24,11 +24,10 @@ interface DiagramBlockProps {
   kind: DiagramKind;
   code: string;
   style?: CSSProperties;
-  enablePanZoom?: boolean;
 }
 
 /** A diagram in a frame. While it can't be drawn, its source stands there. */
-export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enablePanZoom }: DiagramBlockProps) {
+export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: DiagramBlockProps) {
   useRegisterWideContent();
   const { t } = useTranslation();
   const hasPreview = useHasPreview();
@@ -46,7 +45,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enab
     // A node may be a link, which would take the whole window elsewhere.
     event.preventDefault();
     // The end of a drag is a click too; a key's has no count.
-    if (!enablePanZoom || event.detail === 0) setViewed(true);
+    if (event.detail === 0) setViewed(true);
   }
   const [viewedSvg, setViewedSvg] = useState(svg);
   if (svg !== viewedSvg) {
@@ -82,7 +81,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enab
           )}
         </div>
         <div className="markdown-content-actions">
-          {isDrawn && enablePanZoom && (
+          {isDrawn && (
             <>
               <ActionButton icon={ZoomOut} label={t('preview.zoomOut')} onClick={() => zoom(-ZOOM.step)} />
               <ActionButton icon={ZoomIn} label={t('preview.zoomIn')} onClick={() => zoom(ZOOM.step)} />
@@ -101,8 +100,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style, enab
           className="markdown-diagram-area"
           aria-label={name}
           style={{ background }}
-          data-pans={enablePanZoom || undefined}
-          {...(enablePanZoom && pan.handlers)}
+          {...pan.handlers}
           onClick={view}
         >
           <span style={{ translate: pan.translate, scale }} dangerouslySetInnerHTML={{ __html: svg }} />

@@ -69,13 +69,12 @@ function InlineCode({ node, ...props }: ComponentProps<'code'> & ExtraProps) {
 }
 
 function Preformatted({ node }: ExtraProps) {
-  const { codeStyle, hiddenCodeCopyButton, diagramPanZoom } = use(ElementOptionsContext);
+  const { codeStyle, hiddenCodeCopyButton } = use(ElementOptionsContext);
   const [first] = node?.children ?? [];
   const language = getCodeLanguage(first?.type === 'element' ? String(first.properties.className) : undefined);
   const code = node ? readText(node) : '';
   const diagramKind = getDiagramKind(language);
-  if (diagramKind)
-    return <DiagramBlock kind={diagramKind} code={code} style={codeStyle} enablePanZoom={diagramPanZoom} />;
+  if (diagramKind) return <DiagramBlock kind={diagramKind} code={code} style={codeStyle} />;
   const block = (
     <MarkdownCodeBlock
       code={code}

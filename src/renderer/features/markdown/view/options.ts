@@ -5,8 +5,6 @@ export interface ElementOptions {
   /** For the outer box of every code block. */
   codeStyle?: CSSProperties;
   hiddenCodeCopyButton?: boolean;
-  /** Diagrams can be zoomed and dragged in their frames. */
-  diagramPanZoom?: boolean;
   /** Without it, links to local files can be copied but not clicked. */
   onLocalFileLink?: OpenLocalFile;
 }
