@@ -174,6 +174,32 @@ test('an account works on its credits', async (t) => {
   });
 });
 
+test('an account is warned when its conversations may be looping', async () => {
+  using service = await startAccountService();
+  using folder = createTemporaryFolder();
+  service.add('ada');
+  await using app = await startApplication({ env: setUpAccountEdition(folder.path, service.origin) });
+  const { page } = app;
+  const chat = driveChatPage(app);
+  async function openChat(): Promise<string> {
+    await app.visit('/guid');
+    await beginChat(page, 'say Ready.');
+    await chat.messages.getByText('Ready.', { exact: true }).waitFor();
+    await chat.waitUntilIdle();
+    return page.url().split('/').at(-1) ?? '';
+  }
+  await signIn(page, 'ada');
+  const [to, from] = [await openChat(), await openChat()];
+
+  const body = JSON.stringify({ content: `tell ${to} 11`, sessions: [{ id: to }] });
+  const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body };
+  await page.evaluate(async ([path, init]) => void (await fetch(path, init)), [
+    `/api/conversations/${from}/messages`,
+    request,
+  ] as const);
+  await button(page, 'Stop both conversations').waitFor();
+});
+
 test('a sign-in outlasts a restart and a service that is away, but not its own end', async () => {
   using service = await startAccountService();
   using folder = createTemporaryFolder();

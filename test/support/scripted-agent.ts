@@ -28,6 +28,7 @@
  *   crash                  exits with code 3
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
+ *   tell ID [COUNT]        writes to another conversation COUNT times and says the answers
  *   model [COUNT]          as managed Codex, calls the account's model COUNT times and says its answers
  *   paint TEXT             has a picture quoted and generated on the account
  *   later COMMAND          ends the turn, and a moment later runs the command unprompted

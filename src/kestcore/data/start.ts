@@ -66,7 +66,7 @@ export async function startData(base: BaseServices, engine: Engine) {
   // The account edition has no password of its own to sign in with.
   const logins = account
     ? (await import('./auth/external-sessions.ts')).createExternalSessions(account.bootstrapSecret, folders.data)
-    : { findSession: auth.findSession, routes: authRoutes(auth) };
+    : { findSession: auth.findSession, routes: authRoutes(auth), getUser: auth.getUser };
   routes.push(...logins.routes, ...administratorRoutes(auth, base.tellBrowsers));
 
   const settings = createSettingsService(database, broadcast);
@@ -137,6 +137,8 @@ export async function startData(base: BaseServices, engine: Engine) {
     components,
     conversations,
     files,
+    /** As the windows know them: in the account edition that is the account, not the owner of the stored rows. */
+    getSignedInUser: () => logins.getUser() ?? auth.getUser(),
     mcp,
     memory,
     messages,

@@ -180,6 +180,11 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     call: async (tool = '', ...words) =>
       say(await callTool(session, 'orvel-team', tool, JSON.parse(words.join(' ') || '{}'))),
+    async tell(conversation_id, count = '1') {
+      for (let call = 0; call < Number(count); call += 1) {
+        await say(await callTool(session, 'orvel', 'orvel_send_message', { conversation_id, message: 'nothing' }));
+      }
+    },
     async model(count = '1') {
       for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
     },

@@ -27,6 +27,7 @@ interface Claims {
  * a crash of the backend; and signed for one data folder, so that they open no other account's.
  */
 export function createExternalSessions(bootstrapSecret: string | undefined, dataFolder: string) {
+  let account: Claims['user'] | undefined;
   const sign = (secret: string, text: string) =>
     createHmac('sha256', secret).update(`${dataFolder}\n${text}`).digest('base64url');
 
@@ -50,7 +51,9 @@ export function createExternalSessions(bootstrapSecret: string | undefined, data
 
   /** A socket outlives the session that opened it: a sign-out ends this whole process. */
   function findSession(headers: IncomingHttpHeaders): BrowserSession | undefined {
-    return readClaims(headers) && { origin: null, watch: () => () => {} };
+    const claims = readClaims(headers);
+    account = claims?.user ?? account;
+    return claims && { origin: null, watch: () => () => {} };
   }
 
   const routes: Route[] = [
@@ -64,5 +67,6 @@ export function createExternalSessions(bootstrapSecret: string | undefined, data
     route('GET', '/api/system/current-user', {}, ({ request }) => readClaims(request.headers)?.user),
   ];
 
-  return { findSession, routes };
+  // The account is known from its first call, which is before any window can hear an event.
+  return { findSession, routes, getUser: () => account };
 }

@@ -11,9 +11,9 @@ const PERIOD_MS = 60 * 60_000;
 const MESSAGES_PER_PERIOD = 10;
 
 export interface PostParts {
-  auth: { getUser(): { id: string } };
   broadcast: Broadcast;
   conversations: Pick<ConversationService, 'find'>;
+  getSignedInUser(): { id: string };
   sessions: Pick<SessionService, 'send' | 'onTurnEnded' | 'isPeer' | 'userSpokeAtMs'>;
   settings: Pick<SettingsService, 'getSystem'>;
 }
@@ -27,7 +27,7 @@ interface Letter {
 export type Post = ReturnType<typeof createPost>;
 
 /** Carries messages between conversations. One to a busy conversation waits for the end of its turn. */
-export function createPost({ auth, broadcast, conversations, sessions, settings }: PostParts) {
+export function createPost({ broadcast, conversations, getSignedInUser, sessions, settings }: PostParts) {
   const sentAtMsByPair = new Map<string, number[]>();
   let waiting: Letter[] = [];
   const isEnabled = () => settings.getSystem().cross_session_message_enabled;
@@ -58,7 +58,7 @@ export function createPost({ auth, broadcast, conversations, sessions, settings 
       return;
     }
     broadcast('sessionMessage.rateLimited', {
-      user_id: auth.getUser().id,
+      user_id: getSignedInUser().id,
       from_conversation_id: from.id,
       from_name: from.name,
       to_conversation_id: to.id,
