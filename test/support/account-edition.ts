@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { writeCodexBundle } from '../../scripts/codex-bundle/bundle.ts';
 import { PASSWORD } from './account-service.ts';
+import type { BackendClient } from './backend-client.ts';
 import { submitLogin } from './webui.ts';
 
 /** Writes a Codex bundle into the folder, around the scripted agent unless told otherwise, and gives the variables. */
@@ -16,6 +17,20 @@ export const creditsOf = (page: Page) => page.locator('header').getByRole('butto
 export async function signIn(page: Page, username: string): Promise<void> {
   await submitLogin(page, PASSWORD, username);
   await creditsOf(page).waitFor();
+}
+
+/** The backend knows the account only through the gateway, so these calls go the window's way. */
+export function callAsWindow(page: Page): BackendClient['call'] {
+  return (method, path, body) =>
+    page.evaluate(
+      async ({ url, ...init }) => {
+        const response = await fetch(url, { ...init, headers: { 'content-type': 'application/json' } });
+        const answer = await response.json();
+        if (!response.ok) throw new Error(`${url}: ${answer.error}`);
+        return answer.data;
+      },
+      { url: path, method, body: JSON.stringify(body) },
+    );
 }
 
 function wrapScriptedAgent(folder: string) {

@@ -72,7 +72,9 @@ function WidgetSamples() {
         </div>
       </Sample>
       <Sample name="KestScrollArea">
-        <KestScrollArea className={styles.scrolling}>{LONG_TEXT}</KestScrollArea>
+        <KestScrollArea className={styles.scrolling} tabIndex={0}>
+          {LONG_TEXT}
+        </KestScrollArea>
       </Sample>
       <Sample name="EllipsisText">
         <EllipsisText>{LONG_TEXT}</EllipsisText>

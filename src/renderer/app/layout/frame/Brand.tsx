@@ -30,7 +30,7 @@ export function Brand({ onLeaveSettings }: { onLeaveSettings?: () => void }) {
           type="button"
           className={styles.name}
           title={t('common.back')}
-          aria-label={t('common.back')}
+          aria-label={`${t('login.brand')}: ${t('common.back')}`}
           onClick={leaveSettings}
         >
           {t('login.brand')}
