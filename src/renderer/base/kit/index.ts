@@ -30,4 +30,5 @@ export {
   Switch,
   Tooltip,
 } from 'antd';
+export { readPrimaryButtonColors } from './config/tokens.ts';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';

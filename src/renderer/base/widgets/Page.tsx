@@ -29,10 +29,8 @@ export function Page({ title, description, actions, className, children }: PageP
 export function PageHeading({ title, description, actions }: PageHeadingProps) {
   return (
     <header className={styles.header}>
-      <div className={styles.heading}>
-        <h1 className={styles.title}>{title}</h1>
-        {description && <p className={styles.description}>{description}</p>}
-      </div>
+      <h1 className={styles.title}>{title}</h1>
+      {description && <p className={styles.description}>{description}</p>}
       {actions && <div className={styles.actions}>{actions}</div>}
     </header>
   );

@@ -1,4 +1,4 @@
-import { ArrowLeft, Frame } from 'lucide-react';
+import { Frame } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
@@ -11,6 +11,7 @@ import { conversationPath } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
 import { firstText } from '../../base/values/fields.ts';
+import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import styles from './CanvasPage.module.css';
 import { askCanvas, shareLook } from './frame-link.ts';
@@ -86,9 +87,7 @@ function ResultBar({ reference, frame }: { reference: CanvasArtifact; frame: HTM
   return (
     <>
       <header className={styles.bar}>
-        <Button type="text" icon={<ArrowLeft size={16} className={styles.back} />} onClick={leave}>
-          {t('conversation.taskSurface.returnToTask')}
-        </Button>
+        <BackButton onClick={leave}>{t('conversation.taskSurface.returnToTask')}</BackButton>
         <Button type="primary" disabled={!frame} loading={isPublishing} onClick={publish}>
           {t('conversation.taskSurface.canvasPublish')}
         </Button>

@@ -1,4 +1,5 @@
 import { CANVAS_READY, CANVAS_TEXT_KEYS, type CanvasMessage } from '../../../common/canvas-protocol.ts';
+import { readPrimaryButtonColors } from '../../base/kit/index.ts';
 import { getTextDirection } from '../../base/language/direction.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../base/theme/document-theme.ts';
@@ -19,11 +20,16 @@ const VARIABLES = [
 export function shareLook(frame: HTMLIFrameElement): () => void {
   function sendLook(): void {
     const style = getComputedStyle(document.body);
+    const button = readPrimaryButtonColors();
     const look = {
       theme: getDocumentTheme(),
       language: i18n.language,
       direction: getTextDirection(i18n.language),
-      variables: Object.fromEntries(VARIABLES.map((name) => [name, style.getPropertyValue(name)])),
+      variables: {
+        ...Object.fromEntries(VARIABLES.map((name) => [name, style.getPropertyValue(name)])),
+        '--button-fill': button.fill,
+        '--button-text': button.text,
+      },
       texts: Object.fromEntries(Object.entries(CANVAS_TEXT_KEYS).map(([name, key]) => [name, i18n.t(key)])),
     };
     post(frame, { type: 'look', look });

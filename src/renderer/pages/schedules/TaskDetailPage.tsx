@@ -1,12 +1,13 @@
-import { CalendarX, ChevronLeft, Pencil, Play, Trash2 } from 'lucide-react';
+import { CalendarX, Pencil, Play, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link, useNavigate, useParams } from 'react-router';
+import { useNavigate, useParams } from 'react-router';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../common/records/cron.ts';
 import { Button, Popconfirm, Tooltip, toast } from '../../base/kit/index.ts';
 import { conversationPath } from '../../base/navigation/navigation.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
+import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { Page, PageHeading } from '../../base/widgets/Page.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
@@ -23,15 +24,15 @@ import { CronStatusTag } from './parts/TaskState.tsx';
 
 export function TaskDetailPage() {
   const { t } = useTranslation();
+  const navigate = useNavigate();
   const { job, loading, error, refetch, ...actions } = useCronJob(useParams().job_id);
   if (loading) return <LoadingState />;
 
   return (
     <Page>
-      <Link to={SCHEDULED_PATH} className={styles.back}>
-        <ChevronLeft aria-hidden />
+      <BackButton isAboveTitle onClick={() => void navigate(SCHEDULED_PATH)}>
         {t('cron.detail.backToAll')}
-      </Link>
+      </BackButton>
       {job ? (
         <>
           <TaskHead job={job} />

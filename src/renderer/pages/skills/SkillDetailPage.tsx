@@ -1,9 +1,9 @@
-import { ArrowLeft } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useParams } from 'react-router';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { Section } from '../../base/forms/Section.tsx';
 import { Button } from '../../base/kit/index.ts';
+import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { Badge } from '../../base/widgets/Badge.tsx';
 import { Page } from '../../base/widgets/Page.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
@@ -70,15 +70,9 @@ export function SkillDetailPage() {
 
   return (
     <Frame>
-      <div className={styles.back}>
-        <Button
-          type="text"
-          icon={<ArrowLeft size={16} />}
-          onClick={() => void navigate(basePath, { state: { skillsTab: tab } })}
-        >
-          {t('settings.skillsHub.detailBackToList')}
-        </Button>
-      </div>
+      <BackButton isAboveTitle onClick={() => void navigate(basePath, { state: { skillsTab: tab } })}>
+        {t('settings.skillsHub.detailBackToList')}
+      </BackButton>
       {renderBody()}
     </Frame>
   );

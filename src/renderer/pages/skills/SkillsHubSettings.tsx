@@ -62,7 +62,7 @@ function SkillLists({ isPage }: { isPage: boolean }) {
           placeholder={t('settings.skillsHub.searchPlaceholder')}
         />
       )}
-      <Button type="text" onClick={() => void navigate(`${place.basePath}/import-history`)}>
+      <Button onClick={() => void navigate(`${place.basePath}/import-history`)}>
         {t('settings.skillsHub.importHistoryTitle')}
       </Button>
       <TalkToButlerButton

@@ -27,8 +27,8 @@ export function CreditsPopover() {
       align={direction === 'rtl' ? 'start' : 'end'}
       className={styles.panel}
       renderTrigger={(trigger) => (
-        <button {...trigger} type="button" className={styles.trigger} aria-label={text('title')} onClick={restart}>
-          <Coins size={16} aria-hidden />
+        <button {...trigger} type="button" className={styles.trigger} onClick={restart}>
+          <Coins size={16} role="img" aria-label={text('title')} />
           {summary?.endsAtMs !== undefined && (
             <>
               <span title={text('planCredits')}>{toCredits(summary.planQuota)}</span>

@@ -35,6 +35,14 @@ export function useKitTokens(): ThemeConfig {
   return config;
 }
 
+export function readPrimaryButtonColors() {
+  const style = getComputedStyle(document.documentElement);
+  const read = (name: string) => style.getPropertyValue(name).trim();
+  const hasOwnAccent = read('--primary') !== read('--stock-primary');
+  const fill = (hasOwnAccent && toHexColor(read('--primary'))) || KIT_PRIMARY;
+  return { fill, text: textColorOn(fill) };
+}
+
 function isSameTheme(one: ThemeConfig, other: ThemeConfig): boolean {
   return one.algorithm === other.algorithm && JSON.stringify(one) === JSON.stringify(other);
 }
@@ -48,8 +56,7 @@ function readKitTheme(): ThemeConfig {
   const controlHeight = Math.max(Number.parseFloat(read('--row-height')) || 32, Math.round(fontSize * 1.5) + 8);
 
   const accent = color('--primary');
-  const hasOwnAccent = read('--primary') !== read('--stock-primary');
-  const fill = (hasOwnAccent && accent) || KIT_PRIMARY;
+  const { fill, text: onFill } = readPrimaryButtonColors();
   const onAccent = accent && textColorOn(accent);
   const danger = color('--danger');
   const onDanger = danger && textColorOn(danger);
@@ -99,7 +106,7 @@ function readKitTheme(): ThemeConfig {
     components: {
       Button: withoutAbsent({
         fontWeight: read('--app-font-weight') || 400,
-        primaryColor: textColorOn(fill),
+        primaryColor: onFill,
         dangerColor: onDanger,
         defaultHoverColor: accent,
         defaultHoverBorderColor: accent,

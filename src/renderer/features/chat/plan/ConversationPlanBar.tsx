@@ -23,10 +23,14 @@ export function ConversationPlanBar(turn: { isProcessing: boolean; activeTurnId:
         type="button"
         className={styles.header}
         aria-expanded={isExpanded}
-        aria-label={t(isExpanded ? 'conversation.planBar.collapse' : 'conversation.planBar.expand')}
         onClick={() => setExpanded(!isExpanded)}
       >
-        <ChevronDown size={16} className={styles.chevron} aria-hidden />
+        <ChevronDown
+          size={16}
+          className={styles.chevron}
+          role="img"
+          aria-label={t(isExpanded ? 'conversation.planBar.collapse' : 'conversation.planBar.expand')}
+        />
         <span className={styles.title}>{t('conversation.planBar.title')}</span>
         <span>{t('conversation.planBar.progress', { completed, total })}</span>
       </button>

@@ -29,6 +29,7 @@ const editorSurfaceTheme = EditorView.theme({
     borderRight: '1px solid var(--border-light)',
   },
   '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'var(--bg-2)' },
+  '.cm-placeholder': { color: 'var(--text-secondary)' },
   '.cm-foldPlaceholder': { backgroundColor: 'var(--bg-3)', border: 'none', color: 'var(--text-secondary)' },
 });
 

@@ -1,7 +1,8 @@
-import { ArrowLeft, Info } from 'lucide-react';
+import { Info } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { Button } from '../../../base/kit/index.ts';
+import { BackButton } from '../../../base/widgets/BackButton.tsx';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { Page } from '../../../base/widgets/Page.tsx';
 import { FailedState } from '../../../base/widgets/states.tsx';
@@ -39,9 +40,7 @@ export function AssistantEditorPage({ target, onDelete, onBack, ...list }: Assis
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <Button type="text" icon={<ArrowLeft size={16} className={styles.arrow} />} onClick={onBack}>
-          {t('settings.assistantBackToList')}
-        </Button>
+        <BackButton onClick={onBack}>{t('settings.assistantBackToList')}</BackButton>
         <h1 className={styles.title}>
           <EllipsisText dir="auto">
             {editor.form.editName.trim() || t(activeAssistant ? 'settings.editAssistant' : 'settings.createAssistant')}

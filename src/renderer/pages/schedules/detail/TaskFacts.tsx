@@ -30,7 +30,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
       {agent.name && (
         <Fact label={t('cron.detail.assistant')}>
           <AssistantAvatar assistant={agent} shape="circle" size={28} />
-          {agent.name}
+          <span className={styles.assistant}>{agent.name}</span>
         </Fact>
       )}
       <Fact label={t('cron.detail.repeats')}>

@@ -29,8 +29,10 @@ export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgent
             <EllipsisText>{job.name}</EllipsisText>
             <span className={styles.chip}>{t(getExecutionModeKeys(job).label)}</span>
           </span>
-          <span className={styles.schedule} title={`${wording} · ${nextRun}`}>
-            <bdi>{wording}</bdi> · {nextRun}
+          <span className={styles.schedule} title={wording ? `${wording} · ${nextRun}` : nextRun}>
+            <bdi>{wording}</bdi>
+            {wording && ' · '}
+            {nextRun}
           </span>
         </span>
       </Link>

@@ -25,9 +25,7 @@ export function CustomSkills({ skills, search, ...listProps }: TabProps) {
     return (
       <div className={parts.stack}>
         <LimitsHint />
-        <div className={parts.empty}>
-          <EmptyState icon={Sparkles} text={t('settings.skillsHub.noSkills')} />
-        </div>
+        <EmptyState icon={Sparkles} text={t('settings.skillsHub.noSkills')} />
       </div>
     );
   }
@@ -35,11 +33,7 @@ export function CustomSkills({ skills, search, ...listProps }: TabProps) {
     <div className={parts.stack}>
       <div className={parts.toolbar}>
         <LimitsHint />
-        {!selected && (
-          <Button type="text" onClick={() => setSelected([])}>
-            {t('settings.skillsHub.batchManage')}
-          </Button>
-        )}
+        {!selected && <Button onClick={() => setSelected([])}>{t('settings.skillsHub.batchManage')}</Button>}
       </div>
       {selected && (
         <div className={styles.batch}>

@@ -52,7 +52,8 @@ export function TeamActivityBoard() {
         (error ? <FailedState title={t('common.failed')} error={error} onRetry={loadMore} /> : <LoadingState />)}
       {paging && (
         <TeamActivityContext value={{ resolve, highlightTask }}>
-          <div className={styles.lanes}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: empty lanes hold nothing else to scroll them with */}
+          <section className={styles.lanes} tabIndex={0} aria-label={t('team.view.board')}>
             {lanes.map((lane) => (
               <ActivityLaneColumn
                 key={lane.id}
@@ -61,7 +62,7 @@ export function TeamActivityBoard() {
                 isLoadingMore={isLoading}
               />
             ))}
-          </div>
+          </section>
         </TeamActivityContext>
       )}
     </div>
