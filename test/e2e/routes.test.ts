@@ -47,9 +47,11 @@ async function walk(
   await audit.reload();
   await page.getByTestId('guid-input').waitFor();
 
-  async function open(route: string): Promise<string> {
-    const path = route.replace(/:\w+/, () => records[route] ?? assert.fail(`${route} needs a record`));
-    if (path === currentRoute(page)) return path;
+  const pathOf = (route: string) =>
+    route.replace(/:\w+/, () => records[route] ?? assert.fail(`${route} needs a record`));
+
+  async function open(path: string): Promise<void> {
+    if (path === currentRoute(page)) return;
     // React draws the next page when it finds the time, and until then the last one stands still.
     const last = await page.evaluateHandle((hash) => {
       const elements = [...document.querySelectorAll('main *')];
@@ -57,12 +59,12 @@ async function walk(
       return elements;
     }, `#${path}`);
     await page.waitForFunction((elements) => elements.some(({ isConnected }) => !isConnected), last);
-    return path;
   }
 
   for (const route of Object.keys(PAGES)) {
     await t.test(route, async () => {
-      const path = await open(route);
+      const path = pathOf(route);
+      await open(path);
       await audit.settle();
       assert.equal(currentRoute(page), path);
       const findings = await audit.inspect((colorScheme) => page.emulateMedia({ colorScheme }));
@@ -79,10 +81,13 @@ async function walk(
 
   await t.test('every former address leads to a page', async () => {
     for (const route of [...Object.keys(REDIRECTS), '/login']) {
-      await open(route);
-      await waitFor(`${route} to lead to a page`, () => currentRoute(page) in PAGES);
-      await audit.settle();
+      await page.evaluate((hash) => location.assign(hash), `#${pathOf(route)}`);
+      await waitFor(
+        `${route} to lead to a page`,
+        async () => (await page.evaluate(() => location.hash.slice(1))) in PAGES,
+      );
     }
+    await audit.settle();
     assert.deepEqual(audit.takeFaults(), []);
   });
 }
