@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict';
-import { registerHooks } from 'node:module';
-import { basename } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { callAsWindow, setUpAccountEdition, signIn } from '../support/account-edition.ts';
@@ -9,21 +7,13 @@ import { startApplication } from '../support/application.ts';
 import type { BackendClient } from '../support/backend-client.ts';
 import { auditPage, type PageAudit } from '../support/page-audit.ts';
 import { createRouteRecords } from '../support/route-records.ts';
+import { PAGES, REDIRECTS } from '../support/route-table.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { startSkillRegistry } from '../support/skill-registry.ts';
 import { skillFile } from '../support/skills.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 import { startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
-
-// The real table, so that a new route is walked too. Node.js can load no view, and only the paths are wanted.
-registerHooks({
-  load: (url, context, next) =>
-    url.endsWith('.tsx')
-      ? { format: 'module', source: `export function ${basename(url, '.tsx')}() {}`, shortCircuit: true }
-      : next(url, context),
-});
-const { PAGES, REDIRECTS } = await import('../../src/renderer/app/routes/route-table.ts');
 
 const registry = await startSkillRegistry({ brewing: { 'SKILL.md': skillFile('brewing') } });
 after(() => registry[Symbol.dispose]());
