@@ -102,7 +102,6 @@ export async function startData(base: BaseServices, engine: Engine) {
   base.addTopic('scm', async (peer) => (await import('./source-control/topic.ts')).openScmTopic(projects, peer));
 
   const messages = createMessageService(database);
-  base.onStop(messages.stop);
   const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });
   routes.push(...conversationRoutes(conversations, projects), ...messageRoutes(messages, conversations.find));
   routes.push(...skillRoutes(skills, conversations.get));

@@ -15,7 +15,7 @@ import { skillsStep } from './steps/014-skills.ts';
 import { peersStep } from './steps/015-peers.ts';
 import { channelsStep } from './steps/016-channels.ts';
 import { legacyImportStep } from './steps/017-legacy-import.ts';
-import { searchBacklogStep } from './steps/018-search-backlog.ts';
+import { unfinishedForksStep } from './steps/018-unfinished-forks.ts';
 import { checkpointsStep } from './steps/019-checkpoints.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
@@ -37,6 +37,6 @@ export const SCHEMA_STEPS: readonly string[] = [
   peersStep,
   channelsStep,
   legacyImportStep,
-  searchBacklogStep,
+  unfinishedForksStep,
   checkpointsStep,
 ];

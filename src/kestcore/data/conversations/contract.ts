@@ -68,8 +68,8 @@ export interface ConversationService {
   recordChoices(id: string, choices: Choices): void;
   /**
    * A new conversation in the same workspace, with the parent's launch data and its rows up to and including
-   * `messageId` (a row id or a `msg_id`). `bind` runs in the same transaction, before the windows hear of it.
+   * `messageId` (a row id or a `msg_id`). `bind` runs with the last write, before the windows hear of it.
    */
-  fork(id: string, messageId: string, bind?: (forkId: string) => void): ApiConversation;
+  fork(id: string, messageId: string, bind?: (forkId: string) => void): Promise<ApiConversation>;
   remove(id: string): Promise<void>;
 }

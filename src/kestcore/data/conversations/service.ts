@@ -69,6 +69,11 @@ export function createConversationService(parts: ConversationParts): Conversatio
   const requireLaunch = (id: string) => store.findLaunch(id) ?? noSuchConversation();
   const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
 
+  // Left by a backend that ended in the middle of a fork; nobody was told of them.
+  for (const { id } of store.listUnfinished()) {
+    discardFork(id).catch((error: unknown) => console.error('[conversations] A half-made fork remains:', error));
+  }
+
   function announce(conversation_id: string, action: ConversationListChange['action']): void {
     parts.broadcast('conversation.listChanged', { conversation_id, action });
   }
@@ -105,6 +110,12 @@ export function createConversationService(parts: ConversationParts): Conversatio
     insert(id, fields, requireLaunch(originalId), workspaceOf(originalId));
     parts.skills.inheritCopies(originalId, id);
     return id;
+  }
+
+  async function discardFork(id: string): Promise<void> {
+    const projectId = store.find(id)?.record.project_id;
+    store.remove(id);
+    await Promise.all([projectId && projects.release(projectId), parts.skills.dropCopies(id)]);
   }
 
   async function create(
@@ -195,13 +206,22 @@ export function createConversationService(parts: ConversationParts): Conversatio
       return get(id);
     },
 
-    fork(id, messageId, bind) {
+    async fork(id, messageId, bind) {
       const forkId = database.transaction(() => {
         const copyId = insertCopy(id, { extra: { fork: { parent_conversation_id: id, message_id: messageId } } });
-        messages.copyHistory(id, copyId, messageId);
-        bind?.(copyId);
+        store.markUnfinished(copyId);
         return copyId;
       });
+      try {
+        await messages.copyHistory(id, forkId, messageId);
+        database.transaction(() => {
+          bind?.(forkId);
+          store.markFinished(forkId);
+        });
+      } catch (error) {
+        await discardFork(forkId);
+        throw error;
+      }
       announce(forkId, 'created');
       return get(forkId);
     },

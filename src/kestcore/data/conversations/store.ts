@@ -59,6 +59,10 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       sql('DELETE FROM conversations WHERE id = ?').run(id);
     },
 
+    markUnfinished: (id: string) => void sql('INSERT INTO unfinished_forks VALUES (?)').run(id),
+    markFinished: (id: string) => void sql('DELETE FROM unfinished_forks WHERE conversation_id = ?').run(id),
+    listUnfinished: () => sql<{ id: string }>('SELECT conversation_id AS id FROM unfinished_forks').all(),
+
     /**
      * Up to `limit` of those that are not archived, newest first, as JSON records joined by commas.
      * Windows read thousands after every turn, and turning them into JavaScript texts would take most of the time.

@@ -32,17 +32,20 @@ seedConversations(folder.path, [
     ],
   },
   { id: 'cut-off', rows: [textRow('A gir')] },
-  { id: 'parent', rows: [textRow('an okapi'), ...Array(250).fill(textRow('-')), textRow('another okapi')] },
+  {
+    id: 'parent',
+    rows: [textRow('an okapi'), ...Array(250).fill(textRow('-')), textRow('another okapi'), textRow('a late okapi')],
+  },
   { id: 'fork' },
+  { id: 'half-fork', rows: [textRow('an okapi')] },
   { id: 'doomed', rows: [textRow('a walrus')] },
 ]);
 // What a backend leaves behind that is killed while a reply streams, the emoji split between two pieces.
 const database = openDatabase(folder.path, false);
 for (const piece of ['affe \ud83e', '\udd92']) createMessageService(database).append('cut-off', 'row-0', piece);
-// And one that is killed right after a fork.
-const messages = createMessageService(database);
-messages.copyHistory('parent', 'fork', 'row-251');
-messages.stop();
+await createMessageService(database).copyHistory('parent', 'fork', 'row-251');
+// And one that is killed in the middle of a fork.
+database.sql('INSERT INTO unfinished_forks VALUES (?)').run('half-fork');
 database.close();
 
 const backend = await startTestBackend({ dataDir: folder.path });
@@ -139,8 +142,10 @@ test('text that was streaming when the backend died is read and found', async ()
   assert.deepEqual((await page('cut-off')).items[0]?.content, { content: 'A giraffe 🦒' });
 });
 
-test('the rows of a fork are found, also when the backend ended before it had indexed them', async () => {
-  assert.equal((await search('okapi')).items.length, 4);
+test('a long history is copied up to the chosen row, and a copy that was cut off is gone', async () => {
+  assert.equal((await search('okapi')).items.length, 5);
+  assert.equal((await page('fork', 'limit=1')).items[0]?.id, 'row-251');
+  await assert.rejects(page('half-fork'), { status: 404 });
 });
 
 test('a deleted conversation is no longer found', async () => {

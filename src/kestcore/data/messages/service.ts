@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { END, type PageQuery, type RowPage, readPage } from './paging.ts';
@@ -33,17 +34,15 @@ export interface MessageService {
   page(conversationId: string, query: PageQuery): RowPage;
   /** Visible texts of all conversations that hold the keyword in any case, the last stored first. */
   search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
-  /** Copies the rows up to and including `lastId`. They keep their ids. */
-  copyHistory(fromId: string, toId: string, lastId: string): void;
-  stop(): void;
+  /** Copies the rows up to and including `lastId`. They keep their ids. Other calls are let in between. */
+  copyHistory(fromId: string, toId: string, lastId: string): Promise<void>;
 }
 
-const ROWS_INDEXED_AT_ONCE = 100;
+const ROWS_COPIED_AT_ONCE = 100;
 
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
   const index = createSearchIndex(database);
-  let indexing: NodeJS.Immediate | undefined;
 
   function insert(row: MessageRow): void {
     database.transaction(() => index.add(store.insert(row), row));
@@ -66,27 +65,6 @@ export function createMessageService(database: Database): MessageService {
     for (const { seq, conversation_id } of store.listGrowing()) {
       if (conversationId === undefined || conversationId === conversation_id) rewrite(seq, {});
     }
-  }
-
-  /** False when nothing was left. */
-  function indexSome(): boolean {
-    return database.transaction(() => {
-      const rows = store.takeBacklog(ROWS_INDEXED_AT_ONCE);
-      for (const { seq, row } of rows ?? []) index.replace(seq, row);
-      return rows !== undefined;
-    });
-  }
-
-  /** Indexing takes ten times as long as copying, so other calls are let in between. */
-  function indexInBackground(): void {
-    clearImmediate(indexing);
-    indexing = setImmediate(() => {
-      try {
-        if (indexSome()) indexInBackground();
-      } catch (error) {
-        console.error('[messages] Copied messages could not be indexed; the next search tries again:', error);
-      }
-    });
   }
 
   function requireSeq(conversationId: string, id: string): number {
@@ -135,21 +113,26 @@ export function createMessageService(database: Database): MessageService {
 
     search(keyword, offset, limit) {
       settle();
-      while (indexSome());
       return index.find(keyword, offset, limit).flatMap((seq) => {
         const row = store.at(seq)?.row;
         return row ? [{ row, preview: previewAround(row, keyword) }] : [];
       });
     },
 
-    copyHistory(fromId, toId, lastId) {
+    async copyHistory(fromId, toId, lastId) {
       settle(fromId);
       const lastSeq = requireSeq(fromId, lastId);
-      database.transaction(() => store.copy(fromId, toId, lastSeq));
-      indexInBackground();
+      for (let doneSeq = 0; ; await setImmediate()) {
+        const rows = store.after(fromId, doneSeq, ROWS_COPIED_AT_ONCE, 'full').filter(({ seq }) => seq <= lastSeq);
+        // None is left when the original has been deleted meanwhile.
+        doneSeq = rows.at(-1)?.seq ?? noSuchMessage();
+        // One transaction and none inside it: the index writes itself out at the end of each.
+        database.transaction(() => {
+          for (const { row } of rows) index.add(store.insert({ ...row, conversation_id: toId }), row);
+        });
+        if (doneSeq === lastSeq) return;
+      }
     },
-
-    stop: () => clearImmediate(indexing),
   };
 }
 

@@ -64,27 +64,6 @@ export function createMessageStore({ sql }: Database) {
       return Number(lastInsertRowid);
     },
 
-    /** The copies wait in the backlog of the search index. */
-    copy(fromId: string, toId: string, lastSeq: number): void {
-      const columns =
-        'id, msg_id, type, position, created_at, status, hidden, backend_turn_id, compact_content, content';
-      sql(
-        `INSERT INTO messages (conversation_id, ${columns})
-         SELECT ?, ${columns} FROM messages WHERE conversation_id = ? AND seq <= ? ORDER BY seq`,
-      ).run(toId, fromId, lastSeq);
-      sql('INSERT INTO search_backlog SELECT max(seq), min(seq) FROM messages WHERE conversation_id = ?').run(toId);
-    },
-
-    /** The texts among the next `count` rows of the backlog; nothing when it is empty. */
-    takeBacklog(count: number): PlacedRow[] | undefined {
-      const run = sql<{ first_seq: number; last_seq: number }>('SELECT * FROM search_backlog LIMIT 1').get();
-      if (!run) return undefined;
-      const endSeq = Math.min(run.first_seq + count - 1, run.last_seq);
-      if (endSeq === run.last_seq) sql('DELETE FROM search_backlog WHERE last_seq = ?').run(run.last_seq);
-      else sql('UPDATE search_backlog SET first_seq = ? WHERE last_seq = ?').run(endSeq + 1, run.last_seq);
-      return selectAll('full', "WHERE seq BETWEEN ? AND ? AND type = 'text'", run.first_seq, endSeq);
-    },
-
     replace({ seq, row }: PlacedRow): void {
       sql(
         `UPDATE messages SET status = ?, hidden = ?, backend_turn_id = ?, compact_content = ?, content = ?

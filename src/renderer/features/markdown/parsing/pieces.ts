@@ -1,4 +1,4 @@
-const PIECE_CHARS = 4_000;
+const PIECE_CHARS = 2_000;
 /** The marks that open code or a formula, behind those of the lists and quotations that it stands in. */
 const OPENING = /^([ \t>*+\d.)-]*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))/;
 /** After a blank line this ends whatever list or quotation went before. */
@@ -11,7 +11,7 @@ const FAR_REACHING = /^[ \t>*+\d.)-]*<|\]:/;
  * begin, which is a hundred times quicker than parsing; where that leaves a doubt, the text stays whole.
  */
 export function cutIntoPieces(text: string, pieceChars = PIECE_CHARS): string[] {
-  if (text.length < 2 * pieceChars) return [text];
+  if (text.length < 4 * pieceChars) return [text];
   const pieces: string[] = [];
   let piece = '';
   let isAfterBlank = false;
