@@ -2,6 +2,8 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { closeSync, mkdirSync, openSync, readSync } from 'node:fs';
 import type { StartDirs } from './types.ts';
 
+/** Left to itself, V8 lets the space for new objects grow past 100 MB in a busy hour, and keeps it. */
+const YOUNG_HEAP_LIMIT = '--max-semi-space-size=4';
 const SHEBANG_BYTES = 128;
 
 export interface SpawnFacts {
@@ -52,7 +54,7 @@ export function spawnBackend(
   const spawnOptions = { ...options, detached: process.platform !== 'win32', windowsHide: true };
   // The `node` on the search path may be too old for the backend, and Windows cannot start a script at all.
   return isNodeScript(binaryPath)
-    ? spawn(process.execPath, [binaryPath, ...args], spawnOptions)
+    ? spawn(process.execPath, [YOUNG_HEAP_LIMIT, binaryPath, ...args], spawnOptions)
     : spawn(binaryPath, args, spawnOptions);
 }
 
