@@ -12,10 +12,10 @@ const KEY_PAUSE_MS = 100;
 const PARAGRAPH = `<p>${'The quick brown fox jumps over the lazy dog. '.repeat(12)}</p>`;
 const PAGES = {
   '/article': `<title>Article</title>${PARAGRAPH.repeat(600)}`,
-  '/keys': `<title>Keys</title><body onkeydown="document.body.style.background = event.key === 'a' ? '#f00' : '#00f'">${PARAGRAPH.repeat(9)}`,
+  '/keys': `<body onkeydown="document.body.style.background = event.key === 'a' ? '#f00' : '#00f'"><title>Keys</title>${PARAGRAPH.repeat(9)}`,
 };
 
-/** From the input in the window to the picture on its canvas, with a view of about 900 by 700 pixels. */
+/** From the input in the window to the picture on its canvas, with a view of about 1,250 by 650 pixels. */
 export async function measure(): Promise<Figure[]> {
   using site = await startWebSite(PAGES);
   await using app = await startApplication();
@@ -66,6 +66,9 @@ async function timeKey(canvas: HTMLCanvasElement, key: string): Promise<number> 
   };
   const start = performance.now();
   canvas.nextElementSibling?.dispatchEvent(new KeyboardEvent('keydown', { key }));
-  while (!hasAnswered()) await new Promise(requestAnimationFrame);
+  while (!hasAnswered()) {
+    if (performance.now() - start > 5_000) throw new Error('The key was never painted');
+    await new Promise(requestAnimationFrame);
+  }
   return performance.now() - start;
 }

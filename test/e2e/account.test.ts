@@ -18,8 +18,8 @@ const waitForCredits = (page: Page, text: RegExp) => creditsOf(page).filter({ ha
 const runningJobOf = (page: Page) => page.locator('[data-media-job-status="running"]');
 
 async function beginChat(page: Page, text: string): Promise<void> {
+  await page.getByTestId('guid-input').fill(text);
   await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Orvel' }).waitFor();
-  await page.locator('main textarea').first().fill(text);
   await page.keyboard.press('Enter');
   await page.waitForURL(/conversation/);
 }

@@ -142,6 +142,8 @@ test('a browser can install the page, and is offered nothing that only the host 
 test('the service worker keeps the shell for times without a network, and nothing else', async () => {
   await using page = await browser.open(`${server.url}/settings/webui`);
   await page.waitForFunction(() => navigator.serviceWorker.controller);
+  // The page's own way to the login would cut a reload short.
+  await page.locator('[name=username]').waitFor();
   await page.reload();
   await submitLogin(page, server.password);
   await page.getByTestId('guid-input').waitFor();
@@ -253,6 +255,8 @@ test('with an account, the desktop registers, offers the secure sign-in, and pai
 
   const signedIn = { 'rezu-account.current': { success: true, commercial: true, user } };
   await page.evaluate((changes) => Object.assign(Reflect.get(window, 'answers'), changes), signedIn);
+  // The window loads anew for an account that it has not seen.
+  await page.addInitScript((changes) => Object.assign(Reflect.get(window, 'answers'), changes), signedIn);
   await button(page, 'Continue secure sign-in').click();
   await button(page, 'Remote · Running').click();
   await page.getByText('Ada’s current workspace').waitFor();
