@@ -38,7 +38,7 @@ export interface MessageService {
   copyHistory(fromId: string, toId: string, lastId: string): Promise<void>;
 }
 
-const ROWS_COPIED_AT_ONCE = 100;
+const ROWS_COPIED_AT_ONCE = 50;
 
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
