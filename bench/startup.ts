@@ -98,16 +98,20 @@ async function timeInstalledPackage(): Promise<number | undefined> {
   const times = await sampleWarm(async (userDataDir) => {
     const startedAt = performance.now();
     await using host = startHost({ userDataDir, command: installed.command });
-    await waitFor('the window to load', host.readAddresses);
+    await waitUntilLoaded(host);
     return performance.now() - startedAt;
   });
   return median(times);
 }
 
+function waitUntilLoaded(host: { getOutput(): string }) {
+  return waitFor('the window to load', () => host.getOutput().includes('did-finish-load'));
+}
+
 async function measureApplication(userDataDir: string) {
   const startedAt = performance.now();
   await using npm = startHost({ userDataDir, isThroughNpm: true });
-  await waitFor('the window to load', () => npm.getOutput().includes('did-finish-load'));
+  await waitUntilLoaded(npm);
   const ms = performance.now() - startedAt;
   await waitFor('the work that follows the load', npm.readAddresses);
 
