@@ -28,3 +28,8 @@ export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   for (const key in copy) if (copy[key] === undefined) delete copy[key];
   return copy;
 }
+
+/** The fields of a record; anything else has none. */
+export function fieldsOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}

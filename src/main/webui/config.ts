@@ -1,8 +1,9 @@
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { DEFAULT_WEBUI_PORT } from '../../common/backend-protocol.ts';
 import { hasErrorCode, isRecord } from '../../common/values.ts';
 import { getPlatformFolder } from '../platform/folders.ts';
+import { WriteFile } from '../storage/json-store.ts';
 
 const ANY_ADDRESSES = ['0.0.0.0', '::', '::0'];
 
@@ -27,9 +28,7 @@ export async function saveUserWebUIConfig(
   { port, allowRemote, adminUsername }: UserWebUIConfig,
   path = getConfigFile(),
 ): Promise<void> {
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(`${path}.tmp`, `${JSON.stringify({ port, allowRemote, adminUsername }, null, 2)}\n`, { mode: 0o600 });
-  await rename(`${path}.tmp`, path);
+  await WriteFile(path, `${JSON.stringify({ port, allowRemote, adminUsername }, null, 2)}\n`);
 }
 
 export function resolveWebUIPort(

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import type { AgentMcpConfig, AgentMcpServerEntry } from '../../../common/records/mcp.ts';
-import { hasErrorCode, isRecord } from '../../../common/values.ts';
+import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
 import { transportSchema } from './schemas.ts';
 
 type Fields = Record<string, unknown>;
@@ -81,8 +81,4 @@ async function readFields(path: string, parse: (text: string) => unknown = JSON.
 
 function entriesOf(servers: unknown): [string, Fields][] {
   return Object.entries(fieldsOf(servers)).map(([name, fields]) => [name, fieldsOf(fields)]);
-}
-
-function fieldsOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
 }

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { BackendHttpError } from '../../../common/backend-client/error.ts';
 import type { ImportedAssistant } from '../../../common/records/assistant.ts';
-import { hasErrorCode } from '../../../common/values.ts';
-import { type ConfigFile, fieldsOf, listOf, setFlag, textOf } from './stores.ts';
+import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
+import { type ConfigFile, listOf, setFlag, textOf } from './stores.ts';
 
 const ASSISTANTS_MIGRATION_FLAG = 'migration.assistantsMigrated_v1';
 const BUILTIN_ID_PREFIX = 'builtin-';

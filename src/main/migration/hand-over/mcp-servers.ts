@@ -2,14 +2,8 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
 import { BUILTIN_IMAGE_GEN_NAME } from '../../../common/builtin-mcp.ts';
 import { toMcpNameKey } from '../../../common/records/mcp.ts';
-import {
-  type ConfigFile,
-  fetchExistingClientKeys,
-  fieldsOf,
-  listOf,
-  setBackendClientPreferences,
-  textOf,
-} from './stores.ts';
+import { fieldsOf } from '../../../common/values.ts';
+import { type ConfigFile, fetchExistingClientKeys, listOf, setBackendClientPreferences, textOf } from './stores.ts';
 
 const MCP_LIST_KEY = 'mcp.config';
 const BUILTIN_IMAGE_GEN_ID = 'builtin-image-gen';

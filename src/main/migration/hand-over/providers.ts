@@ -1,8 +1,8 @@
 import { hash } from 'node:crypto';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
-import { isRecord } from '../../../common/values.ts';
-import { type ConfigFile, fieldsOf, listOf, setFlag, textOf } from './stores.ts';
+import { fieldsOf, isRecord } from '../../../common/values.ts';
+import { type ConfigFile, listOf, setFlag, textOf } from './stores.ts';
 
 const PROVIDERS_MIGRATION_FLAG = 'migration.providersMigrated_v1';
 

@@ -1,7 +1,8 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
+import { fieldsOf } from '../../../common/values.ts';
 import { IMAGE_SELECTION_KEY } from '../../builtin-mcp/image-selection.ts';
-import { type ConfigFile, fetchExistingClientKeys, fieldsOf, setBackendClientPreferences, textOf } from './stores.ts';
+import { type ConfigFile, fetchExistingClientKeys, setBackendClientPreferences, textOf } from './stores.ts';
 
 const ALL_LEGACY_KEYS = [
   'acp.promptTimeout',
