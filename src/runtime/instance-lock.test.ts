@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
@@ -35,4 +36,19 @@ test('the lock of a killed holder is taken over, by one instance only', async ()
   const locks = await Promise.all([1, 2, 3].map(() => acquireInstanceLock(folder.path)));
   assert.equal(locks.filter(Boolean).length, 1);
   for (const lock of locks) await lock?.release();
+});
+
+test('an instance that comes while the holder quits waits for its end and takes over', async () => {
+  using folder = createTemporaryFolder();
+  const script = `const { acquireInstanceLock } = await import('${import.meta.resolve('./instance-lock.ts')}');
+    (await acquireInstanceLock(${JSON.stringify(folder.path)})).leaveToNext();
+    console.log('quitting');
+    process.on('exit', () => require('node:fs').writeFileSync(${JSON.stringify(join(folder.path, 'ended'))}, ''));
+    setTimeout(() => process.exit(), 500);`;
+  await once(spawn(process.execPath, ['-e', `(async () => {${script}})()`]).stdout, 'data');
+
+  const lock = await acquireInstanceLock(folder.path);
+  assert.ok(lock);
+  assert.ok(existsSync(join(folder.path, 'ended')));
+  await lock.release();
 });

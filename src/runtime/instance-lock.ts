@@ -4,14 +4,21 @@ import { mkdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { InstanceLock, SecondInstance } from './types.ts';
 import { hasErrorCode, parseRecord } from './values.ts';
 
 /** macOS allows 104 bytes, Linux 108. */
 const MAX_SOCKET_PATH_BYTES = 100;
 const ATTEMPTS = 3;
+/** Longer than any quit takes. */
+const ANSWER_LIMIT_MS = 30_000;
+const TAKEN = 'taken';
 
-/** Undefined when another instance holds the folder; it has then been handed our arguments and `data`. */
+/**
+ * Undefined when another instance holds the folder; it has then been handed our arguments and `data`. One that is
+ * quitting is waited for.
+ */
 export async function acquireInstanceLock(
   folder: string,
   data: Record<string, unknown> = {},
@@ -19,7 +26,7 @@ export async function acquireInstanceLock(
   mkdirSync(folder, { recursive: true });
   const address = getLockAddress(resolve(folder));
   for (let attempt = 1; ; attempt++) {
-    const server = createServer().unref();
+    const server = createServer({ allowHalfOpen: true }).unref();
     try {
       await once(server.listen(address), 'listening');
       return holdLock(server);
@@ -28,7 +35,7 @@ export async function acquireInstanceLock(
     }
     const socketFile = identifyFile(address);
     if (await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data })) return undefined;
-    // Nobody listens: a killed holder left its socket file behind. Another starting instance may just have replaced it.
+    // Nobody listens: the holder has ended, and left its socket file. Another starting instance may have replaced it.
     if (socketFile && socketFile === identifyFile(address)) rmSync(address, { force: true });
   }
 }
@@ -47,23 +54,26 @@ function getLockAddress(folder: string): string {
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}.sock`);
 }
 
+/** Whether somebody has taken our message. */
 async function knock(address: string, instance: SecondInstance): Promise<boolean> {
-  // Once our message is out, a holder that goes away is no concern of ours.
-  const socket = connect(address).on('error', () => {});
+  const socket = connect(address);
+  const answer = socket.setEncoding('utf8').toArray();
+  socket.end(JSON.stringify(instance));
   try {
-    await once(socket.end(JSON.stringify(instance)), 'finish');
-    return true;
+    const pieces = await Promise.race([answer, delay(ANSWER_LIMIT_MS, undefined, { ref: false })]);
+    return pieces === undefined || pieces.join('') === TAKEN;
   } catch (error) {
     if (hasErrorCode(error, 'ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE')) return false;
     throw error;
   } finally {
-    socket.unref();
+    socket.destroy();
   }
 }
 
 function holdLock(server: Server): InstanceLock {
   const listeners = new Set<(instance: SecondInstance) => void>();
   const waiting: SecondInstance[] = [];
+  let isEnding = false;
 
   function deliver(): void {
     if (listeners.size === 0) return;
@@ -78,6 +88,8 @@ function holdLock(server: Server): InstanceLock {
     // A caller that breaks off has nothing to tell.
     socket.on('error', () => {});
     socket.once('end', () => {
+      if (isEnding) return;
+      socket.end(TAKEN);
       const instance = parseInstance(text);
       if (instance) waiting.push(instance);
       deliver();
@@ -89,6 +101,9 @@ function holdLock(server: Server): InstanceLock {
       listeners.add(listener);
       deliver();
       return () => listeners.delete(listener);
+    },
+    leaveToNext() {
+      isEnding = true;
     },
     release: () => new Promise((done) => server.close(() => done())),
   };

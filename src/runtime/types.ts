@@ -40,6 +40,8 @@ export interface SecondInstance {
 export interface InstanceLock {
   /** Instances that knocked before the first listener came are handed to it. */
   onSecondInstance(listener: (instance: SecondInstance) => void): Unsubscribe;
+  /** From now on, an instance that knocks waits for the end of this process and then starts itself. */
+  leaveToNext(): void;
   /** The end of the process releases the lock as well. */
   release(): Promise<void>;
 }

@@ -83,6 +83,10 @@ export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Pro
   provideWindowControls(mainWindow, closeToTray);
   provideNotifications(mainWindow, preferences);
   const updates = initUpdateBridge(lifecycle, backend, preferences.readLanguage);
+  lifecycle.on('before-quit', () => {
+    // The installer starts the new version itself, and must not find the old one running again.
+    if (!updates.isInstalling()) lock?.leaveToNext();
+  });
   const webui = initWebuiBridge(backend, !isE2ETestMode && !account, account?.startRemoteAccess);
 
   cleanUpOnQuit({

@@ -17,6 +17,12 @@ export function initUpdateBridge(
   const feedUrl = resolveUpdateFeedUrl();
   const isAutomatic = feedUrl !== undefined && !isAutoUpdateDisabled(process.env);
   const { get: getUpdater } = onFirstUse(loadUpdater);
+  let isInstalling = false;
+
+  function quitToInstall(): void {
+    isInstalling = true;
+    lifecycle.quit();
+  }
 
   async function followLanguage() {
     return (await import('../language/translator.ts')).switchLanguage(await readLanguage());
@@ -25,7 +31,7 @@ export function initUpdateBridge(
   async function loadUpdater(): Promise<Updater> {
     if (!feedUrl) throw new Error((await followLanguage())('update.errors.channelUnavailable'));
     const [{ createUpdater }, t] = await Promise.all([import('./updater.ts'), followLanguage()]);
-    const updater = createUpdater(feedUrl, t, { backend, quit: () => lifecycle.quit() });
+    const updater = createUpdater(feedUrl, t, { backend, quit: quitToInstall });
     if (isAutomatic) updater.service.initialize();
     lifecycle.on('will-quit', () => updater.service.reset());
     return updater;
@@ -96,7 +102,7 @@ export function initUpdateBridge(
       .catch(logFailure('[App] Failed to initialize autoUpdaterService:'));
   }
 
-  return { startChecking };
+  return { startChecking, isInstalling: () => isInstalling };
 }
 
 function isAutoUpdateDisabled(env: NodeJS.ProcessEnv): boolean {
