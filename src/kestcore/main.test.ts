@@ -59,6 +59,13 @@ test('a second backend on the same folder ends and says why', async () => {
   await assert.rejects(startTestBackend({ dataDir: first.dataDir }), /^BOOTSTRAP_PEER_ALREADY_RUNNING stage=/m);
 });
 
+test('the backend takes a free port when another program holds the wanted one', async () => {
+  await using other = await startTestBackend();
+  await using backend = await startTestBackend({ args: ['--port', String(other.port)] });
+  assert.notEqual(backend.port, other.port);
+  assert.ok(await backend.call('GET', '/api/settings'));
+});
+
 test('a database of a newer build is refused', async () => {
   using folder = createTemporaryFolder();
   {

@@ -101,18 +101,21 @@ function limitStranger(request: IncomingMessage, response: ServerResponse): void
   response.once('finish', () => socket.setTimeout(STRANGER_PATIENCE_MS));
 }
 
-async function listen(server: Server, port: number): Promise<number> {
+/** On the wanted port, or on a free one when another program has taken it for good. */
+async function listen(server: Server, wantedPort: number): Promise<number> {
   const deadline = Date.now() + BIND_PATIENCE_MS;
+  let port = wantedPort;
   for (;;) {
     try {
       await once(server.listen(port, '127.0.0.1'), 'listening');
       const address = server.address();
       return typeof address === 'object' && address ? address.port : port;
     } catch (error) {
-      if (!hasErrorCode(error, 'EADDRINUSE') || Date.now() > deadline) {
+      if (!hasErrorCode(error, 'EADDRINUSE') || port === 0) {
         throw new StartupError('BOOTSTRAP_SERVER_FAILED', 'server.bind', error);
       }
-      await delay(BIND_PAUSE_MS);
+      if (Date.now() > deadline) port = 0;
+      else await delay(BIND_PAUSE_MS);
     }
   }
 }
