@@ -8,7 +8,8 @@ import { FORM_ROWS, ROW_HEIGHT } from './web-site.ts';
 export async function driveBrowser(app: TestApplication) {
   const preview = await drivePreview(app);
   const { panel } = preview;
-  const screen = panel.locator('canvas:visible');
+  // It gets its size with its first picture, which under load comes well after the page's title.
+  const screen = panel.locator('canvas[width]:visible');
   const address = panel.getByRole('textbox', { name: 'Enter a URL or search' }).and(panel.locator(':not([inert] *)'));
   const waitForTitle = (name: string) => panel.getByRole('tab', { name, selected: true }).waitFor();
 
