@@ -13,6 +13,7 @@ import type { TurnListener } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
 import type { Origin } from './doors.ts';
 import type { Outcome } from './turn/outcome.ts';
+import { createTurnCloser } from './turn/recovery.ts';
 import { createTurn, type Turn } from './turn/turn.ts';
 import { setUserMessageStatus, storeUserMessage, type UserMessage } from './turn/user-message.ts';
 
@@ -40,6 +41,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   let halting: Promise<void> | undefined;
   const runtime: Runtime = createRuntime(context, connections, id, { isBusy: () => turn !== undefined, findListener });
   const optionChanges = createOptionChanges(context, id);
+  const closer = createTurnCloser(context, id);
 
   function describe(): ConversationRuntimeState {
     const session = runtime.getSession();
@@ -100,6 +102,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   }
 
   function openTurn(): Turn {
+    closer.catchUp();
     return createTurn(context, { launchable: conversations.getLaunchable(id), runtime, optionChanges });
   }
 
@@ -141,7 +144,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
     if (message) setUserMessageStatus(context, id, message.id, 'finish');
     context.broadcast('turn.completed', describeEnd(ended, state));
-    store.closeTurn(id);
+    closer.close(ended.id, ended.getWriteFailure());
     conversations.touch(id);
     if (!message) return;
     const next = openTurn();

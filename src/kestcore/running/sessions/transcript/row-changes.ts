@@ -14,6 +14,9 @@ export function callIn(content: unknown): Record<string, unknown> {
   return isRecord(call) ? call : {};
 }
 
+/** A turn fails once, and its window must know the row again when it is stored later. */
+export const errorRowId = (turnId: string) => `${turnId}:error`;
+
 export function toErrorTip(error: TipErrorInfo): TipsMessageContent {
   return { type: 'error', content: error.message, error };
 }

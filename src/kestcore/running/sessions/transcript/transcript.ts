@@ -11,7 +11,7 @@ import type { StreamFrameBody, StreamPayloads } from '../../../../common/records
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
-import { callIn, overlay, toErrorTip } from './row-changes.ts';
+import { callIn, errorRowId, overlay, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
 import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem, withTellingTitle } from './tool-rows.ts';
@@ -162,7 +162,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
 
   function fail(error: TipErrorInfo): void {
     endOpenRows();
-    const id = randomUUID();
+    const id = errorRowId(turnId);
     put({ id, type: 'tips', content: toErrorTip(error) });
     writer.send(id, { type: 'error', data: error });
   }

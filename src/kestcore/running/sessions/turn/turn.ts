@@ -41,7 +41,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     stopping: stopping.signal,
     onSignOfLife: () => silenceTimer?.refresh(),
     onWriteFailed(error) {
-      stopCause ??= describeFailure(error);
+      writeFailure ??= describeFailure(error);
+      stopCause ??= writeFailure;
       // Not from within the write, whose caller is in the middle of a row.
       queueMicrotask(() => prompted && cancel(stopCause));
     },
@@ -49,6 +50,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
   let stopCause: TipErrorInfo | undefined;
+  let writeFailure: TipErrorInfo | undefined;
   let silenceTimer: NodeJS.Timeout | undefined;
   let graceTimer: NodeJS.Timeout | undefined;
   let hasStarted = false;
@@ -200,5 +202,7 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     steer,
     requests,
     isStopping: () => stopping.signal.aborted,
+    /** Why rows of this turn are missing in the database. */
+    getWriteFailure: () => writeFailure,
   };
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiConversation, SendMessageRequest } from '../../../../common/records/conversation.ts';
 import type { CronTriggerMeta, TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
-import { ApiError } from '../../../base/errors.ts';
+import { ApiError, isDiskFull } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import type { Origin } from '../doors.ts';
 
@@ -102,7 +102,12 @@ export function setUserMessageStatus(
   messageId: string,
   status: TextMessageStatus,
 ): void {
-  messages.update(conversationId, messageId, { status });
+  try {
+    messages.update(conversationId, messageId, { status });
+  } catch (error) {
+    // The end of a turn must not fail for it.
+    if (!isDiskFull(error)) throw error;
+  }
   broadcast('message.statusChanged', { conversation_id: conversationId, msg_id: messageId, status });
 }
 
