@@ -16,7 +16,7 @@ import { waitFor } from '../support/wait-for.ts';
 const PKEXEC = `#!/bin/sh
 running=$(ps -A -ww -o command= | grep -c "^$DPKG_ROOT/opt/.*/bin/[n]ode")
 echo "$1 $2 running=$running $(sha512sum < "$3" | cut -d ' ' -f 1)" >> "$HOME/prompts"
-[ "$(wc -l < "$HOME/prompts")" -gt 1 ] || exit 126
+[ "$(wc -l < "$HOME/prompts")" -gt 1 ] || { echo 'Request dismissed'; exit 126; }
 chmod -R u+w "$DPKG_ROOT/opt"
 exec "$1" --log "$HOME/dpkg.log" "$2" "$3"
 `;
@@ -54,10 +54,11 @@ test('an installed version finds the next one and restarts into it', {
   await findCard(page).getByRole('button', { name: 'Download Now' }).click();
   await findCard(page).getByRole('button', { name: 'Restart Now' }).click({ timeout: 60_000 });
 
-  // The password was refused: the old version is back, and still has the download.
+  // The password was refused: the old version is back, says why, and still has the download.
   assert.equal(await app.exited, 0);
   page = await app.nextWindow();
   await findCard(page).getByText('Download complete').waitFor({ timeout: 60_000 });
+  await findCard(page).getByText('Request dismissed').waitFor();
   assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.0.0']);
   await findCard(page).getByRole('button', { name: 'Restart Now' }).click();
 

@@ -3,6 +3,7 @@ import type { SuccessAnswer } from '../records/host-answer.ts';
 import type {
   AutoUpdateStatus,
   InstallerLastFailureMarker,
+  InstallFailure,
   ManualDownloadProgress,
   ManualDownloadRequest,
   RestoredUpdate,
@@ -29,7 +30,10 @@ export const update = {
 };
 
 export const autoUpdate = {
-  getStatus: buildProvider<SuccessAnswer<{ status: AutoUpdateStatus | null }>>('auto-update.status.get'),
+  getStatus:
+    buildProvider<SuccessAnswer<{ status: AutoUpdateStatus | null; installFailure?: InstallFailure }>>(
+      'auto-update.status.get',
+    ),
   check: buildProvider<SuccessAnswer<{ updateInfo: UpdateOffer }>, CheckRequest>('auto-update.check'),
   restoreDownloaded: buildProvider<SuccessAnswer<RestoredUpdate>>('auto-update.restore-downloaded'),
   download: buildProvider<SuccessAnswer>('auto-update.download'),

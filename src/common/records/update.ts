@@ -82,6 +82,13 @@ export interface RestoredUpdate {
   size?: number;
 }
 
+/** An installation after which the old version is back. */
+export interface InstallFailure {
+  /** The last words of the installer. */
+  reason: string;
+  logPath: string;
+}
+
 /** What the Windows installer leaves behind when a silent update could not close the application. */
 export interface InstallerLastFailureMarker {
   schemaVersion: 1;

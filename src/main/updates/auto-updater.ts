@@ -3,7 +3,6 @@ import type { AutoUpdateStatus, RestoredUpdate, UpdateOffer } from '../../common
 import { errorMessage, withoutAbsent } from '../../common/values.ts';
 import { isNewerVersion, isPrerelease } from '../../common/versions.ts';
 import { logFailure } from '../log/failures.ts';
-import { describeError } from './channel.ts';
 import type { Installer } from './installers.ts';
 import type { Manifest } from './manifest.ts';
 import { loadAvailability, type RecordPlace, recordAutoUpdateEvent, saveAvailability } from './records.ts';
@@ -168,9 +167,9 @@ export class AutoUpdaterService {
     this.#downloaded = undefined;
     this.#broadcastStatus({ status: 'checking' });
     const release = await client.getLatestVersion().catch((error: unknown) => {
-      console.error('Check for updates failed:', describeError(error));
+      console.error('Check for updates failed:', errorMessage(error));
       // A window would take it for the end of the download.
-      if (!this.#download) this.#broadcastStatus({ status: 'error', error: describeError(error) });
+      if (!this.#download) this.#broadcastStatus({ status: 'error', error: errorMessage(error) });
       throw error;
     });
 
@@ -206,9 +205,9 @@ export class AutoUpdaterService {
       this.#markDownloaded(release.version, file);
     } catch (error) {
       if (signal.aborted) return console.info('Update download cancelled');
-      console.error('Download update failed:', describeError(error));
+      console.error('Download update failed:', errorMessage(error));
       this.#download = undefined;
-      this.#broadcastStatus({ status: 'error', error: describeError(error) });
+      this.#broadcastStatus({ status: 'error', error: errorMessage(error) });
       throw error;
     }
   }

@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { SuccessAnswer } from '../../common/records/host-answer.ts';
+import { errorMessage } from '../../common/values.ts';
 import { getStandardFolder, type Lifecycle } from '../../runtime/index.ts';
 import type { BackendState } from '../backend/state.ts';
 import { onFirstUse } from '../launch/on-first-use.ts';
@@ -41,7 +42,7 @@ export function initUpdateBridge(
     try {
       return { success: true, data: await work() };
     } catch (error) {
-      return { success: false, data: emptyData, msg: (await import('./channel.ts')).describeError(error) };
+      return { success: false, data: emptyData, msg: errorMessage(error) };
     }
   }
 
@@ -64,7 +65,11 @@ export function initUpdateBridge(
   );
 
   autoUpdate.getStatus.provider(() =>
-    answer(async () => ({ status: (feedUrl && (await getUpdater()).service.getStatusSnapshot()) || null })),
+    answer(async () => {
+      if (!feedUrl) return { status: null };
+      const { service, installFailure } = await getUpdater();
+      return { status: service.getStatusSnapshot() ?? null, installFailure };
+    }),
   );
   autoUpdate.check.provider(async (request) => {
     const { data: updateInfo, ...outcome } = await answer(async () => {

@@ -49,8 +49,8 @@ export async function fetchWithAllowlistedRedirects(
   throw new Error(channel.t('update.errors.tooManyRedirects'));
 }
 
-/** `fetch` says only "fetch failed" or "terminated", and keeps the reason in the cause. */
-export function describeError(error: unknown): string {
+/** A broken connection is only "fetch failed" or "terminated" to `fetch`, which keeps the reason in the cause. */
+export function explainFailure({ t }: UpdateChannel, error: unknown): unknown {
   const reason = error instanceof TypeError && error.cause && errorMessage(error.cause);
-  return reason ? `${errorMessage(error)}: ${reason}` : errorMessage(error);
+  return reason ? new Error(`${t('login.errors.networkError')} (${reason})`, { cause: error }) : error;
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, renameSync, statSync } from 'node:fs';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
+import { explainFailure, fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
 
 const PROGRESS_INTERVAL_MS = 250;
 
@@ -93,7 +93,7 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
     renameSync(partial, target);
     return { ok: true, ...measure() };
   } catch (error) {
-    return { ok: false, error, ...measure() };
+    return { ok: false, error: explainFailure(channel, error), ...measure() };
   }
 }
 

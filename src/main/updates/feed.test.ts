@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import type { ServerResponse } from 'node:http';
 import { test } from 'node:test';
 import { answerWith, describeRelease, MANIFEST_NAME, startUpdateFeed } from '../../../test/support/update-feed.ts';
 import { isUrlWithinUpdateFeed, resolveUpdateFeedUrl } from './feed.ts';
@@ -50,6 +51,11 @@ for (const [name, answers, message] of [
     'a manifest without files',
     [answerWith(200, {}, 'version: 2.3.0\nfiles: [{url: 7}]')],
     'Update metadata is invalid',
+  ],
+  [
+    'a broken connection',
+    [(response: ServerResponse) => void response.destroy()],
+    'Connection failed, please try again (other side closed)',
   ],
   ['a ninth redirect', redirects(9), 'Too many download redirects'],
   ['a redirect to nowhere', [answerWith(304)], 'Download redirect did not include a Location header'],

@@ -1,7 +1,7 @@
 import { parseDocument } from 'yaml';
 import type { UpdateOffer } from '../../common/records/update.ts';
 import { isRecord, withoutAbsent } from '../../common/values.ts';
-import { fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
+import { explainFailure, fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
 
 const CDN_MANIFEST_TIMEOUT_MS = 15_000;
 
@@ -44,7 +44,9 @@ export async function fetchCdnManifest(channel: UpdateChannel, timeoutMs = CDN_M
     if (!manifest) throw new Error(t('update.errors.cdnManifestInvalid'));
     return manifest;
   } catch (error) {
-    throw signal.aborted ? new Error(t('update.errors.cdnManifestTimeout'), { cause: error }) : error;
+    throw signal.aborted
+      ? new Error(t('update.errors.cdnManifestTimeout'), { cause: error })
+      : explainFailure(channel, error);
   }
 }
 

@@ -4,7 +4,7 @@ import { join, parse } from 'node:path';
 import type { ManualDownloadProgress, ManualDownloadRequest } from '../../common/records/update.ts';
 import { errorMessage } from '../../common/values.ts';
 import { installation } from '../platform/installation.ts';
-import { assertAllowedUrl, describeError, type UpdateChannel } from './channel.ts';
+import { assertAllowedUrl, type UpdateChannel } from './channel.ts';
 import { type AttemptResult, attemptDownload } from './download.ts';
 
 const MAX_NUMBERED_COPIES = 999;
@@ -63,7 +63,7 @@ export function createManualDownloads(
     const counts = { downloadId, receivedBytes, totalBytes };
     if (result.ok) return emitProgress({ ...counts, status: 'completed', percent, file_path });
     const status = isAbort(result.error) ? 'cancelled' : 'error';
-    emitProgress({ ...counts, status, error: describeError(result.error) });
+    emitProgress({ ...counts, status, error: errorMessage(result.error) });
   }
 
   async function attemptWithFallback(download: Download): Promise<AttemptResult> {
@@ -71,7 +71,7 @@ export function createManualDownloads(
     const result = await attempt(download, url);
     if (result.ok || controller.signal.aborted || isAbort(result.error)) return result;
     if (!fallbackUrl || fallbackUrl === url) return result;
-    const reason = describeError(result.error);
+    const reason = errorMessage(result.error);
     console.warn(`[update-download] Primary download failed (${reason}). Retrying with fallback URL.`);
     return attempt(download, fallbackUrl);
   }

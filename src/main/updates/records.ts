@@ -1,12 +1,13 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { AutoUpdateStatus } from '../../common/records/update.ts';
+import type { AutoUpdateStatus, InstallFailure } from '../../common/records/update.ts';
 import { isRecord, withoutAbsent } from '../../common/values.ts';
 import { isNewerVersion } from '../../common/versions.ts';
 import { readAutoUpdateDiagnostics, UPDATE_DIAGNOSTICS_FILE } from '../backend/install-diagnostics.ts';
 
 const STATUS_FILE = 'orvel-rure-update-status.json';
 const MAX_DIAGNOSTIC_EVENTS = 50;
+const SHOWN_LOG_LINES = 4;
 
 export interface RecordPlace {
   userDataPath: string;
@@ -65,6 +66,21 @@ export function recordAutoUpdateEvent({ userDataPath, currentVersion }: RecordPl
   } catch (error) {
     console.warn('[auto-update] Failed to record diagnostics', error);
   }
+}
+
+/** Read before anything is recorded: a version that still runs after its hand-over was not replaced. */
+export function findInstallFailure(
+  { userDataPath, currentVersion }: RecordPlace,
+  logPath: string,
+): InstallFailure | undefined {
+  const { currentAppVersion, lastEvent } = readAutoUpdateDiagnostics(userDataPath) ?? {};
+  if (currentAppVersion !== currentVersion || lastEvent?.status !== 'quit-and-install') return undefined;
+  const lines = existsSync(logPath)
+    ? readFileSync(logPath, 'utf8')
+        .split('\n')
+        .filter((line) => line.trim())
+    : [];
+  return { reason: lines.slice(-SHOWN_LOG_LINES).join('\n'), logPath };
 }
 
 /** At once: the hand-over is recorded just before the process ends. */

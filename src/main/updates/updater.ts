@@ -11,6 +11,7 @@ import { type AutoUpdaterOptions, AutoUpdaterService } from './auto-updater.ts';
 import { isOnLoopback } from './feed.ts';
 import { createInstaller } from './installers.ts';
 import { createManualDownloads } from './manual-downloads.ts';
+import { findInstallFailure } from './records.ts';
 import { checkRelease } from './release.ts';
 import { createUpdateClient } from './update-client.ts';
 
@@ -27,11 +28,13 @@ export function createUpdater(feedUrl: string, t: TFunction, host: Pick<AutoUpda
   const isCheckForced = !isPackaged && process.env[FORCE_DEV_CHECKS_ENV] === '1';
   const currentVersion = isCheckForced ? readDevelopmentVersion() : installation.version;
   const userDataPath = getPlatformFolder('userData');
-  const installer = createInstaller(join(paths.getLogsDir(), 'installer.log'));
+  const installerLog = join(paths.getLogsDir(), 'installer.log');
+  const installer = createInstaller(installerLog);
   console.info('Update feed set to CDN provider');
   console.debug('[auto-update] CDN feed configured', { url: feedUrl, platform: process.platform, arch: process.arch });
 
   return {
+    installFailure: findInstallFailure({ userDataPath, currentVersion }, installerLog),
     checkRelease: () => checkRelease(channel, currentVersion),
     downloads: createManualDownloads(channel, getStandardFolder('downloads'), ipcBridge.update.downloadProgress.emit),
     service: new AutoUpdaterService({

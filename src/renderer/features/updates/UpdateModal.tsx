@@ -6,6 +6,7 @@ import { lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { createUpdateController, type UpdateActions } from './controller.ts';
+import { InstallFailureNote } from './parts/InstallFailureNote.tsx';
 import { ProgressRing } from './parts/ProgressRing.tsx';
 import { UpdateButtons } from './parts/UpdateButtons.tsx';
 import { UpdateStatusBody } from './parts/UpdateStatusBody.tsx';
@@ -67,6 +68,9 @@ function UpdateCard({ state, actions, onOpenLog }: UpdateCardProps) {
       </header>
       <div className={styles.body} aria-live={state.status === 'downloading' ? 'off' : 'polite'}>
         <UpdateStatusBody state={state} onOpenLog={onOpenLog} />
+        {state.installFailure && (state.status === 'available' || state.status === 'downloaded') && (
+          <InstallFailureNote failure={state.installFailure} onViewLog={actions.viewInstallerLastFailureLog} />
+        )}
       </div>
       <footer className={styles.buttons}>
         <UpdateButtons state={state} actions={actions} />

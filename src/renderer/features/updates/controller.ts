@@ -171,6 +171,7 @@ export function createUpdateController(fallbackVersion: string) {
       }),
     ];
     autoUpdate.getStatus.invoke().then(({ success, data }) => {
+      if (success && data?.installFailure) dispatch({ type: 'installationFailed', failure: data.installFailure });
       if (success && data?.status && !hasHeardStatus) takeStatus(data.status);
     }, warn('Read update status error:'));
     void restoreDownloaded();
@@ -193,7 +194,8 @@ export function createUpdateController(fallbackVersion: string) {
       if (url) shell.openExternal.invoke(url).catch((error) => console.error('Failed to open release page:', error));
     },
     viewInstallerLastFailureLog(): void {
-      const path = store.get().installerLastFailure?.logPath;
+      const { installerLastFailure, installFailure } = store.get();
+      const path = (installerLastFailure ?? installFailure)?.logPath;
       if (path) void showFailureOf(shell.showItemInFolder.invoke(path));
     },
   };

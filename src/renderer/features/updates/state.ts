@@ -2,6 +2,7 @@ import type {
   AvailableUpdate,
   FoundRelease,
   InstallerLastFailureMarker,
+  InstallFailure,
   ManualDownloadProgress,
   ManualUpdateRelease,
   UpdateOffer,
@@ -42,6 +43,8 @@ export interface UpdateModalState extends AvailableUpdate {
   installerLastFailure?: InstallerLastFailureMarker;
   /** Held back while an update is under way. */
   pendingInstallerLastFailure?: InstallerLastFailureMarker;
+  /** Stands beside the update that it concerns, until that is tried again. */
+  installFailure?: InstallFailure;
 }
 
 type Offered = UpdateOffer & { currentVersion?: string };
@@ -66,7 +69,8 @@ export type UpdateEvent =
   | { type: 'autoProgress'; progress: UpdateProgress }
   | { type: 'autoDownloadingRestored'; version?: string; progress: UpdateProgress }
   | { type: 'autoPreparingInstall'; version?: string }
-  | { type: 'installerLastFailureConsumed'; marker: InstallerLastFailureMarker };
+  | { type: 'installerLastFailureConsumed'; marker: InstallerLastFailureMarker }
+  | { type: 'installationFailed'; failure: InstallFailure };
 
 export type UpdateEffect = { type: 'loadManualReleaseInfoForDisplay' } | { type: 'cancelDownload'; task: UpdateTask };
 
@@ -76,7 +80,7 @@ const NO_PROGRESS: UpdateProgress = { percent: 0, transferred: 0, total: 0, spee
 const AUTO_TASK: UpdateTask = { kind: 'auto', id: 'auto' };
 const SHOWN: Change = { visible: true, presentation: 'card' };
 const NO_MARKERS: Change = { installerLastFailure: undefined, pendingInstallerLastFailure: undefined };
-const AFRESH: Change = { ...SHOWN, ...NO_MARKERS, errorMsg: '' };
+const AFRESH: Change = { ...SHOWN, ...NO_MARKERS, errorMsg: '', installFailure: undefined };
 const TASK_ENDED: Change = { activeTask: undefined, installerLastFailure: undefined };
 /** Without the file of an earlier manual download, which "Restart Now" would open in place of the new one. */
 const DOWNLOADING: Change = { status: 'downloading', presentation: 'card', downloadPath: '' };
@@ -201,6 +205,8 @@ function decideChange(state: UpdateModalState, event: UpdateEvent): Change | und
       return activeTask || isUnderWay(status)
         ? { pendingInstallerLastFailure: event.marker }
         : showInstallerFailure(event.marker);
+    case 'installationFailed':
+      return { installFailure: event.failure };
   }
 }
 
