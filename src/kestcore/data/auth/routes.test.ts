@@ -21,7 +21,7 @@ test('only the right name and password sign in, and nothing does before there is
 
   const answer = await postLogin(backend.url);
   assert.deepEqual(await answer.json(), { success: true, user: { id: 'local', username: 'admin' } });
-  assert.match(answer.headers.get('set-cookie') ?? '', /; Path=\/; HttpOnly; SameSite=Strict$/);
+  assert.match(answer.headers.getSetCookie()[0] ?? '', /; Path=\/; HttpOnly; SameSite=Strict$/);
   assert.equal((await fetch(`${backend.url}/login`, { redirect: 'manual' })).headers.get('location'), '/#/login');
 });
 

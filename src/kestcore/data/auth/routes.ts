@@ -1,9 +1,9 @@
-import type { IncomingMessage } from 'node:http';
+import type { IncomingHttpHeaders } from 'node:http';
 import { z } from 'zod';
 import type { BridgeEvent } from '../../../common/bridge/protocol.ts';
 import { ApiError } from '../../base/errors.ts';
 import { RawAnswer, type Route, type RouteContext, route, sendJson } from '../../base/http/route.ts';
-import { CLEARED_COOKIE, formatCookie } from './cookie.ts';
+import { CLEARED_COOKIE, formatCookie, formatKnownCookie } from './cookie.ts';
 import type { AuthService } from './service.ts';
 import type { Ticket } from './sessions.ts';
 
@@ -14,8 +14,12 @@ const usernameBody = z.object({ new_username: z.string() });
 const eventBody = z.object({ name: z.string(), data: z.unknown().optional() });
 
 export function authRoutes(auth: AuthService): Route[] {
-  const signedIn = (ticket?: Ticket) =>
-    unwrapped({ success: true, user: auth.getUser() }, ticket && formatCookie(ticket));
+  const signedIn = (ticket?: Ticket, mark?: string) =>
+    unwrapped(
+      { success: true, user: auth.getUser() },
+      ticket ? formatCookie(ticket) : [],
+      mark ? formatKnownCookie(mark) : [],
+    );
   // Sent again, a remembered cookie lasts as long as its session.
   const renew = ({ request }: RouteContext) => signedIn(auth.findSession(request.headers));
 
@@ -27,12 +31,14 @@ export function authRoutes(auth: AuthService): Route[] {
     route('POST', '/api/auth/refresh', {}, renew),
     route('GET', '/api/system/current-user', {}, auth.getUser),
 
-    route('POST', '/login', { access: 'public', body: loginBody }, async ({ body, request }) =>
-      signedIn(await auth.logIn(body, readOriginOfPage(request))),
-    ),
-    route('POST', '/api/auth/qr-login', { access: 'public', body: qrBody }, ({ body, request }) =>
-      signedIn(auth.redeemQrToken(body.token, readOriginOfPage(request))),
-    ),
+    route('POST', '/login', { access: 'public', body: loginBody }, async ({ body, request: { headers } }) => {
+      assertIsJson(headers);
+      return signedIn(await auth.logIn(body, headers), auth.introduceBrowser(headers));
+    }),
+    route('POST', '/api/auth/qr-login', { access: 'public', body: qrBody }, ({ body, request: { headers } }) => {
+      assertIsJson(headers);
+      return signedIn(auth.redeemQrToken(body.token, headers), auth.introduceBrowser(headers));
+    }),
     route('POST', '/logout', {}, ({ request }) => {
       const session = auth.findSession(request.headers);
       if (session) auth.logOut(session.token);
@@ -68,15 +74,14 @@ export function administratorRoutes(auth: AuthService, tellBrowsers: (event: Bri
 }
 
 /** A page of another site cannot send this type without asking first, and we never agree. */
-function readOriginOfPage({ headers }: IncomingMessage): string | undefined {
+function assertIsJson(headers: IncomingHttpHeaders): void {
   if (!headers['content-type']?.startsWith('application/json')) throw new ApiError('FORBIDDEN', 'Send this as JSON');
-  return headers.origin;
 }
 
 // The login state reads these answers itself, at the top level.
-function unwrapped(value: unknown, cookie?: string): RawAnswer {
+function unwrapped(value: unknown, ...cookies: (string | string[])[]): RawAnswer {
   return new RawAnswer((response) => {
-    if (cookie) response.setHeader('set-cookie', cookie);
+    response.setHeader('set-cookie', cookies.flat());
     sendJson(response, 200, value);
   });
 }

@@ -23,15 +23,15 @@ test('a QR link signs in once, and for five minutes', (t) => {
   const auth = startService(t);
   const [used, late] = [auth.createQrToken(), auth.createQrToken()];
   t.mock.timers.tick(4.5 * MINUTE_MS);
-  auth.redeemQrToken(used.token, undefined);
-  assert.throws(() => auth.redeemQrToken(used.token, undefined), { status: 401 });
+  auth.redeemQrToken(used.token, {});
+  assert.throws(() => auth.redeemQrToken(used.token, {}), { status: 401 });
   t.mock.timers.tick(MINUTE_MS);
-  assert.throws(() => auth.redeemQrToken(late.token, undefined), { status: 401 });
+  assert.throws(() => auth.redeemQrToken(late.token, {}), { status: 401 });
 });
 
 test('a session lasts while it is used, and its expiry reaches who watches it', (t) => {
   const auth = startService(t);
-  const headers = { cookie: `a=b; ${formatCookie(auth.redeemQrToken(auth.createQrToken().token, undefined))}` };
+  const headers = { cookie: `a=b; ${formatCookie(auth.redeemQrToken(auth.createQrToken().token, {}))}` };
   const onEnd = t.mock.fn();
   auth.findSession(headers)?.watch(onEnd);
   for (let day = 0; day < 3; day += 1) {
@@ -42,16 +42,22 @@ test('a session lasts while it is used, and its expiry reaches who watches it', 
   assert.deepEqual([auth.findSession(headers), onEnd.mock.callCount()], [undefined, 1]);
 });
 
-test('however long a stranger guesses, the owner waits a minute at most', async (t) => {
+test('however long a stranger guesses, the owner waits a minute at most, and not at all in a known browser', async (t) => {
   const auth = startService(t);
   const password = await auth.resetPassword();
-  const logIn = (offered: string) => auth.logIn({ username: 'admin', password: offered, remember: false }, undefined);
+  const logIn = (offered: string, headers = {}) =>
+    auth.logIn({ username: 'admin', password: offered, remember: false }, headers);
+  const known = { cookie: `kestui-known=${auth.introduceBrowser({})}` };
   for (let guess = 0; guess < 10; guess += 1) {
     t.mock.timers.tick(MINUTE_MS);
     await assert.rejects(logIn('guess'), { status: 401 });
   }
   t.mock.timers.tick(MINUTE_MS - 1);
   await assert.rejects(logIn(password), { status: 429 });
+  await assert.rejects(logIn(password, { cookie: 'kestui-known=me.forged' }), { status: 429 });
+  await logIn(password, known);
+  for (let guess = 0; guess < 5; guess += 1) await assert.rejects(logIn('guess', known), { status: 401 });
+  await assert.rejects(logIn(password, known), { status: 429 });
   t.mock.timers.tick(1);
   await logIn(password);
 });

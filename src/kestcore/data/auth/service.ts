@@ -3,11 +3,11 @@ import { findUsernameFault, PASSWORD_FAULT_SEPARATOR, type UsernameFault } from 
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isSameSecret } from '../../base/http/caller.ts';
-import { readSessionToken } from './cookie.ts';
+import { readCookie } from './cookie.ts';
+import { createKnownBrowsers } from './known-browsers.ts';
 import { findPasswordFaults, generatePassword, hashPassword, isPasswordOf } from './passwords.ts';
 import { createSessions, createToken, hashToken, type Ticket } from './sessions.ts';
 import { createUserStore } from './store.ts';
-import { createThrottle } from './throttle.ts';
 
 /** Longer than the settings page shows one code. */
 const QR_TOKEN_LIFE_MS = 5 * 60_000;
@@ -31,7 +31,7 @@ export type AuthService = ReturnType<typeof createAuthService>;
 export function createAuthService(database: Database) {
   const users = createUserStore(database);
   const sessions = createSessions(database);
-  const throttle = createThrottle();
+  const knownBrowsers = createKnownBrowsers(() => users.getOwner().password_hash);
   /** When each expires, by its hash. */
   const qrTokens = new Map<string, number>();
 
@@ -45,7 +45,8 @@ export function createAuthService(database: Database) {
     return { username, is_password_generated: is_password_generated === 1 };
   }
 
-  async function logIn({ username, password, remember }: Login, origin: string | undefined): Promise<Ticket> {
+  async function logIn({ username, password, remember }: Login, headers: IncomingHttpHeaders): Promise<Ticket> {
+    const throttle = knownBrowsers.getThrottle(headers);
     if (!throttle.take()) throw new ApiError('TOO_MANY_REQUESTS', 'Too many attempts, please try again later');
     const stored = users.getOwner().password_hash;
     // Also for a wrong name, or the time would tell which name is right.
@@ -55,7 +56,7 @@ export function createAuthService(database: Database) {
       throw new ApiError('UNAUTHORIZED', 'Invalid username or password');
     }
     throttle.reset();
-    return sessions.open(origin, remember);
+    return sessions.open(headers.origin, remember);
   }
 
   function createQrToken() {
@@ -65,7 +66,7 @@ export function createAuthService(database: Database) {
     return issued;
   }
 
-  function redeemQrToken(token: string, origin: string | undefined): Ticket {
+  function redeemQrToken(token: string, { origin }: IncomingHttpHeaders): Ticket {
     const expiresAt = qrTokens.get(hashToken(token)) ?? 0;
     qrTokens.delete(hashToken(token));
     if (expiresAt <= Date.now()) throw new ApiError('UNAUTHORIZED', 'This link was used already, or has expired');
@@ -73,7 +74,7 @@ export function createAuthService(database: Database) {
   }
 
   function findSession(headers: IncomingHttpHeaders) {
-    const token = readSessionToken(headers);
+    const token = readCookie(headers, 'session');
     return token ? sessions.find(token) : undefined;
   }
 
@@ -96,7 +97,7 @@ export function createAuthService(database: Database) {
       users.setPassword(getUser().id, hash, isGenerated);
       sessions.endAll();
     });
-    throttle.reset();
+    knownBrowsers.forget();
   }
 
   function changeUsername(typed: string): string {
@@ -115,6 +116,7 @@ export function createAuthService(database: Database) {
     logOut: sessions.end,
     createQrToken,
     redeemQrToken,
+    introduceBrowser: knownBrowsers.introduce,
     findSession,
     resetPassword,
     changePassword,

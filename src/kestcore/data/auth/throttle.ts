@@ -3,10 +3,7 @@ const FIRST_WAIT_MS = 5_000;
 const LONGEST_WAIT_MS = 60_000;
 const FORGET_AFTER_MS = 15 * 60_000;
 
-/**
- * Slows the guessing of the password. Every browser arrives from loopback, so all share one count, and the wait stays
- * short: a long one would let a stranger lock the owner out.
- */
+/** Slows the guessing of the password. The wait stays short: a long one would let a stranger lock the owner out. */
 export function createThrottle() {
   let attempts = 0;
   let lastAttemptAt = 0;
