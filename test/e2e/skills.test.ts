@@ -43,6 +43,8 @@ test('a folder of skills is imported, and the history says what to mend in the o
   await page.getByRole('menuitem', { name: 'Import Skills' }).click();
   await press('Folder', dialog);
   await dialog.getByRole('textbox').fill(source.path);
+  // A question that was still closing would take the focus, and Enter would close the picker.
+  assert.equal(await dialog.count(), 1);
   await page.keyboard.press('Enter');
   await dialog.getByText('three').waitFor();
   await dialog.getByRole('button').last().click();

@@ -34,9 +34,17 @@ async function choosePath(): Promise<string | undefined> {
   return (await ipcBridge.dialog.showOpen.invoke({ properties, filters }))?.[0];
 }
 
-/** The systems' own dialogs pick either files or folders. */
+/**
+ * The systems' own dialogs pick either files or folders. Answers when the question has gone: as it goes it gives the
+ * focus back, and a picker that is open by then would have it on its close button, with the person already typing.
+ */
 function askForKind(): Promise<Kinds> {
   const answer = Promise.withResolvers<Kinds>();
+  let kind: Kinds;
+  function choose(chosen: Kinds): void {
+    kind = chosen;
+    question.destroy();
+  }
   const question = dialog.info({
     title: i18n.t('settings.skillsHub.manualImport'),
     icon: null,
@@ -44,15 +52,15 @@ function askForKind(): Promise<Kinds> {
     footer: null,
     content: (
       <div className={parts.stack}>
-        <Button size="large" icon={<Folder size={16} />} onClick={() => answer.resolve(['openDirectory'])}>
+        <Button size="large" icon={<Folder size={16} />} onClick={() => choose(['openDirectory'])}>
           {i18n.t('common.folder')}
         </Button>
-        <Button size="large" icon={<FileArchive size={16} />} onClick={() => answer.resolve(['openFile'])}>
+        <Button size="large" icon={<FileArchive size={16} />} onClick={() => choose(['openFile'])}>
           {i18n.t('settings.skillsHub.zipArchive')}
         </Button>
       </div>
     ),
-    onCancel: () => answer.resolve(undefined),
+    afterClose: () => answer.resolve(kind),
   });
-  return answer.promise.finally(question.destroy);
+  return answer.promise;
 }
