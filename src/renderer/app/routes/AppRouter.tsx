@@ -1,10 +1,9 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ComponentType, type ReactNode, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { HashRouter, Navigate, Route, Routes, useLocation } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { HOME_PATH, LOGIN_PATH } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import type { LazyView } from '../../base/react/lazy-view.ts';
 import { LoadingState } from '../../base/widgets/states.tsx';
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
 import { DeferredUpdateModal } from './DeferredUpdateModal.tsx';
@@ -41,14 +40,7 @@ function AuthGuard({ children }: { children: ReactNode }) {
 }
 
 /** A failure belongs to one path: going anywhere else recovers. */
-function RoutePage({ page: Page }: { page: LazyView }) {
-  // Left to itself, React keeps a fallback for 300 ms however soon the code arrives. A change of state ends that wait.
-  const [, setArrived] = useState<unknown>();
-  useEffect(() => {
-    Page.load?.().then(setArrived, () => {
-      // The boundary shows the failure.
-    });
-  }, [Page]);
+function RoutePage({ page: Page }: { page: ComponentType }) {
   return (
     <RouteErrorBoundary key={useLocation().pathname} whileLoading={<LoadingState />}>
       <Page />

@@ -1,4 +1,5 @@
-import { Component, type ReactNode, Suspense } from 'react';
+import { Component, type ReactNode } from 'react';
+import { LazyBoundary } from '../../base/react/lazy-view.ts';
 import { FailedState } from '../../base/widgets/states.tsx';
 
 interface RouteErrorBoundaryProps {
@@ -22,6 +23,6 @@ export class RouteErrorBoundary extends Component<RouteErrorBoundaryProps, { has
   override render(): ReactNode {
     // Only a reload helps: the browser does not fetch a module again that failed once.
     if (this.state.hasFailed) return <FailedState onRetry={() => location.reload()} />;
-    return <Suspense fallback={this.props.whileLoading}>{this.props.children}</Suspense>;
+    return <LazyBoundary fallback={this.props.whileLoading}>{this.props.children}</LazyBoundary>;
   }
 }

@@ -1,7 +1,7 @@
-import { createElement } from 'react';
+import { type ComponentType, createElement } from 'react';
 import { authStore } from '../../base/auth/session.ts';
 import { HOME_PATH } from '../../base/navigation/navigation.ts';
-import { type LazyView, lazyView } from '../../base/react/lazy-view.ts';
+import { lazyView } from '../../base/react/lazy-view.ts';
 import { GuidPage } from '../../pages/home/GuidPage.tsx';
 
 // Every page but the first is a lazy view, so that its code is fetched only when its route is first shown.
@@ -12,7 +12,7 @@ const SkillsHubSettings = lazyView(() => import('../../pages/skills/SkillsHubSet
 export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'), 'LoginPage');
 
 /** The pages behind the sign-in, by path. A page reads its own parameters. */
-export const PAGES: Record<string, LazyView> = {
+export const PAGES: Record<string, ComponentType> = {
   '/guid': GuidPage,
   '/canvas': lazyView(() => import('../../pages/canvas/CanvasPage.tsx'), 'CanvasPage'),
   '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
@@ -51,9 +51,8 @@ export const PAGES: Record<string, LazyView> = {
 };
 
 /** The edition is known before the first page shows, and stays. */
-function byEdition(plain: LazyView, ofAccount: LazyView): LazyView {
-  const choose = () => (authStore.get().commercial ? ofAccount : plain);
-  return Object.assign(() => createElement(choose()), { load: async () => choose().load?.() });
+function byEdition(plain: ComponentType, ofAccount: ComponentType): ComponentType {
+  return () => createElement(authStore.get().commercial ? ofAccount : plain);
 }
 
 export type RedirectTarget = string | ((query: URLSearchParams) => string);

@@ -1,6 +1,5 @@
-import { Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import type { ArtifactItem, DisplayFlags, DisplayItem, OutputEntry } from '../../state/messages/display-item.ts';
 import { ActivityGroup } from './activity/ActivityGroup.tsx';
 import { ThinkingMessage } from './activity/ThinkingMessage.tsx';
@@ -54,7 +53,7 @@ function Card({ item, onInspect, ...flags }: MessageCardProps) {
     case 'artifact':
     case 'media_generation':
     case 'image_output_group':
-      return <Suspense>{renderOutput(item)}</Suspense>;
+      return <LazyBoundary>{renderOutput(item)}</LazyBoundary>;
     case 'tips':
       return <MessageTips message={item} />;
     case 'agent_status':

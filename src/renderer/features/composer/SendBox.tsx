@@ -1,9 +1,9 @@
 import { clsx } from 'clsx';
 import { Plus } from 'lucide-react';
-import { type KeyboardEvent, Suspense, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
@@ -152,14 +152,14 @@ function Composer(props: SendBoxProps) {
         </div>
       </div>
       {sideQuestion.current && (
-        <Suspense>
+        <LazyBoundary>
           <SideQuestionPanel
             {...sideQuestion.current}
             anchorRef={panelRef}
             parentTaskRunning={props.loading ?? false}
             onDismiss={sideQuestion.dismiss}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
     </ComposerPanel>
   );

@@ -1,8 +1,8 @@
 import { Columns2, Download } from 'lucide-react';
-import { Suspense, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { downloadTextFile } from '../../base/platform/download.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { ToolbarButton, ViewModeSwitch } from '../../base/widgets/toolbar.tsx';
 import type { ViewMode } from '../../state/preview-tabs/viewer.ts';
 import { SelectionToolbar } from '../text-selection/SelectionToolbar.tsx';
@@ -50,9 +50,9 @@ export function DiffViewer({ content, hideToolbar, viewMode, onViewModeChange }:
       )}
       <div ref={container} className={styles.content} dir="ltr">
         {mode === 'source' ? (
-          <Suspense>
+          <LazyBoundary>
             <CodeEditor value={content} language="diff" readOnly />
-          </Suspense>
+          </LazyBoundary>
         ) : (
           [...files.entries()].map(([place, file]) => (
             <FileDiffView

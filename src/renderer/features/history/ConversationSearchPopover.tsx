@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { MessageSearchHit } from '../../../common/records/message.ts';
 import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
@@ -6,7 +6,7 @@ import { matchesShortcut } from '../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../base/keyboard/use-key-down.ts';
 import { conversationPath } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 
 const SearchDialog = lazyView(() => import('./search/SearchDialog.tsx'), 'SearchDialog');
 
@@ -40,7 +40,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   return (
     <>
       {renderTrigger({ onClick: () => setOpen(true), isActive: isOpen })}
-      <Suspense>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={() => setOpen(false)} />}</Suspense>
+      <LazyBoundary>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={() => setOpen(false)} />}</LazyBoundary>
     </>
   );
 }

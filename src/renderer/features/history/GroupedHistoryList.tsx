@@ -1,12 +1,12 @@
 import { MessagesSquare } from 'lucide-react';
-import { Suspense, useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
 import { conversationPath, getRouteConversationId, HOME_PATH } from '../../base/navigation/navigation.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
@@ -53,8 +53,6 @@ export function GroupedHistoryList({
     [history, folding, afterPinnedContent],
   );
   const isEmpty = rows.length === afterPinnedContent.length;
-  // Fetched in a deferred render, the list is spared the 300 ms for which React keeps a fallback on screen.
-  const isListReady = !useDeferredValue(isEmpty, true);
   const selection = useBatchSelection(batchMode, conversations);
   const [renaming, startRename] = useState<Conversation>();
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
@@ -93,7 +91,8 @@ export function GroupedHistoryList({
     },
   };
 
-  if (!isLoaded || (!isEmpty && !isListReady)) return <Skeleton rows={6} className={styles.skeleton} />;
+  const skeleton = <Skeleton rows={6} className={styles.skeleton} />;
+  if (!isLoaded) return skeleton;
   return (
     <HistoryContext value={controls}>
       {isEmpty ? (
@@ -106,14 +105,16 @@ export function GroupedHistoryList({
           <EmptyState icon={MessagesSquare} text={t('conversation.history.noHistory')} />
         </div>
       ) : (
-        <FilledList rows={rows} pinned={history.pinnedConversations} isDragEnabled={!batchMode && !isMobile}>
-          {selection && <BatchBar selection={selection} onDone={() => onBatchModeChange(false)} />}
-        </FilledList>
+        <LazyBoundary fallback={skeleton}>
+          <FilledList rows={rows} pinned={history.pinnedConversations} isDragEnabled={!batchMode && !isMobile}>
+            {selection && <BatchBar selection={selection} onDone={() => onBatchModeChange(false)} />}
+          </FilledList>
+        </LazyBoundary>
       )}
-      <Suspense>
+      <LazyBoundary>
         {renaming && <RenameDialog key={renaming.id} conversation={renaming} onClosed={() => startRename(undefined)} />}
         {archiving && <ArchiveProjectDialog group={archiving} onClosed={() => askToArchive(undefined)} />}
-      </Suspense>
+      </LazyBoundary>
     </HistoryContext>
   );
 }

@@ -3,11 +3,11 @@ import { saveMediaAs } from '../../state/media/save.ts';
 import './view/images.css';
 import { clsx } from 'clsx';
 import { Copy, Download, LoaderCircle } from 'lucide-react';
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/feedback.ts';
 import { copyImageToClipboard, nameImageFile, saveImage } from '../../base/platform/image-export.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { tellCopyFailed } from './export-text.ts';
 import { ActionButton, consumeClick } from './view/ActionButton.tsx';
@@ -73,9 +73,9 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
         />
         <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={consumeClick(save)} />
       </span>
-      <Suspense>
+      <LazyBoundary>
         {isViewed && <ImageViewer src={src} alt={alt} onCopy={copy} onSave={save} onClose={() => setViewed(false)} />}
-      </Suspense>
+      </LazyBoundary>
     </span>
   );
 }

@@ -1,10 +1,10 @@
 import { Plug } from 'lucide-react';
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { McpServer } from '../../../common/records/mcp.ts';
 import { Section } from '../../base/forms/Section.tsx';
 import { dialog } from '../../base/kit/index.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { KestScrollArea } from '../../base/widgets/KestScrollArea.tsx';
 import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
 import { useMcpServerActions } from '../../state/mcp/actions.ts';
@@ -110,7 +110,7 @@ export function McpServerManagement() {
           </ul>
         </KestScrollArea>
       )}
-      <Suspense>
+      <LazyBoundary>
         {opened?.mode === 'json' && <McpJsonImportModal server={opened.edited} onSubmit={save} onClosed={forget} />}
         {opened?.mode === 'oneclick' && (
           <McpOneClickImportModal
@@ -119,7 +119,7 @@ export function McpServerManagement() {
             onClosed={forget}
           />
         )}
-      </Suspense>
+      </LazyBoundary>
     </Section>
   );
 }

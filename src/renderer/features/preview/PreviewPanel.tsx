@@ -1,7 +1,7 @@
-import { Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
@@ -96,9 +96,9 @@ export function PreviewPanel() {
           />
         </PreviewToolbarExtrasProvider>
         {browserTabs.length > 0 && (
-          <Suspense>
+          <LazyBoundary>
             <BrowserTabsHost browserTabs={browserTabs} activeTabId={activeTab.id} updateTab={preview.updateTab} />
-          </Suspense>
+          </LazyBoundary>
         )}
       </div>
       {menu && (

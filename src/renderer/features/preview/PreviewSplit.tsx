@@ -1,7 +1,7 @@
 import { clsx } from 'clsx';
-import { type ReactNode, Suspense, useDeferredValue } from 'react';
+import { type ReactNode, useDeferredValue } from 'react';
 import { useTranslation } from 'react-i18next';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useResizableSplit } from '../../base/split/use-resizable-split.tsx';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { useIsPreviewMaximized, useIsPreviewOpen } from '../../state/preview-tabs/store.ts';
@@ -32,13 +32,13 @@ export function PreviewSplit({ previewHosted, children }: PreviewSplitProps) {
         {children}
         {isBeside && createDragHandle({ label: t('preview.preview'), lineClassName: styles.line })}
       </div>
-      <Suspense>
+      <LazyBoundary>
         {isShown && (
           <div className={clsx(styles.host, isMobile ? styles.card : styles.column)} data-testid="preview-column">
             <PreviewPanel />
           </div>
         )}
-      </Suspense>
+      </LazyBoundary>
     </div>
   );
 }

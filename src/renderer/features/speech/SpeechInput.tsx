@@ -1,7 +1,6 @@
-import { Suspense } from 'react';
 import { SPEECH_SETTING } from '../../../common/records/speech.ts';
 import { isRecord } from '../../../common/values.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useClientSetting } from '../../state/settings/client-setting.ts';
 
 const Dictation = lazyView(() => import('./button/SpeechInputButton.tsx'), 'Dictation');
@@ -9,5 +8,7 @@ const Dictation = lazyView(() => import('./button/SpeechInputButton.tsx'), 'Dict
 /** A composer's microphone. Nothing of it is loaded while speech is switched off. */
 export function SpeechInput({ onChange }: { onChange(change: (text: string) => string): void }) {
   const setting = useClientSetting(SPEECH_SETTING);
-  return <Suspense>{isRecord(setting) && setting.enabled === true && <Dictation onChange={onChange} />}</Suspense>;
+  return (
+    <LazyBoundary>{isRecord(setting) && setting.enabled === true && <Dictation onChange={onChange} />}</LazyBoundary>
+  );
 }

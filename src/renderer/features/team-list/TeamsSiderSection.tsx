@@ -1,5 +1,5 @@
 import { ChevronRight, Plus } from 'lucide-react';
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
@@ -8,7 +8,7 @@ import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { toast } from '../../base/kit/index.ts';
 import { teamPath } from '../../base/navigation/navigation.ts';
 import { readStored, readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './section/section.module.css';
 import { useTeams } from './section/use-teams.ts';
@@ -96,7 +96,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   const toRow = (team: Team) => ({
     key: `team-${team.id}`,
     draw: (tabIndex: number) => (
-      <Suspense fallback={<div className={styles.row} />}>
+      <LazyBoundary fallback={<div className={styles.row} />}>
         <TeamRow
           team={team}
           isSelected={pathname === teamPath(team.id)}
@@ -105,7 +105,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
           onOpen={() => open(team)}
           actions={{ pin: () => togglePin(team), rename: () => setRenaming(team), archive: () => archive(team) }}
         />
-      </Suspense>
+      </LazyBoundary>
     ),
   });
   const shown = isExpanded ? teams.toSorted((a, b) => Number(isPinned(b)) - Number(isPinned(a))) : [];
@@ -113,10 +113,10 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   return (
     <>
       {children([{ key: 'section-teams', draw: drawHeader }, ...shown.map(toRow)])}
-      <Suspense>
+      <LazyBoundary>
         {isCreating && <CreateTeamModal onCreated={openNew} onClosed={() => setCreating(false)} />}
         {renaming && <RenameTeamDialog team={renaming} onClosed={() => setRenaming(undefined)} />}
-      </Suspense>
+      </LazyBoundary>
     </>
   );
 }

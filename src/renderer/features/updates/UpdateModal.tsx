@@ -1,8 +1,8 @@
 import { CircleArrowUp, Minus, TriangleAlert, X } from 'lucide-react';
-import { Suspense, useEffect, useId, useState } from 'react';
+import { useEffect, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getHostApi } from '../../../common/host-interface.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { createUpdateController, type UpdateActions } from './controller.ts';
@@ -24,11 +24,11 @@ export function UpdateModal() {
   return (
     <>
       <UpdateCard state={state} actions={actions} onOpenLog={() => setLogOpen(true)} />
-      <Suspense>
+      <LazyBoundary>
         {isLogOpen && (
           <ReleaseLog state={state} onOpenPage={actions.openReleasePage} onClose={() => setLogOpen(false)} />
         )}
-      </Suspense>
+      </LazyBoundary>
     </>
   );
 }

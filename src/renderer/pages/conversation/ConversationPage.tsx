@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Navigate, useLocation, useNavigate, useParams } from 'react-router';
 import useSWR from 'swr';
@@ -6,7 +6,7 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { toast } from '../../base/kit/index.ts';
 import { teamPath } from '../../base/navigation/navigation.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { ChatLayout } from '../../features/chat/ChatLayout.tsx';
 import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
@@ -69,9 +69,9 @@ export function ConversationPage() {
         workspaceEnabled={false}
         previewHosted={Boolean(conversation.project_id)}
       >
-        <Suspense>
+        <LazyBoundary>
           <MediaGenerationComposer kind={conversation.extra.media_studio.kind} conversationId={id} />
-        </Suspense>
+        </LazyBoundary>
       </ChatLayout>
     );
   }

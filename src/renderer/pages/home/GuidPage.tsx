@@ -1,8 +1,8 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
 import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
@@ -61,7 +61,7 @@ export function GuidPage() {
           onSelectAssistant={selectAssistant}
         />
         {assistant && mediaKind ? (
-          <Suspense fallback={<div className={styles.composerPlace} />}>
+          <LazyBoundary fallback={<div className={styles.composerPlace} />}>
             <GuidMediaComposer
               key={assistant.id}
               kind={mediaKind}
@@ -69,7 +69,7 @@ export function GuidPage() {
               locale={locale}
               skills={choices.skills}
             />
-          </Suspense>
+          </LazyBoundary>
         ) : (
           <>
             <GuidInputCard

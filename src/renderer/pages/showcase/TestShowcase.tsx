@@ -1,9 +1,9 @@
 import { Copy, Inbox, Trash2 } from 'lucide-react';
-import { type ReactNode, Suspense, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { Button, toast } from '../../base/kit/index.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { CurrentColorImage } from '../../base/widgets/CurrentColorImage.tsx';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
@@ -31,9 +31,9 @@ export function TestShowcase() {
   const projectId = query.get('project');
   if (!projectId) return <WidgetSamples />;
   return (
-    <Suspense>
+    <LazyBoundary>
       <ExplorerSample projectId={projectId} conversationId={query.get('conversation')} />
-    </Suspense>
+    </LazyBoundary>
   );
 }
 

@@ -1,8 +1,7 @@
-import { Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { Page } from '../../base/widgets/Page.tsx';
 import { LoadingState } from '../../base/widgets/states.tsx';
 import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
@@ -28,11 +27,11 @@ export function SkillCenterPage() {
         activeTab={tab}
         onTabChange={(key) => void navigate(PATHS[key])}
       />
-      <Suspense fallback={<LoadingState />}>
+      <LazyBoundary fallback={<LoadingState />}>
         {tab === 'mine' && <SkillsHubSettings withWrapper={false} />}
         {tab === 'market' && <SkillMarketTab />}
         {tab === 'connectors' && <ConnectorsTab />}
-      </Suspense>
+      </LazyBoundary>
     </Page>
   );
 }

@@ -1,7 +1,7 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { LoadingState } from '../../base/widgets/states.tsx';
 import { ChannelLogo } from '../../features/channels/ChannelLogo.tsx';
 import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
@@ -44,7 +44,9 @@ export function WebuiSettings() {
   return (
     <SettingsPageWrapper>
       {isDesktop && <SettingsPageHeader title={t('settings.webui')} tabs={tabs} activeTab={tab} onTabChange={setTab} />}
-      <Suspense fallback={<LoadingState />}>{tab === 'webui' ? <WebuiPanel /> : <ChannelModalContent />}</Suspense>
+      <LazyBoundary fallback={<LoadingState />}>
+        {tab === 'webui' ? <WebuiPanel /> : <ChannelModalContent />}
+      </LazyBoundary>
     </SettingsPageWrapper>
   );
 }

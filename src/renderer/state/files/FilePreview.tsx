@@ -1,12 +1,12 @@
 import { FileText, X } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWRImmutable from 'swr/immutable';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import { Tooltip } from '../../base/kit/index.ts';
 import { formatBytes } from '../../base/language/format.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import styles from './FilePreview.module.css';
 import { getDisplayFileName, getExtensionWithDot, IMAGE_EXTENSIONS } from './file-names.ts';
@@ -54,9 +54,9 @@ export function FilePreview({ path, file = makeLocalFileRef(path), hint, onRemov
     if (!isOneOf(IMAGE_PREVIEW_EXTENSIONS)) return <FileChip file={file} name={name} />;
     return (
       <div className={styles.thumbnail} title={hint ? undefined : name}>
-        <Suspense>
+        <LazyBoundary>
           <Thumbnail key={src} name={name} file={file} onError={media.onError} />
-        </Suspense>
+        </LazyBoundary>
       </div>
     );
   }

@@ -1,5 +1,5 @@
-import { Suspense, useEffect, useState } from 'react';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { useEffect, useState } from 'react';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import type { EditTarget } from './EditMenu.tsx';
 
 const EditMenu = lazyView(() => import('./EditMenu.tsx'), 'EditMenu');
@@ -19,5 +19,5 @@ export function EditMenuHolder() {
     window.addEventListener('contextmenu', open);
     return () => window.removeEventListener('contextmenu', open);
   }, []);
-  return <Suspense>{target && <EditMenu {...target} onClose={() => setTarget(undefined)} />}</Suspense>;
+  return <LazyBoundary>{target && <EditMenu {...target} onClose={() => setTarget(undefined)} />}</LazyBoundary>;
 }

@@ -1,6 +1,6 @@
-import { type ReactNode, Suspense, useDeferredValue, useEffect } from 'react';
+import { type ReactNode, useDeferredValue, useEffect } from 'react';
 import { useLocation } from 'react-router';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import {
   closePreview,
@@ -31,7 +31,7 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
       <div hidden={isPageHidden} style={{ display: isPageHidden ? 'none' : 'contents' }}>
         {children}
       </div>
-      <Suspense>{isShown && <PreviewRegion />}</Suspense>
+      <LazyBoundary>{isShown && <PreviewRegion />}</LazyBoundary>
     </>
   );
 }

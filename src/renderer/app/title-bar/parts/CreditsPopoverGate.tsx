@@ -1,6 +1,5 @@
-import { Suspense } from 'react';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 
 const CreditsPopover = lazyView(() => import('./CreditsPopover.tsx'), 'CreditsPopover');
 
@@ -8,8 +7,8 @@ export function CreditsPopoverGate() {
   const { commercial, status, user } = useAuth();
   if (!commercial || status !== 'authenticated' || !user) return null;
   return (
-    <Suspense>
+    <LazyBoundary>
       <CreditsPopover key={user.id} />
-    </Suspense>
+    </LazyBoundary>
   );
 }

@@ -1,11 +1,11 @@
 import { Search } from 'lucide-react';
-import { Suspense, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { matchesShortcut } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { onPageEvent } from '../../../base/platform/page-events.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { CHAT_SEARCH_PANEL_OPEN_EVENT } from '../../../state/messages/message-jump.ts';
 
@@ -54,7 +54,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
         />
       )}
       {opening && (
-        <Suspense>
+        <LazyBoundary>
           <MinimapPanel
             conversationId={conversation_id}
             opening={opening}
@@ -63,7 +63,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
             onKeywordChange={setKeyword}
             onClose={() => setOpening(undefined)}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
     </>
   );

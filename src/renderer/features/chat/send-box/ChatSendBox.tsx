@@ -1,8 +1,8 @@
 import { clsx } from 'clsx';
-import { type ReactNode, Suspense, useMemo, useState } from 'react';
+import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useCrossSessionMessageSetting } from '../../../state/settings/cross-session-setting.ts';
@@ -98,7 +98,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         onMobilePlusClick={() => setSheetOpen(true)}
       />
       {isMobile && (
-        <Suspense>
+        <LazyBoundary>
           <ToolsSheet
             open={isSheetOpen}
             onClose={() => setSheetOpen(false)}
@@ -107,7 +107,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
             fileSources={fileSources}
             loadedSkills={extra.skills ?? []}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
     </div>
   );

@@ -1,8 +1,8 @@
 import { clsx } from 'clsx';
 import { Ellipsis } from 'lucide-react';
-import { Suspense, useRef } from 'react';
+import { useRef } from 'react';
 import type { MenuProps } from '../../../base/kit/index.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import icon from '../../../base/widgets/IconButton.module.css';
 import item from '../../../base/widgets/SiderItem.module.css';
@@ -42,7 +42,7 @@ export function RowMenu({ label, tabIndex, isOpen, onOpenChange, getItems }: Row
       >
         <Ellipsis size={14} aria-hidden />
       </button>
-      <Suspense>{isOpen && <MenuPopup items={getItems()} onClose={close} />}</Suspense>
+      <LazyBoundary>{isOpen && <MenuPopup items={getItems()} onClose={close} />}</LazyBoundary>
     </span>
   );
 }

@@ -1,7 +1,7 @@
 import { Copy, LoaderCircle, PanelRightOpen, Scan, ZoomIn, ZoomOut } from 'lucide-react';
-import { type CSSProperties, type MouseEvent, memo, Suspense, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { clamp } from '../../../base/values/clamp.ts';
 import { openPreview } from '../../../state/preview-tabs/operations.ts';
 import { useHasPreview } from '../../../state/preview-tabs/store.ts';
@@ -117,11 +117,11 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
           </code>
         </pre>
       )}
-      <Suspense>
+      <LazyBoundary>
         {isViewed && svg && (
           <SvgViewerModal svg={svg} ariaLabel={name} panelBackground={background} onClose={() => setViewed(false)} />
         )}
-      </Suspense>
+      </LazyBoundary>
     </div>
   );
 });

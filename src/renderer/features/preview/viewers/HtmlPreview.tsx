@@ -1,6 +1,5 @@
-import { Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { isAbsolutePath, joinWorkspacePath, resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 import { addDomSnippet } from '../../../state/preview-tabs/operations.ts';
@@ -21,7 +20,7 @@ export function HtmlPreview({ tab, viewMode, isSplit, inspectMode, onChange }: V
       viewMode={viewMode}
       isSplit={isSplit}
       renderEditor={(sync) => (
-        <Suspense>
+        <LazyBoundary>
           <HTMLEditor
             language="html"
             value={tab.content}
@@ -29,7 +28,7 @@ export function HtmlPreview({ tab, viewMode, isSplit, inspectMode, onChange }: V
             onChange={onChange}
             {...sync}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
       renderPreview={(sync) =>
         file ? (

@@ -1,5 +1,5 @@
-import { Suspense, useDeferredValue, useRef } from 'react';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { useDeferredValue, useRef } from 'react';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { type ScrollSyncProps, useFollowScrollPercent } from '../../../base/split/scroll-sync.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
@@ -16,7 +16,7 @@ export function MarkdownPreview({ tab, viewMode, isSplit, onChange }: ViewerProp
       viewMode={viewMode}
       isSplit={isSplit}
       renderEditor={(sync) => (
-        <Suspense>
+        <LazyBoundary>
           <MarkdownEditor
             language="markdown"
             value={tab.content}
@@ -24,7 +24,7 @@ export function MarkdownPreview({ tab, viewMode, isSplit, onChange }: ViewerProp
             onChange={onChange}
             {...sync}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
       renderPreview={(sync) => <RenderedDocument tab={tab} {...sync} />}
     />

@@ -1,6 +1,6 @@
-import { Component, type ComponentType, type ReactNode, Suspense, startTransition, useEffect, useState } from 'react';
+import { Component, type ComponentType, type ReactNode } from 'react';
 import type { PreviewContentType } from '../../../../common/records/preview.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
@@ -30,12 +30,9 @@ const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> =
 export function TabView(props: ViewerProps) {
   const { content_type, metadata } = props.tab;
   const Viewer = metadata?.missingFile ? MissingFileView : metadata?.oversized ? TooLargeView : VIEWERS[content_type];
-  // Loaded in a transition, a viewer is spared the 300 ms for which React keeps a fallback on screen.
-  const [isShown, setShown] = useState(false);
-  useEffect(() => startTransition(() => setShown(true)), []);
   return (
     <ViewerBoundary>
-      <Suspense fallback={<LoadingState />}>{isShown ? Viewer && <Viewer {...props} /> : <LoadingState />}</Suspense>
+      <LazyBoundary fallback={<LoadingState />}>{Viewer && <Viewer {...props} />}</LazyBoundary>
     </ViewerBoundary>
   );
 }

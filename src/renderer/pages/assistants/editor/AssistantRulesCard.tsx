@@ -1,7 +1,7 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Input, Radio } from '../../../base/kit/index.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { EmptyState } from '../../../base/widgets/states.tsx';
 import styles from './editor.module.css';
 import { EditorSectionCard } from './frame.tsx';
@@ -48,9 +48,9 @@ export function AssistantRulesCard({ editor: { form, change, activeAssistant } }
       ) : (
         <div className={styles.preview} style={{ height: rulesExpanded ? 440 : 240 }}>
           {form.editContext.trim() ? (
-            <Suspense>
+            <LazyBoundary>
               <MarkdownView hiddenCodeCopyButton>{form.editContext}</MarkdownView>
-            </Suspense>
+            </LazyBoundary>
           ) : (
             <EmptyState text={t('settings.promptPreviewEmpty')} />
           )}

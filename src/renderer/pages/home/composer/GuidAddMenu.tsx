@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DropdownSearchSection, MenuDivider, MenuHeading, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { MODEL_SEARCH_THRESHOLD } from '../../../features/agent-options/model-menu.ts';
@@ -57,14 +57,14 @@ export function GuidAddMenu({ choices, onPickFiles, onUploaded }: GuidAddMenuPro
         </Popup>
       )}
       {isMobile && isSheetOpen !== undefined && (
-        <Suspense>
+        <LazyBoundary>
           <GuidActionSheet
             open={isSheetOpen}
             onClose={() => setSheetOpen(false)}
             choices={choices}
             fileEntries={entries}
           />
-        </Suspense>
+        </LazyBoundary>
       )}
       {hiddenFileInput}
     </>

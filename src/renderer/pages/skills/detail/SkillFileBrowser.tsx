@@ -1,9 +1,9 @@
 import { File, Folder } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { lazyView } from '../../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
@@ -59,9 +59,9 @@ export function SkillFileBrowser({ location }: { location: string }) {
         {path === undefined ? (
           <EmptyState icon={File} text="" />
         ) : (
-          <Suspense fallback={<LoadingState />}>
+          <LazyBoundary fallback={<LoadingState />}>
             <SkillFile key={path} location={location} path={path} />
-          </Suspense>
+          </LazyBoundary>
         )}
       </div>
     </div>
