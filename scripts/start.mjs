@@ -3,8 +3,8 @@ import { enableCompileCache } from 'node:module';
 
 enableCompileCache();
 const { ensureBrowser } = await import('./setup/browser.ts');
-const { ensureBuilt } = await import('./setup/builds.ts');
 const { mode } = await import('../src/main/launch/flags.ts');
-await Promise.all([mode === 'desktop' && ensureBrowser(), ensureBuilt()]);
+if (mode === 'desktop') await ensureBrowser();
 // This process becomes the host: no second start of Node.js, and signals need no forwarding.
-await import('../src/main/main.ts');
+const { runApplication } = await import('../src/main/application.ts');
+await runApplication(async () => (await import('./setup/builds.ts')).ensureBuilt());

@@ -12,7 +12,8 @@ import { registerPlatformServices } from './platform/services.ts';
 import { isMultiInstance } from './platform/user-data.ts';
 import { captureUncaughtError, initSentry, setSentryDeviceId } from './reporting/sentry.ts';
 
-export async function runApplication(): Promise<void> {
+/** `prepare` is what a checkout has to do before the backend and the page can load, such as building them. */
+export async function runApplication(prepare = async (): Promise<void> => {}): Promise<void> {
   if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
 
   const lifecycle = createLifecycle();
@@ -28,10 +29,10 @@ export async function runApplication(): Promise<void> {
     honourProxyVariables(process);
     registerPlatformServices(DesktopPlatformServices());
     setSentryDeviceId();
-    if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle);
+    if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle, prepare);
 
     const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });
-    if (lock) return await handleAppReady(lifecycle, lock);
+    if (lock) return await handleAppReady(lifecycle, prepare, lock);
     console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
     // A second desktop start has brought the first window forward; the other modes have done nothing.
     lifecycle.quit(mode === 'desktop' ? 0 : 1);
@@ -43,16 +44,16 @@ export async function runApplication(): Promise<void> {
   }
 }
 
-async function handleAppReady(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
+async function handleAppReady(lifecycle: Lifecycle, prepare: () => Promise<void>, lock?: InstanceLock): Promise<void> {
   if (mode !== 'desktop' && isCommercialWorkspace()) {
     console.error(
       '[Orvel Rure] The account edition has no password for browsers. Pair one in the desktop application.',
     );
     return lifecycle.quit(1);
   }
+  if (mode === 'desktop') return (await import('./modes/start-desktop.ts')).runDesktop(lifecycle, prepare, lock);
+  await prepare();
   switch (mode) {
-    case 'desktop':
-      return (await import('./modes/desktop.ts')).runDesktop(lifecycle, lock);
     case 'webui':
       return (await import('./modes/webui.ts')).runWebUI(lifecycle);
     case 'resetpass':

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { startGateway } from '../../src/main/gateway/gateway.ts';
+import { openSite } from '../../src/main/gateway/site.ts';
 import { createTemporaryFolder } from './temporary-folder.ts';
 
 export const SITE_SECRET = 'secret of the host';
@@ -24,15 +25,15 @@ export async function startTestSite(answer?: RequestListener) {
   writeFileSync(join(pageFolder, 'index.html'), '<!doctype html><title>Test page</title><input type="file">');
   const backend = await startServer(answer);
   const route = { backendPort: backend.port };
-  const gateway = await startGateway({
+  const opened = await openSite(13399);
+  const gateway = startGateway(opened, {
     pageFolder,
-    virtualPort: 13399,
     getBackendPort: () => route.backendPort,
     backendSecret: SITE_SECRET,
   });
 
   return {
-    site: gateway.site,
+    site: opened.site,
     folder: folder.path,
     pageFolder,
     backend,

@@ -1,16 +1,13 @@
-import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../common/backend-protocol.ts';
-import type { Site } from '../../runtime/index.ts';
 import { isFromWindow } from './admission.ts';
 import { createBackendProxy, omit } from './backend-proxy.ts';
-import { getPath, listen } from './listener.ts';
+import { getPath } from './listener.ts';
 import { createPageFiles } from './page-files.ts';
 import { refuse, refuseUpgrade } from './refusal.ts';
+import { BLANK_PATH, type OpenSite } from './site.ts';
 
-const COOKIE_NAME = 'orvel-window';
-const BLANK_PATH = '/blank';
 const BACKEND_PATH = /^\/(api\/|(health|login|logout|ws)$)/;
 const CALLER: DesktopCaller = 'window';
 /** Who calls is for the gateway to say. */
@@ -27,8 +24,6 @@ export interface AccountTransport {
 export interface GatewayOptions {
   /** The folder of the built page. */
   pageFolder: string;
-  /** The port in the address that windows see; the gateway itself listens on a free one. */
-  virtualPort: number;
   /** Asked at each request; 0 while there is no backend. */
   getBackendPort(): number;
   backendSecret: string;
@@ -37,24 +32,8 @@ export interface GatewayOptions {
   transport?: AccountTransport;
 }
 
-export interface Gateway {
-  /** For `startDesktop`. */
-  site: Site;
-  stop(): Promise<void>;
-}
-
 /** The one origin of the application's windows: it serves the page, and passes their calls on to the backend. */
-export async function startGateway(options: GatewayOptions): Promise<Gateway> {
-  // A large upload may take longer than the five minutes that Node.js allows a request.
-  const server = createServer({ requestTimeout: 0 });
-  const { port, stop } = await listen(server);
-
-  const site: Site = {
-    origin: `http://127.0.0.1:${options.virtualPort}`,
-    port,
-    blankPath: BLANK_PATH,
-    cookie: { name: COOKIE_NAME, value: randomBytes(32).toString('hex') },
-  };
+export function startGateway({ site, server, stop }: OpenSite, options: GatewayOptions): { stop(): Promise<void> } {
   const { transport } = options;
   const withSession = transport?.toBackendHeaders ?? ((headers) => headers);
   const proxy = createBackendProxy({
@@ -97,5 +76,5 @@ export async function startGateway(options: GatewayOptions): Promise<Gateway> {
     else proxy.forwardUpgrade(request, socket, head);
   });
 
-  return { site, stop: () => stop().finally(proxy.stop) };
+  return { stop: () => stop().finally(proxy.stop) };
 }

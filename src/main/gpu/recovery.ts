@@ -1,5 +1,4 @@
 import { renameSync, writeFileSync } from 'node:fs';
-import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { GpuOverride, GpuStatus } from '../../common/records/application.ts';
 import type { ProcessExit } from '../../runtime/index.ts';
 import { readStateFile } from '../files/state-file.ts';
@@ -65,15 +64,6 @@ export function createGpuRecovery(file: string, now = Date.now) {
   }
 
   return { applyGpuRecoveryFlags, countCrash, getGpuStatus, setGpuUserOverride };
-}
-
-export function provideGpuStatus(gpu: GpuRecovery): void {
-  ipcBridge.application.getGpuStatus.provider(() => ({ success: true, data: gpu.getGpuStatus() }));
-  ipcBridge.application.setGpuOverride.provider(({ override }) => {
-    const data = gpu.setGpuUserOverride(override);
-    // A choice that could not be stored is not worth a restart.
-    return { success: data.userOverride === (override ?? null), data };
-  });
 }
 
 function readConfig(file: string): GpuConfig {

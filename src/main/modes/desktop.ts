@@ -1,27 +1,27 @@
-import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { type InstanceLock, type Lifecycle, registerUrlScheme } from '../../runtime/index.ts';
 import { findDeepLink, parseDeepLinkUrl, URL_SCHEME } from '../deep-links/deep-links.ts';
 import { createInAppBrowser } from '../embedded-views/in-app-browser.ts';
 import { startGateway } from '../gateway/gateway.ts';
-import { createGpuRecovery, provideGpuStatus } from '../gpu/recovery.ts';
+import type { OpenSite } from '../gateway/site.ts';
+import type { GpuRecovery } from '../gpu/recovery.ts';
 import { isE2ETestMode } from '../launch/flags.ts';
 import { runWithTimeout } from '../launch/time-limit.ts';
 import { logFailure } from '../log/failures.ts';
 import { provideNotifications } from '../notifications/notifications.ts';
 import { startPet } from '../pet/pet.ts';
-import { getPlatformFolder } from '../platform/folders.ts';
 import { getLauncher, installation } from '../platform/installation.ts';
 import { scheduleStartupLogReport } from '../reporting/log-report.ts';
 import { publishTestRun } from '../test-run.ts';
 import { createCloseToTray } from '../tray/close-to-tray.ts';
 import { initUpdateBridge } from '../updates/bridge.ts';
 import { initWebuiBridge } from '../webui/desktop-webui.ts';
-import { locateBrowser, startBrowser } from '../window/browser.ts';
+import type { Browser } from '../window/browser.ts';
 import { createMainWindow, type MainWindow } from '../window/main-window.ts';
 import { provideLocalAccount } from '../window-calls/account.ts';
 import { isForOneLaunch, provideApplication } from '../window-calls/application.ts';
 import { provideCanvas } from '../window-calls/canvas.ts';
+import { provideGpuStatus } from '../window-calls/gpu.ts';
 import { provideOpenDialog } from '../window-calls/open-dialog.ts';
 import { provideSkills } from '../window-calls/skills.ts';
 import { provideStartOnBoot, wasLaunchedAtLogin } from '../window-calls/start-on-boot.ts';
@@ -29,36 +29,34 @@ import { provideThemeRelay } from '../window-calls/theme.ts';
 import { provideWindowControls } from '../window-calls/window-controls.ts';
 import { startHost } from './start.ts';
 
-/** The port in the address that windows see. What they store belongs to it, so it must never change. */
-const WINDOW_PORT = 13399;
-/** So that neither edition sees what the other's windows have stored. */
-const ACCOUNT_WINDOW_PORT = 13398;
 /** How long an empty window waits for the backend before it shows the starting view. */
 const BACKEND_PATIENCE_MS = 2_000;
 
-/** Creates the parts and joins them. The backend and the browser start side by side. */
-export async function runDesktop(lifecycle: Lifecycle, lock?: InstanceLock): Promise<void> {
-  const located = locateBrowser();
-  if ('obstacle' in located) {
-    console.error(located.obstacle);
-    return lifecycle.quit(1);
-  }
+interface StartedBrowser {
+  browserPath: string;
+  browser: Browser;
+  gpu: GpuRecovery;
+  opened: OpenSite;
+}
 
+/** Creates the other parts and joins them. */
+export async function joinDesktop(
+  { browserPath, browser, gpu, opened }: StartedBrowser,
+  lifecycle: Lifecycle,
+  lock?: InstanceLock,
+): Promise<void> {
   const { mark, storage, account, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit } =
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const inAppBrowser = createInAppBrowser(located.path, account?.workspaces);
-  const { site } = await startGateway({
+  const inAppBrowser = createInAppBrowser(browserPath, account?.workspaces);
+  startGateway(opened, {
     pageFolder: installation.pageFolder,
-    virtualPort: account ? ACCOUNT_WINDOW_PORT : WINDOW_PORT,
     transport: account?.transport,
     getBackendPort: backend.getPort,
     backendSecret: backend.secret,
     ownSockets: inAppBrowser.sockets,
   });
-  const gpu = createGpuRecovery(join(getPlatformFolder('userData'), 'gpu-config.json'));
-  const browser = startBrowser(located.path, site, gpu);
 
   function restart(): void {
     lifecycle.relaunch({ without: isForOneLaunch });
