@@ -17,7 +17,6 @@ import { ReportIssueButton } from './parts/ReportIssueButton.tsx';
 import { UpdateBadge } from './parts/UpdateBadge.tsx';
 import styles from './TitleBar.module.css';
 
-/** Its row runs left to right in every language, as a window's own buttons have fixed places. */
 export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout) {
   const { t } = useTranslation();
   const navigate = useNavigate();
@@ -26,7 +25,6 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
 
   return (
     <header
-      dir="ltr"
       className={clsx(styles.bar, isFrameless() && styles.dragArea)}
       style={{ minBlockSize: getBarHeight(isMobile) }}
     >
@@ -35,6 +33,7 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
           <IconButton
             size="bar"
             icon={ArrowLeft}
+            isMirrored
             label={t('common.back')}
             onClick={() => navigate(getLastNonSettingsPath())}
           />

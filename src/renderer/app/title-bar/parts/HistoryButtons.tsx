@@ -15,8 +15,22 @@ export function HistoryButtons({ isHidden }: { isHidden: boolean }) {
   if (isHidden) return null;
   return (
     <>
-      <IconButton size="bar" icon={ArrowLeft} label={t('common.historyBack')} disabled={!canBack} onClick={back} />
-      <IconButton size="bar" icon={ArrowRight} label={t('common.forward')} disabled={!canForward} onClick={forward} />
+      <IconButton
+        size="bar"
+        icon={ArrowLeft}
+        isMirrored
+        label={t('common.historyBack')}
+        disabled={!canBack}
+        onClick={back}
+      />
+      <IconButton
+        size="bar"
+        icon={ArrowRight}
+        isMirrored
+        label={t('common.forward')}
+        disabled={!canForward}
+        onClick={forward}
+      />
     </>
   );
 }
