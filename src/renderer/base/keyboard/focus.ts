@@ -1,4 +1,8 @@
+import { touchScreen } from '../platform/media-query.ts';
+
 let suppressedUntil = 0;
+
+const FIELDS = 'input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled';
 
 export function blurActiveElement(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
@@ -11,4 +15,10 @@ export function suppressAutoFocus(durationMs = 700): void {
 
 export function isAutoFocusSuppressed(): boolean {
   return Date.now() < suppressedUntil;
+}
+
+/** A ref for what holds a form. A touch screen's keyboard would cover half of it, and there the person taps a field. */
+export function focusFirstField(container: HTMLElement | null): void {
+  if (!container || touchScreen.get() || container.contains(document.activeElement)) return;
+  container.querySelector<HTMLElement>(FIELDS)?.focus({ preventScroll: true });
 }

@@ -17,3 +17,4 @@ export function watchMediaQuery(query: string): ReadableStore<boolean> {
 }
 
 export const reducedMotion = watchMediaQuery('(prefers-reduced-motion: reduce)');
+export const touchScreen = watchMediaQuery('(pointer: coarse)');

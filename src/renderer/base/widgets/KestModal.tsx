@@ -2,6 +2,7 @@ import { clsx } from 'clsx';
 import { X } from 'lucide-react';
 import { type CSSProperties, isValidElement, type ReactElement, type ReactNode, useId } from 'react';
 import { useTranslation } from 'react-i18next';
+import { focusFirstField } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
@@ -97,7 +98,11 @@ export function KestModal({
           titleId={titleId}
           onClose={kitProps.onCancel}
         />
-        <div className={styles.body} style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}>
+        <div
+          ref={focusFirstField}
+          className={styles.body}
+          style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}
+        >
           {children}
         </div>
         {footer === undefined ? <Footer render={() => <DefaultButtons {...kitProps} />} /> : toFooter(footer)}
