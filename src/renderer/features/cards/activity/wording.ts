@@ -62,10 +62,17 @@ export function describeActivity(rows: readonly ChatMessage[], isRunning: boolea
   const done = t(isComplete ? 'conversation.thinking.complete' : 'conversation.stream.activityLabel');
   return {
     title: isRunning ? doing : done,
-    summary: t('conversation.stream.activitySummary', { thoughts: thoughts.length, tools: steps.length }),
+    summary: summarize(thoughts.length, steps.length, t),
     failureCount: steps.filter(({ status }) => status === 'error').length,
     duration: isRunning ? undefined : formatThinkingTime(thoughts, t),
   };
+}
+
+function summarize(thoughts: number, tools: number, t: TFunction): string {
+  if (thoughts === 0) return t('conversation.stream.tools', { count: tools });
+  // A text has one plural form, which the thoughts choose. The context chooses for the operations.
+  const context = tools === 1 ? 'single' : undefined;
+  return t('conversation.stream.activitySummary', { thoughts, tools, count: thoughts, context });
 }
 
 /** Nothing unless every thought has ended and was timed. */
