@@ -15,6 +15,9 @@ export interface DialogHandle {
   destroy(): void;
 }
 
+const SHORTEST_TOAST_SECONDS = 3;
+const READ_CHARACTERS_PER_SECOND = 15;
+
 let holders: Holders | undefined;
 let lastToast: { content: ReactNode; close(): void } | undefined;
 
@@ -35,8 +38,14 @@ function toastOf(type: Tone | 'loading') {
   return (content: ReactNode, options?: Omit<MessageArgsProps, 'content' | 'type'>): void => {
     // Not by a shared key, with which the new toast would get only what is left of the old one's time.
     if (options?.key === undefined && lastToast && lastToast.content === content) lastToast.close();
-    lastToast = { content, close: getHolders().message.open({ ...options, type, content }) };
+    const duration = typeof content === 'string' ? getReadingSeconds(content) : SHORTEST_TOAST_SECONDS;
+    lastToast = { content, close: getHolders().message.open({ duration, ...options, type, content }) };
   };
+}
+
+/** The reason of a failure can be long. */
+function getReadingSeconds(text: string): number {
+  return Math.max(SHORTEST_TOAST_SECONDS, text.length / READ_CHARACTERS_PER_SECOND);
 }
 
 function noticeOf(type: Tone) {
