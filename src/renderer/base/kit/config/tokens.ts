@@ -1,7 +1,7 @@
 import { type MappingAlgorithm, type ThemeConfig, theme } from 'antd';
 import { useLayoutEffect, useState } from 'react';
 import { withoutAbsent } from '../../../../common/values.ts';
-import { reducedMotion, watchMediaQuery } from '../../platform/media-query.ts';
+import { reducedMotion, touchScreen } from '../../platform/media-query.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
 import { textColorOn, tint, toHexColor } from './color.ts';
 
@@ -14,8 +14,6 @@ const darkAlgorithm: MappingAlgorithm = (seed, map) => {
   const given = { colorPrimary, colorSuccess, colorWarning, colorError, colorInfo, colorLink };
   return { ...theme.darkAlgorithm(seed, map), ...given };
 };
-
-const touchScreen = watchMediaQuery('(pointer: coarse)');
 
 /** The page's computed theme as plain values: the kit derives shades from them, which it cannot do from `var()`. */
 export function useKitTokens(): ThemeConfig {
@@ -124,7 +122,7 @@ function readKitTheme(): ThemeConfig {
         colorBorder: color('--bg-6'),
       }),
       Alert: { withDescriptionPadding: '12px 16px', fontSizeLG: fontSize, marginXS: 4 },
-      Switch: withoutAbsent({ ...accented, handleBg: onAccent }),
+      Switch: withoutAbsent({ ...accented, handleBg: onAccent, ...getSwitchSize(fontSize) }),
       Progress: withoutAbsent({ defaultColor: accent }),
       Tooltip: { fontSize: Math.round((fontSize * 12) / 14), controlHeight: 24, paddingSM: 8, borderRadius: 6 },
       Modal: { borderRadiusLG: 16 },
@@ -137,6 +135,12 @@ function readKitTheme(): ThemeConfig {
       Tabs: accented,
     },
   };
+}
+
+/** One size for rows, cards and forms. The kit's own two are too large for a row and too small to hit. */
+function getSwitchSize(fontSize: number) {
+  const trackHeight = Math.round((fontSize * 20) / 14);
+  return { trackHeight, handleSize: trackHeight - 4, trackMinWidth: trackHeight * 2 - 4 };
 }
 
 /** The light shades that the kit derives from deep colours like ours are muddy. */

@@ -53,7 +53,6 @@ export function ChannelCard({
           {status?.enabled && !status.connected && <ConnectionBadge status={status} />}
         </button>
         <Switch
-          size="small"
           aria-label={title}
           checked={status?.enabled ?? false}
           disabled={!onToggleEnabled}

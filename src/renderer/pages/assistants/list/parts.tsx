@@ -40,7 +40,6 @@ export function OpeningName({ assistant, localeKey, onOpenDetail }: AssistantIte
 export function EnabledSwitch({ assistant, localeKey, onToggleEnabled }: AssistantItemProps) {
   return (
     <Switch
-      size="small"
       className={styles.control}
       aria-label={localizedName(assistant, localeKey)}
       checked={assistant.enabled !== false}

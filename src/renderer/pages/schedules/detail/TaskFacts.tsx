@@ -46,7 +46,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
         </div>
       </Fact>
       <Fact label={t('cron.page.form.queue')}>
-        <Switch size="small" disabled aria-label={t('cron.page.form.queue')} checked={job.state.queue_enabled} />
+        <Switch disabled aria-label={t('cron.page.form.queue')} checked={job.state.queue_enabled} />
         <p className={styles.quiet}>{t('cron.page.form.queueHint')}</p>
       </Fact>
       {Object.entries(settings).map(

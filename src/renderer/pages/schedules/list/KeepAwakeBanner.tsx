@@ -26,7 +26,7 @@ export function KeepAwakeBanner() {
       <Tooltip title={t('cron.page.keepAwakeTooltip')}>
         <label htmlFor={id}>
           {t('cron.page.keepAwake')}
-          <Switch id={id} size="small" checked={isOn} onChange={change} />
+          <Switch id={id} checked={isOn} onChange={change} />
         </label>
       </Tooltip>
     </div>

@@ -31,5 +31,5 @@ export function TaskSwitch({ job, actions }: { job: CronJob; actions: CronJobAct
       (error: unknown) => toast.error(getErrorMessage(error)),
     );
   }
-  return <Switch size="small" aria-label={job.name} checked={job.enabled} onChange={toggle} />;
+  return <Switch aria-label={job.name} checked={job.enabled} onChange={toggle} />;
 }

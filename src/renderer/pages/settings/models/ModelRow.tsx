@@ -56,7 +56,7 @@ export function ModelRow({ provider, model }: { provider: ModelProvider; model: 
           <IconButton icon={Settings2} label={t('settings.configureModel')} onClick={() => setConfiguring(true)} />
           <IconButton icon={Trash2} label={t('common.remove')} isDanger onClick={askToDelete} />
           <span className={styles.switch}>
-            <Switch size="small" aria-label={model} checked={isEnabled} onChange={setEnabled} />
+            <Switch aria-label={model} checked={isEnabled} onChange={setEnabled} />
           </span>
         </div>
       </div>

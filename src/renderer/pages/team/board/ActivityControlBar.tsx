@@ -59,12 +59,7 @@ export function ActivityControlBar({
       />
       {SWITCHES.map(({ field, label }) => (
         <label key={field} htmlFor={id + field} className={styles.line}>
-          <Switch
-            id={id + field}
-            size="small"
-            checked={value[field]}
-            onChange={(isOn) => onChange({ ...value, [field]: isOn })}
-          />
+          <Switch id={id + field} checked={value[field]} onChange={(isOn) => onChange({ ...value, [field]: isOn })} />
           {word(label)}
         </label>
       ))}
