@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+import type { AgentMcpConfig } from '../../../common/records/mcp.ts';
+import { SECRET_MASK } from '../../../common/secret-mask.ts';
 
-test("the servers of Claude and Codex are read from their files, and one's broken file spares the other", async () => {
+test('the servers of Claude and Codex are read from their files, and imported with keys that no window sees', async () => {
   using home = createTemporaryFolder();
   const mcpServers = { files: { command: 'npx', env: { KEY: `\${TOKEN}` } }, odd: { type: 'ws', url: 'ws://a' } };
   writeFiles(home.path, {
@@ -19,17 +21,27 @@ test("the servers of Claude and Codex are read from their files, and one's broke
   const env = { CLAUDE_CONFIG_DIR: home.path, CODEX_HOME: home.path, TOKEN: 'abc' };
   await using backend = await startTestBackend({ env });
   const claude = [
-    { name: 'files', importable: true, transport: { type: 'stdio', command: 'npx', env: { KEY: 'abc' } } },
+    { name: 'files', importable: true, transport: { type: 'stdio', command: 'npx', env: { KEY: SECRET_MASK } } },
     { name: 'odd', importable: false },
     { name: 'plugged', import_skip_reason: 'Plugin-managed MCP' },
   ];
   const codex = [
-    { name: 'docs', importable: true, transport: { type: 'http', headers: { Authorization: 'Bearer abc' } } },
+    { name: 'docs', importable: true, transport: { type: 'http', headers: { Authorization: SECRET_MASK } } },
     { name: 'off', importable: false, import_skip_reason: 'Disabled' },
     { name: 'locked', import_skip_reason: 'Needs authentication' },
   ];
-  const read = () => backend.call('GET', '/api/mcp/agent-configs');
-  assert.partialDeepStrictEqual(await read(), [{ servers: claude }, { servers: codex }]);
+  const read = () => backend.call<AgentMcpConfig[]>('GET', '/api/mcp/agent-configs');
+  const found = await read();
+  assert.partialDeepStrictEqual(found, [{ servers: claude }, { servers: codex }]);
+
+  const servers = found.flatMap((config) => config.servers.filter(({ importable }) => importable));
+  await backend.call('POST', '/api/mcp/servers/import', { servers });
+  assert.partialDeepStrictEqual(await backend.asHost.call('GET', '/api/mcp/servers'), [
+    { name: 'files', transport: { env: { KEY: 'abc' } } },
+    { name: 'docs', transport: { headers: { Authorization: 'Bearer abc' } } },
+  ]);
+
+  // One tool's broken file spares the other.
   writeFiles(home.path, { '.claude.json': '{' });
   assert.partialDeepStrictEqual(await read(), [{ source: 'claude' }, { servers: codex }]);
 });

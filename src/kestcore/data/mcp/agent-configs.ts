@@ -1,15 +1,39 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { parse as parseToml } from 'smol-toml';
 import type { AgentMcpConfig, AgentMcpServerEntry } from '../../../common/records/mcp.ts';
 import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
-import { transportSchema } from './schemas.ts';
+import { isMasked } from '../../base/secrets/service.ts';
+import { type McpServerDraft, transportSchema } from './schemas.ts';
+import { maskTransport, secretsOf, unmaskConfiguration } from './secret-fields.ts';
 
 type Fields = Record<string, unknown>;
 
-/** The MCP servers that the user has set up in the command-line tools of agents, read from those tools' files. */
-export async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
+/** The MCP servers that the user has set up in the command-line tools of agents. Their secrets are masked. */
+export async function listAgentConfigs(): Promise<AgentMcpConfig[]> {
+  const mask = (entry: AgentMcpServerEntry) => ({ ...entry, transport: maskTransport(entry.transport) });
+  return (await readAgentConfigs()).map(({ source, servers }) => ({ source, servers: servers.map(mask) }));
+}
+
+/** Gives servers that come from such a list the secrets behind their masks, from the tools' own files. */
+export async function withDetectedSecrets(drafts: readonly McpServerDraft[]): Promise<McpServerDraft[]> {
+  const hasMask = ({ transport }: McpServerDraft) => Object.values(secretsOf(transport)).some(isMasked);
+  if (!drafts.some(hasMask)) return [...drafts];
+  const entries = (await readAgentConfigs()).flatMap(({ servers }) => servers);
+  return drafts.map((draft) => {
+    const { name, transport, original_json = '{}' } = draft;
+    const isSource = (entry: AgentMcpServerEntry) =>
+      entry.name === name && isDeepStrictEqual(maskTransport(entry.transport), transport);
+    const source = hasMask(draft) && entries.find(isSource)?.transport;
+    return source
+      ? { ...draft, transport: source, original_json: unmaskConfiguration(original_json, secretsOf(source)) }
+      : draft;
+  });
+}
+
+async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
   return [
     { source: 'claude', servers: await readClaudeServers() },
     { source: 'codex', servers: await readCodexServers() },

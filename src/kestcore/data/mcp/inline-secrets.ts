@@ -1,3 +1,5 @@
+import { isMasked } from '../../base/secrets/service.ts';
+
 /** Gives what is to stand in the place of a secret. `name` stays the same when other arguments come or go. */
 export type ReplaceSecret = (value: string, name: string) => string;
 
@@ -8,17 +10,20 @@ const SECRET_ASSIGNMENT = new RegExp(`^(${SECRET_NAME})=(.+)$`, 'is');
 const SECRET_PARAMETER = new RegExp(`(?<=[?&])(${SECRET_NAME}|ak)=([^&#\\s]+)`, 'gi');
 const WORD = /(?:"[^"]*"|'[^']*'|\S)+/g;
 const URL_PASSWORD = /(:\/\/[^/\s:@]*:)([^/\s]+)(?=@)/g;
+const URL_PATH_PART = /(?<=:\/\/[^\s?#]*\/)[^\s/?#]+/g;
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
 export function isSecretName(name: string): boolean {
   return SECRET_FIELD.test(name);
 }
 
-/** Arguments and addresses must stay readable, so only what is named as a secret counts as one. */
+/** Arguments and addresses must stay readable, so only what is named as a secret, or looks like one, counts as one. */
 export function replaceInArguments(args: readonly string[], replace: ReplaceSecret): string[] {
   const replaceNext = numbering(replace);
   return args.map((arg, index) => {
     const flag = args[index - 1] ?? '';
     if (SECRET_FLAG.test(flag) && !arg.startsWith('--')) return replaceNext(arg, flag);
+    if (looksLikeKey(arg)) return replaceNext(arg, /^-[\w-]+$/.test(flag) ? flag : 'argument');
     const [, name, value] = SECRET_ASSIGNMENT.exec(arg) ?? [];
     return name && value ? `${name}=${replaceNext(value, name)}` : replaceInText(arg, replaceNext);
   });
@@ -43,7 +48,16 @@ export function replaceInAddress(url: string, replace: ReplaceSecret): string {
 function replaceInText(text: string, replace: ReplaceSecret): string {
   return text
     .replace(URL_PASSWORD, (_, lead: string, password: string) => lead + replace(password, 'password'))
+    .replace(URL_PATH_PART, (part) => (looksLikeKey(part) ? replace(part, 'path') : part))
     .replace(SECRET_PARAMETER, (_, name: string, value: string) => `${name}=${replace(value, name)}`);
+}
+
+/** Many services take their key as a part of the path, and some programs as a plain argument. */
+function looksLikeKey(word: string): boolean {
+  if (isMasked(word) || UUID.test(word)) return true;
+  const runs = /^[\w.~=-]+$/.test(word) ? (word.match(/[a-z\d]{16,}/gi) ?? []) : [];
+  // Names have digits too, but neither in several places nor among letters of both cases.
+  return runs.some((run) => /\d\D+\d\D+\d/.test(run) || [/\d/, /[a-z]/, /[A-Z]/].every((kind) => kind.test(run)));
 }
 
 /** A flag may come twice. The blank also keeps these names apart from those of variables and headers. */

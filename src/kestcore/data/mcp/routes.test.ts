@@ -12,9 +12,15 @@ import { createMcpService } from './service.ts';
 
 const PATH = '/api/mcp/servers';
 const TOKEN = 'token-that-must-stay-hidden';
+/** Known by its look alone. */
+const PLACED_KEY = 'NDk5YjY0ZTgtMTFl';
 
 function draft(name: string, env: Record<string, string> = { KEY: TOKEN }) {
-  const launch = { command: 'npx', args: ['--api-key', TOKEN, `--token=${TOKEN}`, `db://me:${TOKEN}@here`], env };
+  const launch = {
+    command: 'npx',
+    args: ['--api-key', TOKEN, `--token=${TOKEN}`, `db://me:${TOKEN}@here`, PLACED_KEY],
+    env,
+  };
   const original_json = JSON.stringify({ mcpServers: { [name]: launch } }, null, 2);
   return { name, transport: { type: 'stdio' as const, ...launch }, original_json };
 }
@@ -23,15 +29,16 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
   using folder = createTemporaryFolder();
   await using first = await startTestBackend({ dataDir: folder.path });
   const headers = { Authorization: `Bearer ${TOKEN}` };
-  const url = `https://example.test/mcp?team=a&apiKey=${TOKEN}`;
+  const url = `https://example.test/s/${PLACED_KEY}/mcp?team=a&apiKey=${TOKEN}`;
   const transport = { type: 'streamable_http', url, headers };
   const local = await first.call<McpServer>('POST', PATH, draft('local'));
   const remote = await first.call('POST', PATH, { name: 'remote', transport, original_json: `{ broken ${TOKEN}` });
   const edited = await first.call('PUT', `${PATH}/${local.id}`, { ...local, description: 'Edited' });
-  assert.doesNotMatch(JSON.stringify([local, remote, edited, await first.call('GET', PATH)]), new RegExp(TOKEN));
+  const secrets = new RegExp(`${TOKEN}|${PLACED_KEY}`);
+  assert.doesNotMatch(JSON.stringify([local, remote, edited, await first.call('GET', PATH)]), secrets);
   await first.stop();
   for (const name of readdirSync(folder.path).filter((file) => file.includes('.db'))) {
-    assert.ok(!readFileSync(join(folder.path, name)).includes(TOKEN), name);
+    assert.doesNotMatch(readFileSync(join(folder.path, name), 'latin1'), secrets, name);
   }
 
   await using second = await startTestBackend({ dataDir: folder.path });
@@ -39,6 +46,23 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
     { ...draft('local'), description: 'Edited' },
     { transport: { type: 'http', url, headers }, original_json: '{}' },
   ]);
+});
+
+test('arguments and addresses stay readable where they hold no key', async () => {
+  await using backend = await startTestBackend();
+  const args = [
+    '-y',
+    'chrome-devtools-mcp@1.13.0',
+    'modelcontextprotocol2',
+    '/home/me/a1b2c3d4e5f6a7b8c9/run.js',
+    '2026-12-26',
+  ];
+  for (const transport of [
+    { type: 'stdio', command: 'npx', args, env: {} },
+    { type: 'http', url: 'https://example.test/api/v2/modelcontextprotocol/mcp?team=a' },
+  ]) {
+    assert.partialDeepStrictEqual(await backend.call('POST', PATH, { name: 'a', transport }), { transport });
+  }
 });
 
 test('a command written in one line is masked too, and a new secret clears the last test', async () => {

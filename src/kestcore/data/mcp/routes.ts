@@ -11,7 +11,9 @@ export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
   return [
     route('GET', '/api/mcp/servers', {}, ({ caller }) => (caller === 'host' ? mcp.listInClear() : mcp.list())),
     route('POST', '/api/mcp/servers', { body: serverDraftSchema }, ({ body }) => mcp.create(body)),
-    route('POST', '/api/mcp/servers/import', { body: importBody }, ({ body }) => mcp.importAll(body.servers)),
+    route('POST', '/api/mcp/servers/import', { body: importBody }, async ({ body }) =>
+      mcp.importAll(await (await import('./agent-configs.ts')).withDetectedSecrets(body.servers)),
+    ),
     route('PUT', '/api/mcp/servers/:id', { body: serverDraftSchema.partial() }, ({ params, body }) =>
       mcp.update(params.id, body),
     ),
@@ -23,14 +25,14 @@ export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
     route('POST', '/api/mcp/test-connection', { body: mcpServerRefSchema }, ({ body, signal }) =>
       mcp.test(body, signal),
     ),
-    route('GET', '/api/mcp/agent-configs', {}, async () => (await import('./agent-configs.ts')).readAgentConfigs()),
+    route('GET', '/api/mcp/agent-configs', {}, async () => (await import('./agent-configs.ts')).listAgentConfigs()),
     route('POST', '/api/mcp/oauth/check-status', { body: addressBody }, ({ body }) => ({
-      authenticated: signIns.isSignedIn(body.server_url),
+      authenticated: mcp.isSignedIn(body.server_url),
     })),
     route('POST', '/api/mcp/oauth/login', { body: addressBody }, ({ body, signal }) =>
       mcp.login(body.server_url, signal),
     ),
-    route('POST', '/api/mcp/oauth/logout', { body: addressBody }, ({ body }) => signIns.logout(body.server_url)),
+    route('POST', '/api/mcp/oauth/logout', { body: addressBody }, ({ body }) => mcp.logout(body.server_url)),
     route('GET', '/api/mcp/oauth/authenticated', {}, () => signIns.list()),
   ];
 }

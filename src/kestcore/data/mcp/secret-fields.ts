@@ -18,11 +18,15 @@ export function secretsOf(transport: McpTransport): Values {
 
 /** The text may hold more than the transport took from it, such as a field that only another program reads. */
 export function secretsOfConfiguration(text: string): Values {
-  return parseJson(text) === undefined ? {} : collect((note) => replaceInConfiguration(text, note));
+  return collect((note) => replaceInConfiguration(text, note));
 }
 
 export function withSecrets(transport: McpTransport, values: Values): McpTransport {
   return replaceInTransport(transport, (value, name) => values[name] ?? value);
+}
+
+export function maskTransport(transport: McpTransport): McpTransport {
+  return replaceInTransport(transport, maskOnce);
 }
 
 /** Servers and libraries quote the address or the token that they refuse. */
@@ -31,14 +35,17 @@ export function describeMcpFailure(error: unknown, transport: McpTransport): str
   return withoutSecrets(errorMessage(error), values);
 }
 
-/** The configuration text repeats the transport's secrets. In a text that is not JSON they could not be found. */
+/** The configuration text repeats the transport's secrets. */
 export function maskConfiguration(text: string): string {
-  if (parseJson(text) === undefined) return '{}';
-  return replaceInConfiguration(text, (value) => (isMasked(value) ? value : maskSecret(value)));
+  return replaceInConfiguration(text, maskOnce);
 }
 
 export function unmaskConfiguration(text: string, values: Values): string {
   return replaceInConfiguration(text, (mask, name) => values[name] ?? mask);
+}
+
+function maskOnce(value: string): string {
+  return isMasked(value) ? value : maskSecret(value);
 }
 
 function collect(visit: (note: ReplaceSecret) => unknown): Values {
@@ -65,9 +72,10 @@ function replaceInValues(values: Record<string, unknown>, replace: ReplaceSecret
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, replace(String(value), name)]));
 }
 
-/** A text in which nothing changes keeps the user's own layout. */
+/** A text in which nothing changes keeps the user's own layout. One that is not JSON is dropped with its secrets. */
 function replaceInConfiguration(text: string, replace: ReplaceSecret): string {
-  const given: unknown = JSON.parse(text);
+  const given = parseJson(text);
+  if (given === undefined) return '{}';
   const replaced = replaceInField('', given, replace);
   return isDeepStrictEqual(replaced, given) ? text : JSON.stringify(replaced, null, 2);
 }

@@ -173,15 +173,20 @@ export function createMcpService(
     return second;
   }
 
-  /** `url` is the one that windows know, in which secrets are masked. */
-  async function login(url: string, signal: AbortSignal): Promise<{ success: boolean; error?: string }> {
+  /** The address behind the one that windows know, in which secrets are masked. */
+  function openAddress(url: string): string {
     const stored = store.list().find(({ transport }) => 'url' in transport && transport.url === url);
-    const transport: McpTransport = stored ? describeInClear(stored).transport : { type: 'http', url };
+    const transport = stored && describeInClear(stored).transport;
+    return transport && 'url' in transport ? transport.url : url;
+  }
+
+  async function login(maskedUrl: string, signal: AbortSignal): Promise<{ success: boolean; error?: string }> {
+    const url = openAddress(maskedUrl);
     try {
-      await signIns.login('url' in transport ? transport.url : url, signal);
+      await signIns.login(url, signal);
       return { success: true };
     } catch (error) {
-      return { success: false, error: describeMcpFailure(error, transport) };
+      return { success: false, error: describeMcpFailure(error, { type: 'http', url }) };
     }
   }
 
@@ -207,6 +212,8 @@ export function createMcpService(
     remove,
     onRemoved: removals.add,
     login,
+    logout: (maskedUrl: string) => signIns.logout(openAddress(maskedUrl)),
+    isSignedIn: (maskedUrl: string) => signIns.isSignedIn(openAddress(maskedUrl)),
     authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(await provideNode(ref)) }),
     forSession,
   };

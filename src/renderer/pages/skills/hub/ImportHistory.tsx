@@ -1,4 +1,5 @@
 import { CircleAlert, History } from 'lucide-react';
+import { Fragment } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import useSWR from 'swr';
@@ -45,12 +46,12 @@ export function ImportHistory() {
             </div>
             <p className={parts.hint}>
               {formatDateTime(createdAt, i18n.language)}
-              {names.length > 0 && (
-                <>
-                  {' '}
-                  · <bdi>{names.join(', ')}</bdi>
-                </>
-              )}
+              {names.map((name, index) => (
+                <Fragment key={name}>
+                  {index === 0 ? ' · ' : ', '}
+                  <bdi>{name}</bdi>
+                </Fragment>
+              ))}
             </p>
             {failures.map((record) => (
               <SkillImportFailureNote key={record.id} record={record} />
