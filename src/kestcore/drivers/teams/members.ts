@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiModelRef } from '../../../common/records/model.ts';
 import { ApiError } from '../../base/errors.ts';
-import type { StoredSlot } from '../../data/teams/store.ts';
+import type { StoredSlot, StoredTeam } from '../../data/teams/store.ts';
 import type { TeamParts } from './parts.ts';
 
 export interface MemberRequest {
@@ -53,7 +53,7 @@ export async function createMember(
   const conversation_overrides = { model: model?.model ?? wanted, permission: team.session_mode ?? undefined };
   const conversation = await parts.conversations.create(
     {
-      name: `${team.name} - ${name}`,
+      name: titleOf(team, name),
       assistant: { id: assistant.id, conversation_overrides },
       model,
       extra: { team_id: team.id, workspace },
@@ -61,6 +61,11 @@ export async function createMember(
     { isUsersChoice: false, besideId },
   );
   return { slot_id: randomUUID(), team_id: team.id, conversation_id: conversation.id, role: request.role, name };
+}
+
+/** Search hits and notifications know a member by the title of its conversation. */
+export function titleOf(team: Pick<StoredTeam, 'name'>, memberName: string): string {
+  return `${team.name} - ${memberName}`;
 }
 
 /** The model of this name at the first provider that has it, else the first model that can chat. */

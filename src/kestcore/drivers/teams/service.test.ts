@@ -246,3 +246,14 @@ test('a request that names no usable team makes nothing', async () => {
   }
   assert.deepEqual((await call<{ items: unknown[] }>('GET', '/api/conversations')).items, []);
 });
+
+test("a new name of the team or of a member is also the name of the member's chat", async () => {
+  await using team = await openTeam();
+  await call('PATCH', `${team.path}/name`, { name: 'Cooks' });
+  await call('PATCH', `${team.pathOf('Ann')}/name`, { name: 'Anna' });
+  const names = ['Lead', 'Ann'].map(async (name) => {
+    const { conversation_id } = team.slot(name);
+    return (await call<{ name: string }>('GET', `/api/conversations/${conversation_id}`)).name;
+  });
+  assert.deepEqual(await Promise.all(names), ['Cooks - Lead', 'Cooks - Anna']);
+});

@@ -5,7 +5,7 @@ import type { ActivityQuery, StoredSlot, StoredTeam } from '../../data/teams/sto
 import { createEngine, type Engine } from './engine.ts';
 import type { Entry } from './ledger.ts';
 import { createMemberActions } from './member-actions.ts';
-import { createMember, type MemberRequest, requireAssistant } from './members.ts';
+import { createMember, type MemberRequest, requireAssistant, titleOf } from './members.ts';
 import type { TeamParts } from './parts.ts';
 import { describeAvailability, describeRun, describeStatus, describeWork } from './reports.ts';
 import { describeRole } from './wording.ts';
@@ -84,6 +84,16 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
   function update(team_id: string, changes: Partial<StoredTeam>): void {
     store.save({ ...requireTeam(team_id), ...changes, updated_at: Date.now() });
     broadcast('team.listChanged', { team_id });
+  }
+
+  function retitle(slots: readonly StoredSlot[]): void {
+    for (const { team_id, conversation_id, name } of slots) {
+      conversations.update(conversation_id, {
+        name: titleOf(requireTeam(team_id), name),
+        name_source: 'user',
+        merge_extra: true,
+      });
+    }
   }
 
   async function create({ name, agents, workspace }: { name: string; agents: MemberRequest[]; workspace?: string }) {
@@ -212,11 +222,14 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
 
     rename(team_id: string, name: string): void {
       update(team_id, { name });
+      retitle(store.listSlots(team_id));
       broadcast('team.renamed', { team_id });
     },
 
     renameMember(team_id: string, slot_id: string, name: string): void {
-      store.saveSlot({ ...slotById(team_id, slot_id), name });
+      const slot = { ...slotById(team_id, slot_id), name };
+      store.saveSlot(slot);
+      retitle([slot]);
       update(team_id, {});
       broadcast('team.agentRenamed', { team_id, slot_id });
     },

@@ -8,6 +8,9 @@ import { CHAT_MESSAGE_JUMP_EVENT } from '../../../state/messages/message-jump.ts
 
 const TARGET_HIGHLIGHT_MS = 2400;
 
+/** A list that is drawn anew, as when a team changes its view, must not jump once more. Going back makes a new state. */
+const answeredStates = new WeakSet<object>();
+
 interface Target {
   messageId: string;
   msgId?: string;
@@ -19,7 +22,7 @@ interface Target {
  */
 export function useJump(): { rowId: string } | undefined {
   const { conversationId, store, loader } = useOpenMessages();
-  const { key: locationKey, state } = useLocation();
+  const state: unknown = useLocation().state;
   // A page with several lists is told which of them is meant.
   const isMeant = isRecord(state) && (state.conversationId ?? conversationId) === conversationId;
   const routeTarget = isMeant ? firstText(state.targetMessageId) : undefined;
@@ -27,8 +30,10 @@ export function useJump(): { rowId: string } | undefined {
   const [highlight, setHighlight] = useState<{ rowId: string }>();
 
   useEffect(() => {
-    if (locationKey && routeTarget) setTarget({ messageId: routeTarget });
-  }, [locationKey, routeTarget]);
+    if (!routeTarget || !isRecord(state) || answeredStates.has(state)) return;
+    answeredStates.add(state);
+    setTarget({ messageId: routeTarget });
+  }, [state, routeTarget]);
 
   useEffect(
     () =>

@@ -1,7 +1,8 @@
 import { Users } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import type { Team } from '../../../../common/records/team.ts';
+import { onPageEvent } from '../../../base/platform/page-events.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { createTeamConfig, TeamConfigProvider } from '../../../features/agent-options/team-config.ts';
 import { useActiveLease } from '../../../features/chat/active-lease.ts';
@@ -9,6 +10,7 @@ import { ChatLayout } from '../../../features/chat/ChatLayout.tsx';
 import { ConversationWorkspacePanel } from '../../../features/chat/workspace-panel.ts';
 import { getConversationProjectId } from '../../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../../state/conversations/current-conversation.ts';
+import { CHAT_MESSAGE_JUMP_EVENT } from '../../../state/messages/message-jump.ts';
 import { usePreviewScope } from '../../../state/preview-tabs/use-preview-scope.ts';
 import { ConversationColorProvider } from '../../../state/teams/conversation-color.ts';
 import { useMemberConversation } from '../../../state/teams/team-cache.ts';
@@ -66,6 +68,16 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
     if (mode === 'board') setMode('parallel');
   });
   useEffect(() => showChat(routeState?.conversationId), [routeState]);
+
+  // The board has no list that could answer a jump, so it goes the way of a search hit from another page.
+  const navigate = useNavigate();
+  const hasLists = mode !== 'board';
+  useEffect(() => {
+    if (hasLists) return;
+    return onPageEvent(CHAT_MESSAGE_JUMP_EVENT, ({ conversation_id: conversationId, messageId: targetMessageId }) => {
+      void navigate('.', { replace: true, state: { conversationId, targetMessageId } });
+    });
+  }, [hasLists, navigate]);
 
   function showAlone(slotId: string): void {
     switchTab(slotId);
