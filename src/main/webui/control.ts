@@ -22,7 +22,9 @@ export type StartRemoteAccess = (
 
 /** The front server of the desktop application: one at a time, switched from the settings. */
 export function createDesktopWebUI(getBackendPort: () => number, startRemoteAccess?: StartRemoteAccess) {
-  let current: { handle: ServerHandle; allowRemote: boolean; initialPassword?: string } | undefined;
+  let current: { handle: ServerHandle; allowRemote: boolean } | undefined;
+  /** It is told only once, so it outlasts its server: people switch remote access on before they write it down. */
+  let firstPassword: string | undefined;
   let lastChange: Promise<unknown> = Promise.resolve();
 
   /** Two starts side by side would leave a server that nobody can stop. */
@@ -55,8 +57,9 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
     try {
       const started = await startDesktopWebUI(request);
       // Last, since it is made only once: a start that failed after it would leave a password that nobody was told.
-      if (!startRemoteAccess) started.initialPassword = await maybeSeedInitialPassword();
-      const { allowRemote, ...addresses } = toDesktopHandle(started);
+      if (!startRemoteAccess) firstPassword = (await maybeSeedInitialPassword()) ?? firstPassword;
+      const { initialPassword } = await describeAdministrator();
+      const { allowRemote, ...addresses } = { ...toDesktopHandle(started), initialPassword };
       ipcBridge.webui.statusChanged.emit({ running: true, ...addresses });
       return { allowRemote, ...addresses };
     } catch (error) {
@@ -80,10 +83,15 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
     return current.handle.issuePairing();
   }
 
+  async function describeAdministrator() {
+    if (startRemoteAccess) return { adminUsername: '' };
+    const { username: adminUsername, is_password_generated } = await fetchAdministrator();
+    // The page changes the password in the backend, past us.
+    return { adminUsername, initialPassword: is_password_generated ? firstPassword : undefined };
+  }
+
   async function getStatus(): Promise<WebUIStatus> {
-    const { username: adminUsername, is_password_generated } = startRemoteAccess
-      ? { username: '', is_password_generated: false }
-      : await fetchAdministrator();
+    const { adminUsername, initialPassword } = await describeAdministrator();
     if (!current) {
       const localUrl = `http://localhost:${DEFAULT_WEBUI_PORT}`;
       return {
@@ -95,9 +103,7 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
         adminUsername,
       };
     }
-    // The page changes the password in the backend, past us.
-    const initialPassword = is_password_generated ? current.initialPassword : undefined;
-    return { ...toDesktopHandle({ ...current, initialPassword }), running: true, adminUsername };
+    return { ...toDesktopHandle(current), running: true, adminUsername, initialPassword };
   }
 
   return {
@@ -110,14 +116,7 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
   };
 }
 
-function toDesktopHandle(running: { handle: WebHostHandle; allowRemote: boolean; initialPassword?: string }) {
-  const { port, localUrl, networkUrl, lanIP } = running.handle;
-  return {
-    port,
-    allowRemote: running.allowRemote,
-    localUrl,
-    networkUrl,
-    lanIP,
-    initialPassword: running.initialPassword,
-  };
+function toDesktopHandle({ handle, allowRemote }: { handle: WebHostHandle; allowRemote: boolean }) {
+  const { port, localUrl, networkUrl, lanIP } = handle;
+  return { port, allowRemote, localUrl, networkUrl, lanIP };
 }

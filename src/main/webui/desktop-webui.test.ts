@@ -39,6 +39,16 @@ test('a server that cannot come back is not tried again', async () => {
   assert.partialDeepStrictEqual(await backend.call('GET', '/api/settings/client'), { 'webui.desktop.enabled': false });
 });
 
+test('the first password is told until it is changed, also after a restart for remote access', async () => {
+  const port = await findFreePort();
+  await using _ = await launchWith(port);
+  const { initialPassword } = Object(await bridge.invokeLocal('webui.start', { port }));
+  await signIn(backend.url, { password: initialPassword });
+  assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.start', { port }), { initialPassword });
+  await setPassword(backend);
+  assert.equal(Object(await bridge.invokeLocal('webui.get-status')).initialPassword, undefined);
+});
+
 test("browsers hear of the server, but neither its password nor the desktop's own events", async () => {
   await setPassword(backend);
   using events = await (await signIn(backend.url)).openSocket();
