@@ -59,6 +59,15 @@ test('a session that ends elsewhere leads the page to the login, and a new one b
   await page.locator('aside').getByText('Heard at once').waitFor();
 });
 
+test('a touch screen, which has no keys for it, signs out from the settings', async () => {
+  await using page = await openSignedIn(PHONE);
+  await visit(page, '/settings/webui');
+  await button(page, 'Sign out').tap();
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).tap();
+  await page.locator('[name=username]').waitFor();
+  assert.equal(await page.evaluate(async () => (await fetch('/api/auth/user')).status), 401);
+});
+
 test("the user's look arrives with the sign-in, and a new theme joins the stored ones", async (t) => {
   const themes = ['one', 'two'].map((id) => ({ id, name: id, appearance: 'dark', css: ':root { --primary: teal }' }));
   await backend.call('PUT', '/api/settings/client', { 'theme.activeId': 'two', 'theme.userThemes': themes });
