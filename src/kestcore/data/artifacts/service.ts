@@ -36,7 +36,7 @@ export type ArtifactService = ReturnType<typeof createArtifactService>;
 
 export function createArtifactService(
   database: Database,
-  conversations: Pick<Conversations, 'assertExists' | 'getLaunchable' | 'onWillRemove'>,
+  conversations: Pick<Conversations, 'assertExists' | 'getPlaced' | 'onWillRemove'>,
   broadcast: Broadcast,
   dataFolder: string,
 ) {
@@ -74,7 +74,7 @@ export function createArtifactService(
   }
 
   async function readFromWorkspace(conversationId: string, given: string): Promise<VersionFile> {
-    const path = await resolveInside(conversations.getLaunchable(conversationId).workspace, given);
+    const path = await resolveInside(conversations.getPlaced(conversationId).workspace, given);
     return { path, bytes: await readVersionFile(path) };
   }
 
@@ -104,7 +104,7 @@ export function createArtifactService(
 
   /** Makes a deliverable, or adds to the one in that slot. A file that names no slot has its path for one. */
   async function deliver(conversationId: string, output: Output): Promise<Artifact<'deliverable'>> {
-    const workspace = await followLinks(conversations.getLaunchable(conversationId).workspace);
+    const workspace = await followLinks(conversations.getPlaced(conversationId).workspace);
     const file = output.path === undefined ? undefined : await readFromWorkspace(conversationId, output.path);
     const slot_id = output.slot_id ?? (file ? relative(workspace, file.path) : randomUUID());
     const deliverables = list(conversationId).filter((each) => each.kind === 'deliverable');

@@ -23,13 +23,16 @@ export interface Launch {
 
 export type Choices = Pick<Launch, 'model' | 'mode' | 'thoughtLevel'>;
 
-export interface LaunchableConversation {
+export interface PlacedConversation {
   /** Without the live fields. */
   conversation: ApiConversation;
-  launch: Launch;
   /** `extra.workspace`, which every conversation has. */
   workspace: string;
   isArchived: boolean;
+}
+
+export interface LaunchableConversation extends PlacedConversation {
+  launch: Launch;
 }
 
 /** What the stored side needs of running agents. */
@@ -53,7 +56,8 @@ export interface ConversationService {
   /** The stored record alone, or nothing. */
   find(id: string): ApiConversation | undefined;
   assertExists(id: string): void;
-  /** Decrypts what the agent is started with. */
+  getPlaced(id: string): PlacedConversation;
+  /** Also decrypts what the agent is started with. */
   getLaunchable(id: string): LaunchableConversation;
   /** Merges keys into `extra` (`undefined` removes one). Windows are told only with `announce`. */
   patchExtra(id: string, patch: Record<string, unknown>, options?: { announce?: boolean }): void;

@@ -9,7 +9,7 @@ import type { AssistantService } from '../assistants/service.ts';
 import type { MessageService } from '../messages/service.ts';
 import type { ProjectService, Workspace } from '../projects/service.ts';
 import type { SkillService } from '../skills/service.ts';
-import type { Choices, ConversationService, Launch, LiveSessions } from './contract.ts';
+import type { Choices, ConversationService, Launch, LiveSessions, PlacedConversation } from './contract.ts';
 import { formatCursor, type Place } from './cursor.ts';
 import { cutName, inheritedExtra, withExtra } from './record.ts';
 import type { Creation, Update } from './schemas.ts';
@@ -67,6 +67,11 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
   const requireStored = (id: string) => store.find(id) ?? noSuchConversation();
   const requireLaunch = (id: string) => store.findLaunch(id) ?? noSuchConversation();
+  function getPlaced(id: string): PlacedConversation {
+    const { record, archivedAt } = requireStored(id);
+    return { conversation: record, workspace: record.extra.workspace, isArchived: archivedAt !== undefined };
+  }
+
   const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
 
   // Left by a backend that ended in the middle of a fork; nobody was told of them.
@@ -191,11 +196,8 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
     assertExists: (id) => void requireStored(id),
 
-    getLaunchable(id) {
-      const { record, archivedAt } = requireStored(id);
-      const isArchived = archivedAt !== undefined;
-      return { conversation: record, launch: requireLaunch(id), workspace: record.extra.workspace, isArchived };
-    },
+    getPlaced,
+    getLaunchable: (id) => ({ ...getPlaced(id), launch: requireLaunch(id) }),
 
     async clone(record) {
       if (!record.id || !store.find(record.id)) return create(record);

@@ -71,8 +71,7 @@ export function createSidebarService(database: Database, conversations: Conversa
     },
 
     async removeArchived(id: string): Promise<void> {
-      if (!conversations.getLaunchable(id).isArchived)
-        throw new ApiError('CONFLICT', 'The conversation is not archived');
+      if (!conversations.getPlaced(id).isArchived) throw new ApiError('CONFLICT', 'The conversation is not archived');
       await conversations.remove(id);
     },
 

@@ -79,7 +79,7 @@ export function createChannelService(context: ChannelContext) {
 
   function listSessions(): ApiChannelSession[] {
     return store.listSessions().map((session) => {
-      const { conversation, workspace } = context.conversations.getLaunchable(session.conversation_id);
+      const { conversation, workspace } = context.conversations.getPlaced(session.conversation_id);
       return { ...session, agent_type: conversation.type, workspace };
     });
   }

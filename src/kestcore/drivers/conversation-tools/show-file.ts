@@ -16,13 +16,13 @@ const UNREAD_TYPES: readonly PreviewContentType[] = ['pdf', 'word', 'ppt', 'exce
 
 export interface ShowFileParts {
   broadcast: Broadcast;
-  conversations: Pick<ConversationService, 'find' | 'getLaunchable'>;
+  conversations: Pick<ConversationService, 'find' | 'getPlaced'>;
   projects: Pick<ProjectService, 'resolveRef'>;
 }
 
 /** Has the windows open a file of the conversation's workspace. Throws what the agent should be told. */
 export async function showFile({ broadcast, conversations, projects }: ShowFileParts, id: string, given: string) {
-  const { workspace } = conversations.getLaunchable(id);
+  const { workspace } = conversations.getPlaced(id);
   const path = await resolveInside(workspace, given);
   const name = basename(path);
   const language = extname(name).slice(1).toLowerCase();

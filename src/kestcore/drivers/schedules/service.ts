@@ -141,7 +141,7 @@ export function createScheduleService(context: ScheduleContext) {
   /** Such a task rests until the team is restored. */
   function isOfArchivedTeam({ metadata }: CronJob): boolean {
     const home = conversations.find(metadata.conversation_id ?? '');
-    return home?.extra.team_id !== undefined && conversations.getLaunchable(home.id).isArchived;
+    return home?.extra.team_id !== undefined && conversations.getPlaced(home.id).isArchived;
   }
 
   function saveSkill(id: string, content: string): void {

@@ -112,7 +112,7 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
       throw error;
     }
     const now = Date.now();
-    const folder = conversations.getLaunchable(slots[0]?.conversation_id ?? '').workspace;
+    const folder = conversations.getPlaced(slots[0]?.conversation_id ?? '').workspace;
     const stored = { ...team, user_id: auth.getUser().id, workspace: folder, created_at: now, updated_at: now };
     database.transaction(() => {
       store.save({ ...stored, archived_at: null });

@@ -61,7 +61,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   }
 
   function send(message: UserMessage): SendMessageResult {
-    const { conversation, isArchived } = conversations.getLaunchable(id);
+    const { conversation, isArchived } = conversations.getPlaced(id);
     if (isLegacyConversationType(conversation.type)) {
       throw new ApiError(
         'CONVERSATION_ARCHIVED',
@@ -153,7 +153,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   }
 
   function describeEnd(ended: Turn, state: Outcome['state']): TurnCompletedEvent {
-    const { conversation, workspace } = conversations.getLaunchable(id);
+    const { conversation, workspace } = conversations.getPlaced(id);
     const { model, extra } = conversation;
     const last = findLastText();
     return {

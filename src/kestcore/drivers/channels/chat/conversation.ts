@@ -13,7 +13,7 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
   const { assistants, conversations, store } = context;
   const { assistant, model } = chooseAssistant(store.readSettings(user.platform_type), assistants.list());
   const session = store.findSession(user.id, chatId);
-  const former = session && conversations.getLaunchable(session.conversation_id);
+  const former = session && conversations.getPlaced(session.conversation_id);
   const nowMs = Date.now();
   let id: string;
 
