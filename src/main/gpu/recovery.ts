@@ -1,7 +1,6 @@
-import { renameSync, writeFileSync } from 'node:fs';
 import type { GpuOverride, GpuStatus } from '../../common/records/application.ts';
 import type { ProcessExit } from '../../runtime/index.ts';
-import { readStateFile } from '../files/state-file.ts';
+import { readStateFile, writeStateFile } from '../files/state-file.ts';
 
 const GPU_CRASH_THRESHOLD = 3;
 const GPU_CRASH_RESET_MS = 7 * 24 * 60 * 60 * 1_000;
@@ -76,11 +75,9 @@ function readConfig(file: string): GpuConfig {
   };
 }
 
-/** At once, since a driver that crashes may take the whole session with it. */
 function writeConfig(file: string, config: GpuConfig): void {
   try {
-    writeFileSync(`${file}.tmp`, JSON.stringify(config, null, 2));
-    renameSync(`${file}.tmp`, file);
+    writeStateFile(file, config);
   } catch (error) {
     console.error('[GPU] Failed to write gpu config:', error);
   }

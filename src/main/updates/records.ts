@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AutoUpdateStatus, InstallFailure } from '../../common/records/update.ts';
 import { isRecord, withoutAbsent } from '../../common/values.ts';
 import { isNewerVersion } from '../../common/versions.ts';
 import { readAutoUpdateDiagnostics, UPDATE_DIAGNOSTICS_FILE } from '../backend/install-diagnostics.ts';
+import { writeStateFile } from '../files/state-file.ts';
 
 const STATUS_FILE = 'orvel-rure-update-status.json';
 const MAX_DIAGNOSTIC_EVENTS = 50;
@@ -44,7 +45,7 @@ export function saveAvailability({ userDataPath, currentVersion }: RecordPlace, 
   const { version, releaseDate, releaseNotes } = offer ?? {};
   try {
     if (version)
-      writeJson(path, { schemaVersion: 1, installedVersion: currentVersion, version, releaseDate, releaseNotes });
+      writeStateFile(path, { schemaVersion: 1, installedVersion: currentVersion, version, releaseDate, releaseNotes });
     else rmSync(path, { force: true });
   } catch (error) {
     console.warn('[auto-update] Failed to persist update availability', error);
@@ -58,7 +59,7 @@ export function recordAutoUpdateEvent({ userDataPath, currentVersion }: RecordPl
   if (status === 'downloading' && events.at(-1)?.status === status) return;
   const at = new Date().toISOString();
   try {
-    writeJson(join(userDataPath, UPDATE_DIAGNOSTICS_FILE), {
+    writeStateFile(join(userDataPath, UPDATE_DIAGNOSTICS_FILE), {
       currentAppVersion: currentVersion,
       events: [...events, withoutAbsent({ at, status, version })].slice(-MAX_DIAGNOSTIC_EVENTS),
       lastQuitAndInstallAt: status === 'quit-and-install' ? at : lastQuitAndInstallAt,
@@ -81,12 +82,4 @@ export function findInstallFailure(
         .filter((line) => line.trim())
     : [];
   return { reason: lines.slice(-SHOWN_LOG_LINES).join('\n'), logPath };
-}
-
-/** At once: the hand-over is recorded just before the process ends. */
-function writeJson(path: string, value: object): void {
-  const draft = `${path}.${process.pid}.tmp`;
-  mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(draft, JSON.stringify(value));
-  renameSync(draft, path);
 }

@@ -1,7 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isRecord, parseJson } from '../../common/values.ts';
 import type { AppWindow } from '../../runtime/index.ts';
+import { readStateFile, writeStateFile } from '../files/state-file.ts';
 import { logFailure } from '../log/failures.ts';
 
 const RENDERER_RELOAD_BACKOFF_MS = [0, 1_000, 5_000];
@@ -51,13 +50,12 @@ export function createRendererRecoveryPolicy(stateFile: string, now = Date.now) 
   }
 
   function escalate(time: number): RecoveryAction {
-    const stored = existsSync(stateFile) ? parseJson(readFileSync(stateFile, 'utf8')) : undefined;
-    const state = isRecord(stored) ? stored : {};
+    const state = readStateFile(stateFile);
     if (typeof state.lastRelaunchAt === 'number' && time - state.lastRelaunchAt < RENDERER_RELAUNCH_THROTTLE_MS) {
       return { kind: 'give-up' };
     }
     try {
-      writeFileSync(stateFile, JSON.stringify({ ...state, lastRelaunchAt: time }, null, 2));
+      writeStateFile(stateFile, { ...state, lastRelaunchAt: time });
     } catch (error) {
       console.error('[RendererRecovery] Failed to write recovery state:', error);
     }
