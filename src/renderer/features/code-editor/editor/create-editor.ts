@@ -11,6 +11,7 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { clamp } from '../../../base/values/clamp.ts';
+import { keepLineBreaks, readWithBreaks, replaceLineBreaks } from './line-breaks.ts';
 import { SHARED_LOOK } from './look.ts';
 import { findReplacement, takeApart } from './text-change.ts';
 
@@ -35,13 +36,13 @@ export function createEditor(parent: HTMLElement, initialText: string, onTyped: 
 
   const reportTyping = EditorView.updateListener.of(({ docChanged, state, transactions }) => {
     if (!docChanged || transactions.some((each) => each.annotation(Transaction.remote))) return;
-    text = parts.mark + state.doc.sliceString(0, state.doc.length, parts.lineBreak);
+    text = parts.mark + readWithBreaks(state);
     onTyped(text);
   });
   const view = new EditorView({
     parent,
     doc: parts.lines,
-    extensions: [BASIC_SETUP, SHARED_LOOK, settings.of([]), reportTyping],
+    extensions: [BASIC_SETUP, SHARED_LOOK, keepLineBreaks(parts.breaks), settings.of([]), reportTyping],
   });
 
   /** Takes a text that was not typed here, and says whether it is longer than the last. */
@@ -51,6 +52,7 @@ export function createEditor(parent: HTMLElement, initialText: string, onTyped: 
     [text, parts] = [next, takeApart(next)];
     view.dispatch({
       changes: findReplacement(view.state.doc.toString(), parts.lines),
+      effects: replaceLineBreaks.of(parts.breaks),
       annotations: [Transaction.remote.of(true), Transaction.addToHistory.of(false)],
     });
     return hasGrown;

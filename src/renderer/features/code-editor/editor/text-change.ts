@@ -1,10 +1,10 @@
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** The editor counts in lines and would show a byte order mark as a character. The file must get both back. */
-export function takeApart(text: string): { mark: string; lines: string; lineBreak: string } {
+/** The editor knows only lines, and would show a byte order mark as a character. The file must get all of it back. */
+export function takeApart(text: string): { mark: string; lines: string; breaks: readonly string[] } {
   const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
-  const lineBreak = text.includes('\r\n') && !/(?<!\r)\n/.test(text) ? '\r\n' : '\n';
-  return { mark, lines: text.slice(mark.length).replace(/\r\n?/g, '\n'), lineBreak };
+  const lines = text.slice(mark.length).replace(/\r\n?/g, '\n');
+  return { mark, lines, breaks: text.match(/\r\n?|\n/g) ?? [] };
 }
 
 /** The one replacement that turns `before` into `after`. What lies outside keeps cursor, folds and scroll position. */
