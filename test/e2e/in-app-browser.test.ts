@@ -77,7 +77,7 @@ test('what would open a window stays in the view, Back returns, and a tab behind
   assert.ok(await button('Back').isDisabled());
   await browser.clickRow('menu');
   await site.takeNote('menu');
-  for (const row of ['link', 'popup'] as const) {
+  for (const row of ['link', 'popup', 'late popup'] as const) {
     await browser.clickRow(row);
     await browser.waitForTitle('Other');
     assert.equal(await browser.address.inputValue(), `${site.origin}/other`);

@@ -4,7 +4,18 @@ import { waitFor } from './wait-for.ts';
 
 /** Each control is a row of this height, so that a test can point at it without seeing into the page. */
 export const ROW_HEIGHT = 40;
-export const FORM_ROWS = ['name', 'submit', 'link', 'menu', 'select', 'file', 'confirm', 'download', 'popup'] as const;
+export const FORM_ROWS = [
+  'name',
+  'submit',
+  'link',
+  'menu',
+  'select',
+  'file',
+  'confirm',
+  'download',
+  'popup',
+  'late popup',
+] as const;
 
 const STYLE = `<style>
   body { margin: 0; font: 16px system-ui }
@@ -27,6 +38,7 @@ const FORM = `<title>Sign in</title><div class="rows">
   <button onclick="note('confirmed ' + confirm('Really?'))">Ask</button>
   <a href="/report.txt">Download</a>
   <button onclick="document.querySelector('iframe').contentWindow.open('/other')">Pop up</button>
+  <button onclick="const late = open(''); setTimeout(() => (late.location = '/other'), 100)">Pop up later</button>
 </div><iframe></iframe><div style="height: 4000px; background: linear-gradient(white, blue)"></div>
 <script>onscrollend = () => note('scrolled')</script>`;
 

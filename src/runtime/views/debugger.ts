@@ -7,6 +7,7 @@ export async function attachDebugger(
   connection: Connection,
   targetId: string,
   restoreSize: () => Promise<void>,
+  onInput: () => void,
 ): Promise<ViewDebugger> {
   const { browser } = connection;
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
@@ -32,6 +33,7 @@ export async function attachDebugger(
     async send(method, params, frameSession) {
       const session = frameSession === undefined ? page : frames.get(frameSession);
       if (!session) throw new Error('The frame is gone');
+      if (method.startsWith('Input.')) onInput();
       hasEmulated ||= method === 'Emulation.setDeviceMetricsOverride';
       try {
         return await session.forward(method, params);

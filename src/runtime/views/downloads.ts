@@ -1,17 +1,28 @@
 import { constants, copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
-import type { Session } from '../browser/connection.ts';
+import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { ViewReport } from '../types.ts';
 import { hasErrorCode } from '../values.ts';
 
-type FindView = (frameId: string) => { report(report: ViewReport): void } | undefined;
+/** A page may start this many by itself, or after one click. */
+const DOWNLOADS_PER_INPUT = 10;
+
+interface Downloader {
+  browserContextId?: string;
+  view: { report(report: ViewReport): void; countDownload(): number };
+}
+type FindDownloader = (frameId: string) => Downloader | undefined;
 
 /** Moves finished downloads from `incoming` into `folder`. Left to the browser, one would replace a file of its name. */
-export function collectDownloads(browser: Session, incoming: string, folder: string, findView: FindView) {
-  const underWay = new Map<string, { name: string; view: ReturnType<FindView> }>();
+export function collectDownloads(browser: Session, incoming: string, folder: string, findDownloader: FindDownloader) {
+  const underWay = new Map<string, { name: string; view: Downloader['view'] | undefined }>();
 
   browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
-    underWay.set(guid, { name: basename(suggestedFilename), view: findView(frameId) });
+    const { view, browserContextId } = findDownloader(frameId) ?? {};
+    const excess = (view?.countDownload() ?? 0) - DOWNLOADS_PER_INPUT;
+    // One notice tells of all that are refused.
+    if (excess <= 1) underWay.set(guid, { name: basename(suggestedFilename), view });
+    if (excess > 0) browser.send('Browser.cancelDownload', { guid, browserContextId }).catch(ignoreIfGone);
   });
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
     const download = underWay.get(guid);

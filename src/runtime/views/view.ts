@@ -17,6 +17,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
   let title = '';
   let pendingUrl: string | undefined;
   let closing: Promise<void> | undefined;
+  let downloadsSinceInput = 0;
 
   function report(entry: ViewReport): void {
     if (entry.type === 'title') title = entry.value;
@@ -28,6 +29,10 @@ export async function attachView(connection: Connection, targetId: string, dispo
     closing = dispose();
     events.emit('closed');
     return closing;
+  }
+
+  function noteInput(): void {
+    downloadsSinceInput = 0;
   }
 
   async function answerDialog(accept: boolean, promptText?: string): Promise<void> {
@@ -80,13 +85,17 @@ export async function attachView(connection: Connection, targetId: string, dispo
     evaluate: (script) => page.evaluate(script),
     setSize: screen.setSize,
     setShown: screen.setShown,
-    sendInput: (input) => dispatchInput(page, input, screen.getZoom()),
+    sendInput(input) {
+      if (input.kind === 'down' || input.kind === 'key-down') noteInput();
+      return dispatchInput(page, input, screen.getZoom());
+    },
     answerDialog,
     chooseFiles: frames.chooseFiles,
-    attachDebugger: () => attachDebugger(connection, targetId, screen.restoreSize),
+    attachDebugger: () => attachDebugger(connection, targetId, screen.restoreSize, noteInput),
     close,
     report,
     hasFrame: (frameId: string) => frameId === targetId || frames.has(frameId),
-  } satisfies EmbeddedView & Record<'report' | 'hasFrame', unknown>;
+    countDownload: () => ++downloadsSinceInput,
+  } satisfies EmbeddedView & Record<'report' | 'hasFrame' | 'countDownload', unknown>;
   return view;
 }

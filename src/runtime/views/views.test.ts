@@ -53,3 +53,17 @@ test('an address that turns out to be a download gives way to that of the page w
   const { url } = await waitFor('the address', () => reports.find((report) => report.type === 'navigated'));
   assert.equal(url, `${site.origin}/`);
 });
+
+test('a page that downloads without end gets ten files and one refusal, until the next click', async () => {
+  await using form = await showForm();
+  const { view, reports } = form;
+  const count = (wanted: ViewReport['type']) => reports.filter(({ type }) => type === wanted).length;
+  await view.evaluate(`setInterval(() => {
+    Object.assign(document.createElement('a'), { href: 'data:,x', download: 'many.txt' }).click();
+  }, 50); 0`);
+  await waitFor('the refusal', () => count('download-failed') === 1);
+  await waitFor('ten files', () => count('downloaded') === 10);
+  await view.sendInput({ kind: 'down', x: 300, y: 500, modifiers: 0, buttons: 1, button: 0, clicks: 1 });
+  await waitFor('the second refusal', () => count('download-failed') === 2);
+  await waitFor('ten more', () => count('downloaded') === 20);
+});

@@ -11,13 +11,19 @@ import { attachView } from './view.ts';
 
 const IDLE_MS = 60_000;
 
+interface OpenView {
+  view: Awaited<ReturnType<typeof attachView>>;
+  isKept: boolean;
+  browserContextId?: string;
+}
+
 /**
  * The views are pages of a second browser, which starts with the first of them. It holds none of the application's
  * windows, so nothing that steers a view can reach those.
  */
 export function createViews(options: ViewsOptions): Views {
   const enqueue = createQueue();
-  const views = new Map<string, { view: Awaited<ReturnType<typeof attachView>>; isKept: boolean }>();
+  const views = new Map<string, OpenView>();
   const downloadPath = join(options.profileFolder, 'Incoming');
   let running: (Browser & { isDownloading(): boolean }) | undefined;
   let idleTimer: NodeJS.Timeout | undefined;
@@ -38,7 +44,7 @@ export function createViews(options: ViewsOptions): Views {
         if (!views.has(targetId)) await browser.send('Target.closeTarget', { targetId }).catch(ignoreIfGone);
       });
     });
-    const findView = (frameId: string) => [...views.values()].find(({ view }) => view.hasFrame(frameId))?.view;
+    const findView = (frameId: string) => [...views.values()].find(({ view }) => view.hasFrame(frameId));
     return { ...started, ...collectDownloads(browser, downloadPath, options.downloadFolder, findView) };
   }
 
@@ -79,7 +85,7 @@ export function createViews(options: ViewsOptions): Views {
       await dispose();
       throw error;
     });
-    views.set(targetId, { view, isKept });
+    views.set(targetId, { view, isKept, ...context });
     return view;
   }
 

@@ -34,12 +34,29 @@ export const NAVIGATION_CAPTURE_SCRIPT = `(() => {
     if (submitter?.formTarget && opensWindow(submitter.formTarget)) submitter.formTarget = '_self';
   }, true);
 
+  // Stands for a window that is opened blank, within the click, and gets its address when the page has learnt it.
+  const awaitAddress = () => {
+    const go = (url) => {
+      const address = URL.parse(url, document.baseURI)?.href;
+      if (isWeb(address) && !view.closed) ask(address);
+    };
+    const place = { assign: go, replace: go, get href() { return 'about:blank'; }, set href(url) { go(url); } };
+    const view = {
+      closed: false, close() { this.closed = true; }, focus() {}, blur() {}, postMessage() {},
+      opener: window, document: document.implementation.createHTMLDocument(),
+      get location() { return place; }, set location(url) { go(url); },
+    };
+    return view;
+  };
+
   const openWindow = window.open;
   window.open = (url, target, ...rest) => {
-    const address = url ? URL.parse(url, document.baseURI)?.href : undefined;
-    if (!isWeb(address) || !opensWindow(target || '_blank')) return openWindow.call(window, url, target, ...rest);
-    ask(address);
-    return null;
+    const address = url ? URL.parse(url, document.baseURI)?.href : 'about:blank';
+    if (opensWindow(target || '_blank')) {
+      if (address === 'about:blank') return awaitAddress();
+      if (isWeb(address)) return ask(address), null;
+    }
+    return openWindow.call(window, url, target, ...rest);
   };
 
   addEventListener('message', ({ data }) => {
