@@ -34,11 +34,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (isPopUp) void browser.send('Target.closeTarget', { targetId }).catch(ignoreIfGone);
   });
 
+  /** The windows of a dying browser close too, but that browser no longer answers. */
+  const isAlive = async () => Boolean(await browser.send('Browser.getVersion').catch(ignoreIfGone));
+
   async function forget(window: AppWindow): Promise<void> {
     windows.delete(window);
-    // The windows of a dying browser close too, but that browser no longer answers.
-    const isAlive = await browser.send('Browser.getVersion').catch(ignoreIfGone);
-    if (isAlive && !isStopping && windows.size === 0) events.emit('all-windows-closed');
+    if ((await isAlive()) && !isStopping && windows.size === 0) events.emit('all-windows-closed');
   }
 
   await setPermissions(browser, options);
@@ -47,6 +48,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     on: (name, listener) => events.on(name, listener),
     devtoolsAddress,
     processId,
+    hasCrashed: async () => !isStopping && !(await isAlive()) && (await running.exited) !== 0,
     getDisplays: () => getDisplays(browser),
     async createWindow(windowOptions) {
       const [bounds] = await Promise.all([place(browser, windowOptions.bounds), setSiteCookie(browser, options.site)]);

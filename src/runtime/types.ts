@@ -125,6 +125,8 @@ export interface Desktop extends EventSource<DesktopEvents> {
   /** What Playwright's `connectOverCDP` takes; only with `exposesDevtools`. */
   readonly devtoolsAddress: string | undefined;
   readonly processId: number;
+  /** Whether the browser has died, other than in order. Once a window is closed, this tells why. */
+  hasCrashed(): Promise<boolean>;
   getDisplays(): Promise<Display[]>;
   /** Resolves with an empty window: add listeners, then `load`. */
   createWindow(options: WindowOptions): Promise<AppWindow>;

@@ -57,10 +57,18 @@ describe('the application', { concurrency: 2 }, () => {
     assert.ok(await isBackendReachable(next.page));
   });
 
+  test('has its window back when its browser dies, and its backend goes on', async () => {
+    await using app = await startApplication();
+    const { backend, browser } = app.getPids();
+    process.kill(Number(browser), 'SIGKILL');
+    await waitFor('a new page', () => app.getOutput().match(/did-finish-load/g)?.length === 2);
+    assert.equal(app.getPids().backend, backend);
+    assert.notEqual(app.getPids().browser, browser);
+  });
+
   for (const [how, end] of Object.entries<(app: TestApplication) => unknown>({
     'on a signal': (app) => app.stop(),
     'when its window is closed': (app) => app.page.close(),
-    'when its browser dies': (app) => process.kill(Number(app.getPids().browser), 'SIGKILL'),
   })) {
     test(`quits in order ${how}`, async () => {
       await using app = await startApplication();

@@ -72,7 +72,8 @@ export function startHost({ userDataDir, env, args = [], isThroughNpm, command: 
     env: { ...process.env, ...testEnv, LANGUAGE: 'en_US', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  const exited = once(child, 'exit').then(() => child.exitCode);
+  // The last lines may arrive after the exit.
+  const exited = once(child, 'close').then(() => child.exitCode);
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {

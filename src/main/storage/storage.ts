@@ -90,7 +90,8 @@ function openStorage() {
 
 function chosenFolder(dirConfig: unknown, name: string): string | undefined {
   const value = isRecord(dirConfig) ? dirConfig[name] : undefined;
-  return typeof value === 'string' && value ? value : undefined;
+  // A relative one would be another folder with each working folder.
+  return typeof value === 'string' && isAbsolute(value) ? value : undefined;
 }
 
 async function ensureAssistantDirs(storage: HostStorage): Promise<void> {

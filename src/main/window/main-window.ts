@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { bridge } from '../../common/bridge/bridge.ts';
 import type { AppWindow, Desktop } from '../../runtime/index.ts';
 import type { BackendState } from '../backend/state.ts';
@@ -10,7 +11,7 @@ import { installation } from '../platform/installation.ts';
 import type { JsonStore } from '../storage/json-store.ts';
 import { attachWindowBoundsPersistence, MINIMUM_WINDOW_SIZE, resolveInitialBounds } from './bounds.ts';
 import type { Browser } from './browser.ts';
-import { attachCrashRecovery } from './crash-recovery.ts';
+import { attachCrashRecovery, createRendererRecoveryPolicy } from './crash-recovery.ts';
 import { attachHostInterface } from './host-interface.ts';
 import { streamLogToDevtools } from './log-stream.ts';
 import { attachLoginWindowSizing } from './login-sizing.ts';
@@ -32,9 +33,12 @@ export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** The application's one window, made anew whenever it is wanted after it was closed. */
 export function createMainWindow({ browser, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
+  /** "closed" is not sent for a window that comes back by itself. */
   const events = new EventEmitter<{ created: [window: AppWindow]; closed: [] }>();
   const { initMainAdapterWithWindow } = installMainBridgeAdapter(bridge);
   const zoom = createZoom(config);
+  const recoveryFile = join(getPlatformFolder('userData'), 'renderer-recovery.json');
+  const browserRecovery = createRendererRecoveryPolicy(recoveryFile);
   let opening: Promise<AppWindow> | undefined;
   let current: AppWindow | undefined;
   let isStopped = false;
@@ -76,13 +80,30 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     streamLogToDevtools(window);
     const isLoginSized = attachLoginWindowSizing(window, desktop);
     attachWindowBoundsPersistence(window, (bounds) => config.set(BOUNDS_KEY, bounds), isLoginSized);
-    attachCrashRecovery(window, join(getPlatformFolder('userData'), 'renderer-recovery.json'), relaunch);
+    attachCrashRecovery(window, recoveryFile, relaunch);
     window.on('closed', () => {
       current = undefined;
       opening = undefined;
-      events.emit('closed');
+      void reopenAfterCrash(desktop).then((isOpen) => isOpen || events.emit('closed'));
     });
     events.emit('created', window);
+  }
+
+  /** A browser that dies takes the window with it, but neither the backend nor the agents at work. */
+  async function reopenAfterCrash(desktop: Desktop): Promise<boolean> {
+    if (!(await desktop.hasCrashed()) || isStopped) return false;
+    const action = browserRecovery.onCrash('crashed');
+    console.error(`[Orvel Rure] The browser has died (next: ${action.kind})`);
+    if (action.kind === 'relaunch') relaunch();
+    if (action.kind !== 'reload') return false;
+    try {
+      await delay(action.delayMs);
+      await open();
+      return true;
+    } catch (error) {
+      console.error('[Orvel Rure] Failed to open the window again:', error);
+      return false;
+    }
   }
 
   return {

@@ -35,6 +35,8 @@ type LaunchOptions = Pick<
 export interface Browser extends Connection {
   processId: number;
   devtoolsAddress: string | undefined;
+  /** Resolves with its exit code; null for a browser that was killed. */
+  exited: Promise<number | null>;
   stop(): Promise<void>;
 }
 
@@ -108,7 +110,7 @@ async function spawnBrowser(options: LaunchOptions, args: string[]): Promise<Bro
     const discovering = connection.browser.send('Target.setDiscoverTargets', { discover: true });
     const ready = Promise.all([listening.promise, discovering]);
     const [devtoolsAddress] = await withTimeout(ready, START_TIMEOUT_MS, 'Starting the browser');
-    return { ...connection, processId, devtoolsAddress, stop };
+    return { ...connection, processId, devtoolsAddress, exited, stop };
   } catch (cause) {
     await stop();
     if (PROFILE_BUSY_EXIT_CODES.some((code) => code === child.exitCode)) {
