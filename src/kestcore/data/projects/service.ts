@@ -8,6 +8,7 @@ import type { Project, ProjectEntry } from '../../../common/records/project.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
+import { nameTemporaryWorkspace } from '../../base/temporary-workspace.ts';
 import { unlessUnreadable } from '../files/failures.ts';
 import { followLinks, isInside, resolveInside } from '../files/service.ts';
 import { createProjectStore, type StoredFolder } from './store.ts';
@@ -59,7 +60,7 @@ export function createProjectService(database: Database, workFolder: string) {
     },
 
     openTemporary(): Workspace {
-      const folder = join(workFolder, 'conversations', `temp-${randomUUID()}`);
+      const folder = join(workFolder, 'conversations', nameTemporaryWorkspace());
       mkdirSync(folder, { recursive: true });
       const path = realpathSync(folder);
       return { projectId: add(path, true), path, isTemporary: true };

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, relative, resolve } from 'node:path';
+import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
 import { followLinks, isInside } from '../../../data/files/service.ts';
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -15,7 +16,9 @@ export async function locate(workspace: string, given: string) {
   const [root, path] = await Promise.all([followLinks(workspace), followLinks(wanted)]);
   const isInWorkspace = isInside(root, path);
   const way = isInWorkspace ? relative(root, path) : path;
-  return { place: { path, isInWorkspace }, way, shown: way || basename(root) };
+  const name = basename(root);
+  const shown = way || (isTemporaryWorkspaceName(name) ? 'the workspace' : name);
+  return { place: { path, isInWorkspace }, way, shown };
 }
 
 /** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */

@@ -74,6 +74,7 @@ test('a group says what it does now, and afterwards what it did', () => {
 test('a group counts its thoughts and operations in words that fit the numbers', () => {
   for (const [rows, summary] of [
     [[call({}), call({})], 'Tool steps · 2'],
+    [[thought(), thought()], 'Thought complete'],
     [[thought(), call({}), call({})], 'Thought once, ran 2 operations'],
     [[thought(), call({})], 'Thought once, ran 1 operation'],
     [[thought(), thought(), call({})], 'Thought 2 times, ran 1 operation'],

@@ -60,9 +60,10 @@ export function describeActivity(rows: readonly ChatMessage[], isRunning: boolea
   const doing = openStep?.description || openStep?.name || thinking || t('conversation.stream.activityRunning');
   const isComplete = thoughts.length > 0 && !openThought;
   const done = t(isComplete ? 'conversation.thinking.complete' : 'conversation.stream.activityLabel');
+  const title = isRunning ? doing : done;
   return {
-    title: isRunning ? doing : done,
-    summary: summarize(thoughts.length, steps.length, t),
+    title,
+    summary: steps.length === 0 ? title : summarize(thoughts.length, steps.length, t),
     failureCount: steps.filter(({ status }) => status === 'error').length,
     duration: isRunning ? undefined : formatThinkingTime(thoughts, t),
   };

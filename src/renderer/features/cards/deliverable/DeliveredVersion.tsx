@@ -1,3 +1,4 @@
+import { clsx } from 'clsx';
 import { Download, Ellipsis, Eye, Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -11,6 +12,7 @@ import { useHasPreview } from '../../../state/preview-tabs/store.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import { DeliverableFileCard } from './DeliverableFileCard.tsx';
+import styles from './deliverable.module.css';
 import { RevisionRequestForm } from './RevisionRequestForm.tsx';
 import { useDeliverableActions } from './use-actions.ts';
 import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
@@ -82,7 +84,7 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
         </DeliverableFileCard>
       )}
       {(hasSeveral || mediaKind) && (
-        <div className={card.actions}>
+        <div className={clsx(card.actions, mediaKind && styles.media)}>
           {hasSeveral && (
             <Select
               variant="borderless"

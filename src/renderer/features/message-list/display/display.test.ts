@@ -18,9 +18,9 @@ const write: ToolGroupItem = {
 };
 const read: ToolGroupItem = { call_id: '2', name: 'Read', status: 'Success' };
 const compaction = (id: string) => row(id, 'tips', { type: 'info', content: 'Microcompact: cleared 3 tool results' });
-const edit = (id: string, truncated: boolean) =>
+const edit = (id: string, truncated: boolean, status?: 'pending') =>
   row(id, 'acp_tool_call', {
-    update: { tool_call_id: id, content: [{ type: 'diff', path: 'a', new_text: '' }] },
+    update: { tool_call_id: id, status, content: [{ type: 'diff', path: 'a', new_text: '' }] },
     _compact: { truncated },
   });
 
@@ -51,6 +51,7 @@ const CASES: [string, ChatMessage[], string][] = [
     'file(a b) tool(c)',
   ],
   ['a whole diff is a card, a shortened one a step', [edit('a', false), edit('b', true)], 'a tool(b)'],
+  ['an edit that waits for approval is no change yet', [edit('a', false, 'pending')], 'tool(a)'],
   [
     'a compaction tip folds only next to the tools',
     [toolCall('x'), compaction('t'), reply('a'), compaction('u')],

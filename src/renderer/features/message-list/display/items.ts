@@ -77,8 +77,8 @@ function isActivity(row: ChatMessage): boolean {
 
 function isDiffOnlyAcpToolCall({ content: { update, _compact } }: ChatMessage<'acp_tool_call'>): boolean {
   const entries: unknown = update?.content;
-  // The diff of an edit that was refused or went wrong must not pass for a change.
-  if (update?.status === 'failed') return false;
+  // The diff of an edit that waits for approval, was refused or went wrong must not pass for a change.
+  if (update?.status === 'pending' || update?.status === 'failed') return false;
   if (_compact?.truncated || !Array.isArray(entries) || !entries.every(isRecord)) return false;
   const diffs = entries.filter(({ type }) => type === 'diff');
   return diffs.length > 0 && diffs.every(isDrawableDiff);
