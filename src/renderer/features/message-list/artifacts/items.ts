@@ -15,7 +15,7 @@ export function buildArtifactItems(artifacts: readonly Artifact[], rows: Rows, h
       const [first] = versions;
       const created_at = index > 0 && first ? first.created_at : artifact.created_at;
       const runId = first?.source_run_id;
-      const ofRun = runId ? rows.filter((row) => row.backend_turn_id === runId && isListed(row)) : [];
+      const ofRun = first && runId ? rowsOfRun(rows, runId, first.created_at) : [];
       if (ofRun.length === 0 && hasMoreBefore && created_at < firstLoadedAt) return [];
 
       const turnRows = ofRun.length > 0 ? ofRun : turnAt(rows, created_at);
@@ -44,6 +44,17 @@ function groupByRun(versions: ArtifactVersion[], rows: Rows): [string, ArtifactV
 
 function questionIndexAt(rows: Rows, time: number): number {
   return rows.findLastIndex((row) => row.position === 'right' && row.created_at <= time);
+}
+
+/**
+ * The rows of a turn, given a time in it. Those that were streamed into this window bear no turn id: all of them, or
+ * those since the conversation was opened in mid-turn.
+ */
+export function rowsOfRun(rows: Rows, runId: string, time: number): ChatMessage[] {
+  const isOfRun = (row: ChatMessage) => row.backend_turn_id === runId;
+  if (!rows.some(isOfRun)) return [];
+  const streamed = new Set(turnAt(rows, time).filter((row) => !row.backend_turn_id && row.type !== 'agent_status'));
+  return rows.filter((row) => isListed(row) && (isOfRun(row) || streamed.has(row)));
 }
 
 /** The rows from the question that was open at that time up to the next one. */

@@ -5,7 +5,7 @@ import { getLastSegment } from '../../../state/files/file-names.ts';
 import { isAgentImageJob } from '../../../state/media/jobs.ts';
 import type { MediaItem } from '../../../state/messages/display-item.ts';
 import { isListed, type Rows } from '../../../state/messages/rows.ts';
-import { turnAt } from '../artifacts/items.ts';
+import { rowsOfRun, turnAt } from '../artifacts/items.ts';
 
 const MARKDOWN_IMAGE = /!\[[^\]]*\]\(\s*(?:<([^>]+)>|([^)]+?))(?:\s+"[^"]*")?\s*\)/g;
 
@@ -20,9 +20,8 @@ export function buildMediaGenerationItems(
 
   return jobs.filter(isAgentImageJob).flatMap((job): MediaItem[] => {
     const isOwn = ({ conversation_id }: ChatMessage | Artifact) => conversation_id === job.conversationId;
-    const ofRun = rows.filter(
-      (row) => row.backend_turn_id === job.managedBinding?.runId && isListed(row) && isOwn(row),
-    );
+    const runId = job.managedBinding?.runId;
+    const ofRun = runId ? rowsOfRun(rows, runId, job.createdAt).filter(isOwn) : [];
     if (ofRun.length === 0 && hasMoreBefore && job.createdAt < firstLoadedAt) return [];
     const turnRows = ofRun.length > 0 ? ofRun : turnAt(rows, job.createdAt).filter(isOwn);
     const anchor = turnRows.at(-1);
