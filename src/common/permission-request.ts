@@ -4,6 +4,7 @@ import { isRecord } from './values.ts';
 
 /** Requests of Codex are answered one by one: they offer no lasting choice. */
 export const ONE_TIME_PREFIX = 'codex:';
+const STOCK_OPTION_NAME = /^(allow|reject)( once)?$|^always (allow|reject)$/i;
 const QUOTE_LABEL_KEYS = new Map([
   ['allow', 'common.confirm'],
   ['reject', 'common.cancel'],
@@ -26,6 +27,11 @@ export interface PermissionRequest {
   operationKind: OperationKind;
   detail?: { label: string; text: string };
   options: { value: string; label: string }[];
+}
+
+/** The locale key of an agent's option that is named as most agents name it; nothing for a name of its own. */
+export function stockOptionKey(name: string, kind: string): string | undefined {
+  return STOCK_OPTION_NAME.test(name) ? `messages.permissionAction.${kind}` : undefined;
 }
 
 export function isMediaQuote({ raw_input }: PermissionContent): boolean {

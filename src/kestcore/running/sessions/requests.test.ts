@@ -26,7 +26,7 @@ for (const [index, { data, isAllowed }] of [
     const request = await chat.waitForRequest();
     assert.partialDeepStrictEqual(request, {
       title: `Write ${index}.txt`,
-      options: [{ label: 'Allow', value: 'allow' }],
+      options: [{ label: 'messages.permissionAction.allow_once', value: 'allow' }],
     });
     assert.partialDeepStrictEqual((await chat.read()).runtime, {
       state: 'waiting_confirmation',

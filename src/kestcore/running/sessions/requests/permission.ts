@@ -6,6 +6,7 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
+import { stockOptionKey } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, Confirmation } from '../../../../common/records/confirmation.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
@@ -41,8 +42,8 @@ export function permissionRequest(
     command_type: detailOf(input),
     raw_input: input,
     file_changes,
-    options: options.map(({ name, optionId, _meta }) => ({
-      label: name,
+    options: options.map(({ name, kind, optionId, _meta }) => ({
+      label: stockOptionKey(name, kind) ?? name,
       value: optionId,
       params: paramsSchema.safeParse(_meta?.params).data,
     })),

@@ -5,12 +5,12 @@ import {
   OPERATIONS,
   type OperationKind,
   type PermissionRequest,
+  stockOptionKey,
 } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, AcpPermissionOption } from '../../../../common/records/confirmation.ts';
 import { asText, firstText } from '../../../base/values/fields.ts';
 import { formatValue, joinLines } from '../parts/format.ts';
 
-const STOCK_OPTION_NAME = /^(allow|reject)( once)?$|^always (allow|reject)$/i;
 const SUMMARIES = new Map<string | undefined, { name: string; operationKind: OperationKind }>([
   ['CommandExecution', { name: 'command', operationKind: 'execute' }],
   ['FileChange', { name: 'edit', operationKind: 'edit' }],
@@ -51,5 +51,6 @@ function describeInput(input: Record<string, unknown>, t: TFunction): Permission
 }
 
 function acpOptionLabel({ name, kind }: AcpPermissionOption, t: TFunction): string {
-  return STOCK_OPTION_NAME.test(name) ? t(`messages.permissionAction.${kind}`, { defaultValue: name }) : name;
+  const key = stockOptionKey(name, kind);
+  return key ? t(key, { defaultValue: name }) : name;
 }
