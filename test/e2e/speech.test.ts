@@ -7,6 +7,8 @@ import { installation } from '../../src/main/platform/installation.ts';
 import { encodeWavFromPcm } from '../../src/renderer/features/speech/recording/pcm.ts';
 import { findBrowser } from '../../src/runtime/index.ts';
 import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { SPEECH_KEY, SPOKEN_WORDS, startSpeechStub } from '../support/speech-stub.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -119,6 +121,19 @@ for (const provider of ['openai', 'deepgram']) {
     assert.ok(stream && stream.audio.length >= SPOKEN_WORDS.length * 9600 && stream.audio.some((byte) => byte !== 0));
   });
 }
+
+test('what is sent while one still speaks does not come back', async () => {
+  await openHomeWith('openai');
+  const chat = driveChatPage(app);
+  await chat.open((await registerScriptedAgent(app.backend)).assistant.id);
+  await microphone.click();
+  await waitForText(SENTENCE);
+  await chat.input.press('Enter');
+  await chat.messages.getByText(`You said: ${SENTENCE}`).waitFor();
+  await stopButton.click();
+  await microphone.waitFor();
+  assert.equal(await chat.input.inputValue(), '');
+});
 
 test('when the stream breaks, all that was said goes up as a file', async () => {
   await openHomeWith('openai', { language: 'zh-TW' });

@@ -147,7 +147,7 @@ function Composer(props: SendBoxProps) {
         <div className={styles.actions}>
           {!isCompact && props.rightTools}
           {props.sendButtonPrefix}
-          {!disabled && <SpeechInput onChange={onChange} />}
+          {!disabled && <SpeechInput onChange={onChange} isHeld={submission.isSubmitting} />}
           <ActionButtons props={props} submission={submission} />
         </div>
       </div>

@@ -1,11 +1,11 @@
 import { clsx } from 'clsx';
 import { Mic, Square } from 'lucide-react';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { describeSpeechError, type SpeechError } from '../errors.ts';
-import { appendSpeechTranscript, createLiveInsertion } from '../recording/transcript.ts';
+import { createTranscriptInsertion } from '../recording/transcript.ts';
 import { pickAudioFile, type SpeechCallbacks, useSpeechInput } from '../use-speech-input.ts';
 import styles from './SpeechInputButton.module.css';
 import { PANEL, useSpeechShortcut } from './use-speech-shortcut.ts';
@@ -13,22 +13,39 @@ import { PANEL, useSpeechShortcut } from './use-speech-shortcut.ts';
 /** Runs the change at once and once only, as the stores of the drafts do. */
 type ChangeText = (change: (text: string) => string) => void;
 
-export function Dictation({ onChange }: { onChange: ChangeText }) {
-  const { handleLiveTranscript } = useLiveTranscriptInsertion(onChange);
+export interface DictationProps {
+  onChange: ChangeText;
+  /** The text is being sent: what is heard meanwhile joins it only when that is settled. */
+  isHeld?: boolean;
+}
+
+export function Dictation({ onChange, isHeld = false }: DictationProps) {
+  const insertion = useRef(createTranscriptInsertion());
+  const held = useRef<Parameters<ChangeText>[0][]>([]);
+  const flush = useEffectEvent(() => {
+    for (const change of held.current.splice(0)) onChange(change);
+  });
+  useEffect(() => {
+    if (!isHeld) flush();
+  }, [isHeld]);
+
+  function change(next: (text: string) => string): void {
+    if (isHeld) held.current.push(next);
+    else onChange(next);
+  }
+
   return (
     <SpeechInputButton
-      onLiveTranscript={handleLiveTranscript}
-      onTranscript={(spoken) => onChange((text) => appendSpeechTranscript(text, spoken))}
+      onStart={() => {
+        insertion.current = createTranscriptInsertion();
+      }}
+      onLiveTranscript={(live) => change((text) => insertion.current.showLive(text, live))}
+      onTranscript={(spoken) => change((text) => insertion.current.insertFinal(text, spoken))}
     />
   );
 }
 
-function useLiveTranscriptInsertion(onChange: ChangeText) {
-  const [insert] = useState(createLiveInsertion);
-  return { handleLiveTranscript: (live: string | undefined) => onChange((text) => insert(text, live)) };
-}
-
-function SpeechInputButton({ onLiveTranscript, onTranscript }: SpeechCallbacks) {
+function SpeechInputButton({ onStart, onLiveTranscript, onTranscript }: SpeechCallbacks & { onStart(): void }) {
   const { t } = useTranslation();
   const speech = useSpeechInput({
     onLiveTranscript,
@@ -42,6 +59,7 @@ function SpeechInputButton({ onLiveTranscript, onTranscript }: SpeechCallbacks) 
 
   function toggle(): void {
     if (status === 'transcribing') return;
+    if (!isRecording) onStart();
     if (isRecording) speech.stopRecording();
     else if (availability === 'file') pickAudioFile(speech.transcribeFile);
     else speech.startRecording();

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../../common/records/speech.ts';
 import { toPcm } from './pcm.ts';
-import { appendSpeechTranscript, createLiveInsertion, joinTranscriptSegments } from './transcript.ts';
+import { appendSpeechTranscript, createTranscriptInsertion, joinTranscriptSegments } from './transcript.ts';
 import { transcribeRecording } from './upload.ts';
 
 test('words are joined by a blank, Chinese ones without, and a transcript begins a new line', () => {
@@ -10,12 +10,34 @@ test('words are joined by a blank, Chinese ones without, and a transcript begins
   assert.deepEqual([appendSpeechTranscript('Hi  ', 'there'), appendSpeechTranscript('Hi ', ' ')], ['Hi\nthere', 'Hi ']);
 });
 
-test('live words replace each other, and what is typed or sent meanwhile is not undone', () => {
-  const insert = createLiveInsertion();
-  assert.equal(insert(insert('Note ', 'buy'), 'buy pears'), 'Note\nbuy pears');
-  assert.equal(insert('My note\nbuy pears', 'buy pears now'), 'My note\nbuy pears now');
-  assert.equal(insert('', undefined), '');
+test('live words replace each other, and what is typed meanwhile is not undone', () => {
+  const { showLive } = createTranscriptInsertion();
+  assert.equal(showLive(showLive('Note ', 'buy'), 'buy pears'), 'Note\nbuy pears');
+  assert.equal(showLive('My note\nbuy pears', 'buy pears now'), 'My note\nbuy pears now');
+  assert.equal(showLive('My note\nbuy pears now', undefined), 'My note');
 });
+
+for (const { name, live, text, next, final, expected } of [
+  { name: 'sent', live: 'buy pears', text: '', next: 'Buy pears, now', final: 'Buy pears. Now!', expected: 'Now!' },
+  { name: 'sent to the last', live: 'buy pears', text: '', next: 'buy pears', final: 'Buy pears.', expected: '' },
+  {
+    name: 'corrected',
+    live: 'by pears',
+    text: 'buy pears',
+    next: 'by pears now',
+    final: 'By pears now.',
+    expected: 'buy pears\nnow.',
+  },
+  { name: 'sent, and "a" is typed', live: 'a', text: 'hat', next: 'a b', final: 'A b', expected: 'hat\nb' },
+  { name: 'sent in Chinese', live: '你好', text: '', next: '你好，世', final: '你好，世界。', expected: '世界。' },
+]) {
+  test(`dictated words do not come back once they are ${name}`, () => {
+    const { showLive, insertFinal } = createTranscriptInsertion();
+    showLive('', live);
+    const withdrawn = showLive(showLive(text, next), undefined);
+    assert.equal(insertFinal(withdrawn, final), expected);
+  });
+}
 
 test('samples are brought to 24 kHz and 16 bits, and never wrap around', () => {
   assert.deepEqual([...toPcm([-2, -1, 0, 0.5, 1, 2], 48_000)], [-32_768, 8192, 32_767]);

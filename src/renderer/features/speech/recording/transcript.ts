@@ -1,5 +1,9 @@
 const WITHOUT_BLANKS = /[\u3000-\u303F\u3400-\u4DBF\u4E00-\u9FFF\uFF00-\uFFEF]/;
 
+/** Where words are written without blanks, each character counts as one. */
+const WORD =
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[[\p{L}\p{M}\p{N}'’]--[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]]+/gv;
+
 export function joinTranscriptSegments(segments: readonly string[]): string {
   return segments
     .flatMap((segment) => segment.trim() || [])
@@ -14,21 +18,41 @@ export function appendSpeechTranscript(text: string, transcript: string): string
   return text.trimEnd() ? `${text.trimEnd()}\n${transcript.trim()}` : transcript.trim();
 }
 
-/** Shows the words heard so far at the end of a text, and takes them out again when given nothing. */
-export function createLiveInsertion() {
-  let last: { base: string; live: string; shown: string } | undefined;
+/** The words of one dictation, in a text that the person may change, or send away, while they speak. */
+export function createTranscriptInsertion() {
+  let shown: { base: string; live: string; text: string } | undefined;
+  /** So many of the first words have been sent, changed or deleted. They must not come back with the next ones. */
+  let takenWords = 0;
 
-  /** What the person typed, or sent away, while speaking is theirs. */
-  function findBase(text: string): string {
-    if (!last) return text;
-    if (text === last.shown) return last.base;
-    const at = last.live ? text.lastIndexOf(last.live) : -1;
-    return at < 0 ? text : text.slice(0, at).replace(/\n$/, '') + text.slice(at + last.live.length);
+  function withoutLive(text: string): string {
+    if (!shown) return text;
+    const { base, live } = shown;
+    if (text === shown.text) return base;
+    const start = live ? text.lastIndexOf(live) : -1;
+    const [before, after] = [text.slice(0, start), text.slice(start + live.length)];
+    if (start >= 0 && /^$|\n$/.test(before) && !/^[\p{L}\p{N}]/u.test(after)) return before.replace(/\n$/, '') + after;
+    takenWords += listWords(live).length;
+    return text;
   }
 
-  return (text: string, live: string | undefined): string => {
-    const base = findBase(text);
-    last = live === undefined ? undefined : { base, live: live.trim(), shown: appendSpeechTranscript(base, live) };
-    return last?.shown ?? base;
+  return {
+    /** Shows what has been heard so far at the text's end, and takes it out again when given nothing. */
+    showLive(text: string, transcript: string | undefined): string {
+      const base = withoutLive(text);
+      const live = withoutFirstWords(transcript ?? '', takenWords).trim();
+      shown = transcript === undefined ? undefined : { base, live, text: appendSpeechTranscript(base, live) };
+      return shown?.text ?? base;
+    },
+    insertFinal: (text: string, transcript: string) =>
+      appendSpeechTranscript(text, withoutFirstWords(transcript, takenWords)),
   };
+}
+
+/** Counted, since a service still changes its spelling and punctuation while it listens. */
+function withoutFirstWords(transcript: string, count: number): string {
+  return count > 0 ? transcript.slice(listWords(transcript)[count]?.index ?? transcript.length) : transcript;
+}
+
+function listWords(text: string): RegExpExecArray[] {
+  return [...text.matchAll(WORD)];
 }
