@@ -17,6 +17,7 @@ import { channelsStep } from './steps/016-channels.ts';
 import { legacyImportStep } from './steps/017-legacy-import.ts';
 import { unfinishedForksStep } from './steps/018-unfinished-forks.ts';
 import { checkpointsStep } from './steps/019-checkpoints.ts';
+import { lettersStep } from './steps/020-letters.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -39,4 +40,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   legacyImportStep,
   unfinishedForksStep,
   checkpointsStep,
+  lettersStep,
 ];

@@ -1,35 +1,36 @@
 import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import { errorMessage } from '../../../common/values.ts';
+import type { Database } from '../../base/database/database.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
+import type { Lifetime } from '../../base/start.ts';
 import type { ConversationService } from '../../data/conversations/service.ts';
 import type { SettingsService } from '../../data/settings/service.ts';
 import type { SessionService, TurnEnd } from '../../running/sessions/service.ts';
+import { createLetterStore } from './letter-store.ts';
 
 // A turn can take minutes, so a shorter period would never see a loop.
 const PERIOD_MS = 60 * 60_000;
 const MESSAGES_PER_PERIOD = 10;
 
-export interface PostParts {
+export interface PostParts extends Pick<Lifetime, 'listening'> {
   broadcast: Broadcast;
+  database: Database;
   conversations: Pick<ConversationService, 'find'>;
   getSignedInUser(): { id: string };
   sessions: Pick<SessionService, 'send' | 'onTurnEnded' | 'isPeer' | 'userSpokeAtMs'>;
   settings: Pick<SettingsService, 'getSystem'>;
 }
 
-interface Letter {
-  from: ApiConversation;
-  to: ApiConversation;
-  text: string;
-}
-
 export type Post = ReturnType<typeof createPost>;
 
 /** Carries messages between conversations. One to a busy conversation waits for the end of its turn. */
-export function createPost({ broadcast, conversations, getSignedInUser, sessions, settings }: PostParts) {
+export function createPost(parts: PostParts) {
+  const { broadcast, conversations, getSignedInUser, sessions, settings } = parts;
   const sentAtMsByPair = new Map<string, number[]>();
-  let waiting: Letter[] = [];
+  const waiting = createLetterStore(parts.database);
+  /** The conversations to which a letter is on its way. */
+  const receiving = new Set<string>();
   const isEnabled = () => settings.getSystem().cross_session_message_enabled;
 
   /** Throws what the sending agent should be told. */
@@ -41,15 +42,14 @@ export function createPost({ broadcast, conversations, getSignedInUser, sessions
         'You can write only to a conversation that the user has mentioned here, or that has written to you',
       );
     }
-    const letter = { from, to, text };
-    countOrRefuse(letter);
-    if (await deliver(letter)) return 'delivered';
-    waiting.push(letter);
+    countOrRefuse(from, to);
+    if (await deliver(from, to, text)) return 'delivered';
+    waiting.add({ from_id: fromId, to_id: toId, text });
     return 'queued';
   }
 
   /** The count begins anew when the user speaks in either conversation, since then somebody is watching. */
-  function countOrRefuse({ from, to }: Letter): void {
+  function countOrRefuse(from: ApiConversation, to: ApiConversation): void {
     const pair = `${from.id}->${to.id}`;
     const sinceMs = Math.max(Date.now() - PERIOD_MS, sessions.userSpokeAtMs(from.id), sessions.userSpokeAtMs(to.id));
     const sentAtMs = (sentAtMsByPair.get(pair) ?? []).filter((timeMs) => timeMs >= sinceMs);
@@ -68,7 +68,7 @@ export function createPost({ broadcast, conversations, getSignedInUser, sessions
   }
 
   /** False when the conversation is busy. */
-  async function deliver({ from, to, text }: Letter): Promise<boolean> {
+  async function deliver(from: ApiConversation, to: ApiConversation, text: string): Promise<boolean> {
     const guidance = `The next message is not from the user, but from the agent of their conversation "${from.name}". If it needs an answer, send that with orvel_send_message to the conversation ${from.id}.`;
     // Windows would draw the blocks of an attachment or a mention that the sender made up.
     const content = text.replace(/\[\[(?=\/?KEST_)/g, '[ [');
@@ -84,16 +84,36 @@ export function createPost({ broadcast, conversations, getSignedInUser, sessions
   }
 
   async function goOnAfter({ conversationId, outcome }: TurnEnd): Promise<void> {
-    if (!isEnabled()) waiting = [];
     // A letter that was still under way would start again what the user has just stopped.
-    if (outcome.state === 'stopped') {
-      waiting = waiting.filter(({ from, to }) => from.id !== conversationId && to.id !== conversationId);
-    }
-    const next = waiting.find(({ to }) => to.id === conversationId);
-    if (!next) return;
-    waiting = waiting.filter((letter) => letter !== next);
-    if (!(await deliver(next))) waiting.unshift(next);
+    if (outcome.state === 'stopped') waiting.removeOf(conversationId);
+    await deliverNext(conversationId);
   }
+
+  async function deliverNext(toId: string): Promise<void> {
+    if (!isEnabled()) waiting.clear();
+    const letter = receiving.has(toId) ? undefined : waiting.findNext(toId);
+    const [from, to] = letter ? [conversations.find(letter.from_id), conversations.find(toId)] : [];
+    if (!letter || !from || !to) return;
+    receiving.add(toId);
+    let isSettled = true;
+    try {
+      isSettled = await deliver(from, to, letter.text);
+    } finally {
+      receiving.delete(toId);
+      if (isSettled) waiting.remove(letter.id);
+    }
+    // Its turn may be over already.
+    if (isSettled) await deliverNext(toId);
+  }
+
+  /** The turns that letters waited for have ended with the backend before this one. */
+  async function resume(): Promise<void> {
+    await parts.listening;
+    for (const toId of waiting.listReceivers()) {
+      await deliverNext(toId).catch((error: unknown) => console.error('[post] A letter was not delivered:', error));
+    }
+  }
+  void resume();
 
   return { send, stop: sessions.onTurnEnded(goOnAfter) };
 }

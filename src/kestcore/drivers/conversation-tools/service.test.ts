@@ -4,21 +4,22 @@ import { after, test } from 'node:test';
 import { type ProviderStub, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { Artifact } from '../../../common/records/artifact.ts';
-import type { SessionRateLimit } from '../../../common/records/conversation.ts';
+import type { ApiConversation, SessionRateLimit } from '../../../common/records/conversation.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 
 const backend = await startScriptedBackend();
 after(() => backend.stop());
 const assistantId = (await findAssistantOf(backend, 'kestrix')).id;
 
-async function openChat(stub: ProviderStub, name = 'Plans', permission = 'yolo') {
+async function openChat(stub: ProviderStub, name = 'Plans', permission = 'yolo', where = backend) {
   const model = {
-    provider_id: (await backend.call<ModelProvider>('POST', '/api/providers', stub.provider)).id,
+    provider_id: (await where.call<ModelProvider>('POST', '/api/providers', stub.provider)).id,
     model: STUB_MODEL,
   };
-  return backend.openChat({ assistantId, name, model, overrides: { permission } });
+  return where.openChat({ assistantId, name, model, overrides: { permission } });
 }
 
 const write = (path: string, content: string) => ({ name: 'WriteFile', input: { path, content } });
@@ -98,6 +99,32 @@ test('a message reaches only a mentioned conversation, waits while that is busy,
   await from.talk('Once more');
   await backend.call('PATCH', '/api/settings', { cross_session_message_enabled: true });
   assert.match(lastResultOf(mine), /switched messages between conversations off/);
+});
+
+test('messages that wait for a busy conversation outlast a crash, and arrive once and in order', async () => {
+  using folder = createTemporaryFolder();
+  using mine = await startProviderStub();
+  using theirs = await startProviderStub();
+  let id: string;
+  {
+    await using first = await startScriptedBackend({ dataDir: folder.path });
+    const [from, to] = [await openChat(mine, 'Plans', 'yolo', first), await openChat(theirs, 'Notes', 'yolo', first)];
+    id = to.id;
+    theirs.reply({ text: 'Busy', holdUntil: new Promise(() => {}) });
+    await to.waitForText(await to.send('Work'), 'Busy');
+    mine.reply(tell(id, 'One'), tell(id, 'Two'));
+    await from.talk('Greet them', { sessions: [{ id }] });
+    await first.stop('SIGKILL');
+  }
+  await using second = await startScriptedBackend({ dataDir: folder.path });
+  const chat = second.join(await second.call<ApiConversation>('GET', `/api/conversations/${id}`));
+  const readLetters = async () =>
+    (await chat.rows()).flatMap(
+      ({ content }) => /KEST_SESSION_MESSAGE.*(One|Two)/.exec(JSON.stringify(content))?.[1] ?? [],
+    );
+  await waitFor('both messages', async () => (await readLetters()).length >= 2);
+  await waitFor('the last turn', async () => !(await chat.read()).runtime?.is_processing);
+  assert.deepEqual(await readLetters(), ['One', 'Two']);
 });
 
 test('two agents that answer each other for ever are reported, and run dry', async () => {
