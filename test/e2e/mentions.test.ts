@@ -76,6 +76,10 @@ test('"@@" refers to a conversation, also from the chip of a sent message', asyn
   await chat.messages.getByText('@@Travel plan').click();
   await waitForText('@@Travel\\ plan ');
   await marks.waitFor();
+  await input.press('ControlOrMeta+Enter');
+  await app.page.getByRole('region', { name: 'Draft box' }).getByRole('button', { name: 'Edit' }).click();
+  await waitForText('@@Travel\\ plan ');
+  await marks.waitFor();
   await input.fill('never mind');
   assert.equal((await sendAndRead()).sessions, undefined);
 });

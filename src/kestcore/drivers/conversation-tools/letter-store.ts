@@ -1,12 +1,10 @@
 import type { Database } from '../../base/database/database.ts';
 
-export interface Letter {
+interface Letter {
   from_id: string;
   to_id: string;
   text: string;
 }
-
-export type LetterStore = ReturnType<typeof createLetterStore>;
 
 /** The letters that wait for a busy conversation. */
 export function createLetterStore({ sql }: Database) {

@@ -8,13 +8,19 @@ export const COMMAND_QUEUE_MAX_INPUT_CHARS = 20_000;
 export const COMMAND_QUEUE_MAX_FILES = 50;
 export const COMMAND_QUEUE_MAX_BYTES = 256 * 1024;
 
+interface MentionedSession {
+  id: string;
+  /** Ties it to its mention again when the message returns to the composer. */
+  name?: string;
+}
+
 export interface QueuedCommand {
   id: string;
   /** As typed, without the skill rules. */
   input: string;
   files: FileRef[];
   /** The conversations that the message mentions. */
-  sessions?: { id: string }[];
+  sessions?: MentionedSession[];
   skillNames?: string[];
   /** The executor appends these to the input. */
   skillRules?: string;
@@ -100,8 +106,13 @@ function cleanDraft({ input, files, sessions = [], skillNames = [], skillRules }
   };
 }
 
-function isSession(value: unknown): value is { id: string } {
-  return isRecord(value) && typeof value.id === 'string' && value.id !== '';
+function isSession(value: unknown): value is MentionedSession {
+  return (
+    isRecord(value) &&
+    typeof value.id === 'string' &&
+    value.id !== '' &&
+    ['string', 'undefined'].includes(typeof value.name)
+  );
 }
 
 function toList(value: unknown): unknown[] {

@@ -31,7 +31,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     handOver: (attached: Pick<CommandDraft, 'files' | 'sessions'>) => Promise<boolean> | boolean,
   ): Promise<boolean> {
     const draft = getSendBoxDraft(id);
-    const sessions = draft.sessions.length > 0 ? draft.sessions.map(({ id }) => ({ id })) : undefined;
+    const sessions = draft.sessions.length > 0 ? draft.sessions : undefined;
     if (!(await handOver({ files: mergeSendFileRefs(draft.uploadFile, draft.atPath), sessions }))) return false;
     removeDraftAttachments(id, draft);
     eventBus.emit(`${type}.selected.file.clear`);

@@ -34,7 +34,8 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
       await chat.team.send({ input: input + skillRules, files });
     } else {
       void checkAndUpdateTitle(id, input);
-      await postMessage({ conversation_id: id, input: input + skillRules, files, sessions });
+      const mentions = sessions?.map((session) => ({ id: session.id }));
+      await postMessage({ conversation_id: id, input: input + skillRules, files, sessions: mentions });
     }
     if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
   }
