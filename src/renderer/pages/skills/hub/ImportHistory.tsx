@@ -6,6 +6,7 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SkillImportRecord } from '../../../../common/records/skill.ts';
 import { Button } from '../../../base/kit/index.ts';
+import { isRtlLanguage } from '../../../base/language/direction.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { Badge } from '../../../base/widgets/Badge.tsx';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -64,7 +65,11 @@ export function ImportHistory() {
 }
 
 function SkillImportFailureNote({ record }: { record: SkillImportRecord }) {
-  const { repairHint, description, details } = describeFailedImport(record, useTranslation().t);
+  const { t, i18n } = useTranslation();
+  // Else a sentence from right to left would put the first slash of a path behind it.
+  const isolate = (path?: string) => (path && isRtlLanguage(i18n.language) ? `\u2068${path}\u2069` : path);
+  const paths = { error_path: isolate(record.error_path), source_path: isolate(record.source_path) };
+  const { repairHint, description, details } = describeFailedImport({ ...record, ...paths }, t);
   return (
     <div className={styles.failure}>
       <CircleAlert size={16} aria-hidden />
