@@ -94,7 +94,7 @@ function readKitTheme(): ThemeConfig {
       borderRadius: 8,
       borderRadiusSM: 6,
       borderRadiusLG: 12,
-      lineWidthFocus: 2,
+      lineWidthFocus: 2.2,
       boxShadow: read('--shadow-float'),
       boxShadowSecondary: read('--shadow-float'),
       motionDurationFast: reducedMotion.get() ? '0.001s' : '0.12s',
