@@ -115,6 +115,8 @@ test('the keyboard reaches the last of many rows and renames it, and Tab leaves 
   await page.keyboard.press('Enter');
   await page.getByText('Renamed successfully').waitFor();
   assert.equal((await backend.call<{ name: string }>('GET', '/api/conversations/chat-299')).name, 'Better name');
+  // The key that chose from the menu must not open it again.
+  await row('chat-299').locator('[aria-haspopup="menu"][aria-expanded="false"]:focus').waitFor();
 });
 
 test('a conversation that is opened by its address is scrolled into view', async () => {

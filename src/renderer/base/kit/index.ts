@@ -16,7 +16,6 @@ export {
   Button,
   Checkbox,
   Drawer,
-  Dropdown,
   Image,
   Input,
   InputNumber,
@@ -31,4 +30,5 @@ export {
   Tooltip,
 } from 'antd';
 export { readPrimaryButtonColors } from './config/tokens.ts';
+export { Dropdown } from './Dropdown.ts';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';

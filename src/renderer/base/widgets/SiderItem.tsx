@@ -40,7 +40,6 @@ export function SiderItem({ icon, name, selected, pinned, menuItems = [], onMenu
         <Dropdown
           trigger={['click']}
           placement="bottomRight"
-          autoFocus
           menu={{ items: menuItems, onClick: ({ key }) => onMenuAction?.(key) }}
           onOpenChange={setMenuOpen}
         >

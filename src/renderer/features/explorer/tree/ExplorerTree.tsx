@@ -130,7 +130,7 @@ function NodeMenu({ item, groups, x, y, onClose }: OpenMenu & { onClose(): void 
     })),
   ]);
   return createPortal(
-    <Dropdown open autoFocus trigger={['click']} menu={{ items }} onOpenChange={onClose}>
+    <Dropdown open trigger={['click']} menu={{ items }} onOpenChange={onClose}>
       <span className={styles.anchor} style={{ left: x, top: y }} />
     </Dropdown>,
     document.body,

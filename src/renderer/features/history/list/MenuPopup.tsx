@@ -4,7 +4,7 @@ import styles from './Row.module.css';
 /** An open menu, which hangs from the button that it is laid over. */
 export function MenuPopup({ items, onClose }: { items: MenuProps['items']; onClose(): void }) {
   return (
-    <Dropdown open autoFocus trigger={['click']} placement="bottomRight" menu={{ items }} onOpenChange={onClose}>
+    <Dropdown open trigger={['click']} placement="bottomRight" menu={{ items }} onOpenChange={onClose}>
       <span className={styles.anchor} />
     </Dropdown>
   );

@@ -88,7 +88,7 @@ function RowButtons({ server, oauthStatus, actions }: RowProps & { actions: RowA
   return (
     <div className={styles.buttons}>
       {!server.builtin && (
-        <Dropdown trigger={['click']} placement="bottomRight" menu={{ items }} autoFocus>
+        <Dropdown trigger={['click']} placement="bottomRight" menu={{ items }}>
           <IconButton icon={Ellipsis} label={t('common.more')} className={styles.more} aria-haspopup="menu" />
         </Dropdown>
       )}
