@@ -14,6 +14,7 @@ import {
   useManagedAgents,
 } from '../../../state/agents/agent-runtime-catalog.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
+import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import { DefaultListSelect, DefaultSelect } from './default-selects.tsx';
 import { AUTO_CHOICE, chooseSkills, listChosenSkills } from './form.ts';
 import { EditorFieldRow, EditorSectionCard } from './frame.tsx';
@@ -29,9 +30,7 @@ export function AssistantDefaultsCard({ editor, runtimeKey }: { editor: Assistan
     label: translateModeLabel(mode, t),
   }));
   const levels = parseRuntimeThoughtLevel(agent)?.options;
-  const builtinAutoSkills = availableSkills.flatMap(({ name, source, is_auto_inject }) =>
-    source === 'builtin' && is_auto_inject ? name : [],
-  );
+  const builtinAutoSkills = listAutoSkills(availableSkills);
   const skillNames = new Set([...form.pendingSkills, ...availableSkills].map(({ name }) => name));
   return (
     <EditorSectionCard title={t('settings.assistantDefaultConfigSection')} legend="next">

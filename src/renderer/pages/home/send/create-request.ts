@@ -5,6 +5,7 @@ import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
 import { AUTO_EFFORT } from '../../../state/models/reasoning-effort.ts';
+import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import type { GuidDraft } from '../composer/draft.ts';
 
 export interface NewConversation {
@@ -14,6 +15,7 @@ export interface NewConversation {
   models: { kind: 'provider'; current: ModelChoice | undefined } | { kind: 'agent'; selectedId: string | undefined };
   mode?: string;
   thoughtLevel: { currentValue: string | null } | null;
+  /** Without those that the assistant has anyway. */
   skills: readonly Pick<SkillInfo, 'name' | 'source' | 'is_auto_inject'>[];
   skillNames: readonly string[];
   mcpServers: readonly Pick<McpServer, 'id' | 'name' | 'transport' | 'builtin'>[];
@@ -56,8 +58,4 @@ export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): 
         .map(({ id, name, transport }) => ({ id, name, transport })),
     },
   };
-}
-
-export function listAutoSkills(skills: NewConversation['skills']): string[] {
-  return skills.filter((skill) => skill.source === 'builtin' && skill.is_auto_inject).map(({ name }) => name);
 }

@@ -3,8 +3,9 @@ import type { MediaKind, MediaRequest } from '../../../../common/records/media.t
 import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
+import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import { draftStore, EMPTY_DRAFT } from '../composer/draft.ts';
-import { listAutoSkills, type NewConversation } from './create-request.ts';
+import type { NewConversation } from './create-request.ts';
 
 const MAX_NAME_LENGTH = 60;
 
