@@ -1,16 +1,14 @@
 import { hash } from 'node:crypto';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { BackendHttpError } from '../../../common/backend-client/error.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
 import { fieldsOf, isRecord } from '../../../common/values.ts';
 import { type ConfigFile, listOf, setFlag, textOf } from './stores.ts';
 
 const PROVIDERS_MIGRATION_FLAG = 'migration.providersMigrated_v1';
 
-const PROVIDER_FIELDS = {
-  platform: 'platform',
-  base_url: 'baseUrl',
-  api_key: 'apiKey',
-  models: 'model',
+const PROVIDER_FIELDS = { platform: 'platform', base_url: 'baseUrl', api_key: 'apiKey', models: 'model' };
+const EXTRA_FIELDS = {
   capabilities: 'capabilities',
   context_limit: 'contextLimit',
   model_protocols: 'modelProtocols',
@@ -48,7 +46,7 @@ export async function migrateProviders(configFile: ConfigFile): Promise<void> {
   // In turns, since their order decides which model is offered first.
   for (const provider of missing) {
     try {
-      await httpRequest('POST', '/api/providers', provider);
+      await createProvider(provider);
       createdCount += 1;
     } catch (error) {
       console.warn(`[Migration] failed to create provider ${provider.id}:`, error);
@@ -62,6 +60,17 @@ function markProvidersMigrationDone(configFile: ConfigFile): Promise<void> {
   return setFlag(configFile, PROVIDERS_MIGRATION_FLAG, '[Migration] failed to persist providers migration flag');
 }
 
+/** An extra that the backend cannot read costs the provider its extras, and not the person their provider. */
+async function createProvider({ extras, ...provider }: ReturnType<typeof toCreationRequest>): Promise<void> {
+  try {
+    await httpRequest('POST', '/api/providers', { ...provider, ...extras });
+  } catch (error) {
+    if (!(error instanceof BackendHttpError) || error.status !== 400) throw error;
+    console.warn(`[Migration] provider ${provider.id} is created without its extras:`, error);
+    await httpRequest('POST', '/api/providers', provider);
+  }
+}
+
 function toCreationRequest(record: unknown, index: number) {
   const { id, name, platform, enabled, modelHealth, bedrockConfig } = fieldsOf(record);
   return {
@@ -71,8 +80,8 @@ function toCreationRequest(record: unknown, index: number) {
     // The backend takes none without a name.
     name: textOf(name)?.trim() ? name : platform,
     enabled: enabled ?? true,
-    model_health: transformModelHealth(modelHealth),
     bedrock_config: isRecord(bedrockConfig) ? rename(bedrockConfig, BEDROCK_FIELDS) : undefined,
+    extras: { ...rename(record, EXTRA_FIELDS), model_health: transformModelHealth(modelHealth) },
   };
 }
 

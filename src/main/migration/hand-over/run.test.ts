@@ -46,7 +46,7 @@ test('wherever the backend goes away, everything arrives once, no key is shown, 
   const { handOver, get, listOwnServers } = await startInstallation(t, {
     'model.config': [
       { id: 'a', name: 'A', platform: 'custom', baseUrl: 'http://127.0.0.1:9', apiKey: KEY, model: ['painter'] },
-      { name: '', platform: 'nameless' },
+      { name: '', platform: 'nameless', modelHealth: { painter: null } },
     ],
     'tools.imageGenerationModel': { id: 'a', apiKey: KEY, useModel: 'painter', switch: true },
     'mcp.config': [stdio('one'), stdio('two'), { ...stdio('old', { KEY }), id: 'builtin-image-gen', builtin: true }],
