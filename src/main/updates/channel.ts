@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
+import { APP_DISPLAY_NAME } from '../../common/backend-client/brand.ts';
 import { errorMessage } from '../../common/values.ts';
-import { installation } from '../platform/installation.ts';
 import { isUrlWithinUpdateFeed } from './feed.ts';
 
 const MAX_REDIRECTS = 8;
@@ -30,7 +30,7 @@ export async function fetchWithAllowlistedRedirects(
   resumeOffset = 0,
 ): Promise<Response> {
   const headers = {
-    'User-Agent': installation.name,
+    'User-Agent': APP_DISPLAY_NAME,
     // Lengths and ranges must count the bytes of the file itself.
     'Accept-Encoding': 'identity',
     ...(resumeOffset > 0 && { Range: `bytes=${resumeOffset}-` }),

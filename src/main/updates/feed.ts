@@ -1,9 +1,9 @@
-import { installation } from '../platform/installation.ts';
+import { APP_DISPLAY_NAME } from '../../common/backend-client/brand.ts';
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /** The address that all updates come from; nothing when this product has no update channel. */
-export function resolveUpdateFeedUrl(env = process.env, displayName = installation.name): string | undefined {
+export function resolveUpdateFeedUrl(env = process.env, displayName = APP_DISPLAY_NAME): string | undefined {
   if (displayName.toLowerCase() !== 'orvel rure') return undefined;
   return normalizeUpdateFeedUrl(env.ORVEL_REZU_UPDATE_FEED_URL, env);
 }

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join, parse } from 'node:path';
+import { APP_DISPLAY_NAME } from '../../common/backend-client/brand.ts';
 import type { ManualDownloadProgress, ManualDownloadRequest } from '../../common/records/update.ts';
 import { errorMessage } from '../../common/values.ts';
-import { installation } from '../platform/installation.ts';
 import { assertAllowedUrl, type UpdateChannel } from './channel.ts';
 import { type AttemptResult, attemptDownload } from './download.ts';
 
@@ -106,7 +106,7 @@ export function createManualDownloads(
 /** A name that cannot lead out of its folder. */
 export function sanitizeFileName(path: string): string {
   const name = path.split(/[\\/]/).at(-1)?.trim() ?? '';
-  return /^\.*$/.test(name) ? `${installation.name}-update-${Date.now()}` : name;
+  return /^\.*$/.test(name) ? `${APP_DISPLAY_NAME}-update-${Date.now()}` : name;
 }
 
 function ensureUniquePath(target: string, taken: string[]): string {
