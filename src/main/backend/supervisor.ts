@@ -8,6 +8,7 @@ import {
   BackendStartupError,
   isPeerAlreadyRunningError,
   messageOf,
+  type StartupDetails,
 } from './startup-error.ts';
 import type { BackendApp, BackendStatus, LaunchFlags, StartDirs, StartOptions, StartRequest } from './types.ts';
 
@@ -225,16 +226,19 @@ export class BackendLifecycleManager {
   #markRunning(run: Supervision, backend: BackendProcess, how: string, elapsedMs: number): void {
     this.#status = 'running';
     console.info(`[kestcore] ${how}, elapsed_ms=${elapsedMs}, data-dir: ${run.dataDir}`);
-    void backend.ended.then((end) => (run.signal.aborted ? undefined : this.#handleCrash(run, end)));
+    void backend.ended.then((end) => {
+      if (run.signal.aborted) return undefined;
+      return this.#handleCrash(run, end.kind === 'exited' ? { exitCode: end.exitCode, signal: end.signal } : {});
+    });
   }
 
-  async #handleCrash(run: Supervision, end: ProcessEnd): Promise<void> {
+  async #handleCrash(run: Supervision, end: { exitCode?: unknown; signal?: unknown }): Promise<void> {
     if (Date.now() - this.#crashes.windowStartedAt > this.#timing.restartWindowMs) {
       this.#crashes = { count: 0, windowStartedAt: Date.now() };
     }
     this.#crashes.count += 1;
     const restart = { port: this.port, restartCount: this.#crashes.count, maxRestarts: MAX_RESTARTS };
-    const context = { ...(end.kind === 'exited' && { exitCode: end.exitCode, signal: end.signal }), ...restart };
+    const context = { ...end, ...restart };
     if (restart.restartCount > MAX_RESTARTS) {
       this.#status = 'error';
       console.error('[kestcore] child exited unexpectedly; restart limit exceeded', context);
@@ -251,6 +255,10 @@ export class BackendLifecycleManager {
       if (run.signal.aborted) return;
       this.#status = 'error';
       console.error('[kestcore] restart after crash failed', { ...restart, delayMs, error: messageOf(error) });
+      // One that died before it was ready has crashed again. Whatever else went wrong would do so each time.
+      const { stage, exitCode, signal }: Partial<StartupDetails> =
+        error instanceof BackendStartupError ? error.details : {};
+      if (stage === 'early_exit') await this.#handleCrash(run, { exitCode, signal });
     }
   }
 }
