@@ -55,5 +55,6 @@ export const theme = {
 
 export const notification = {
   show: buildProvider<void, DesktopNotification>('notification.show'),
-  clicked: buildEmitter<{ conversation_id?: string }>('notification.clicked'),
+  /** The click may have opened the window anew, before anything in it listens. */
+  clicked: holdUntilHeard(buildEmitter<{ conversation_id?: string }>('notification.clicked')),
 };

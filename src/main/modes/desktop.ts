@@ -107,6 +107,8 @@ export async function joinDesktop(
   mark('createWindow');
   updates.startChecking();
   pet.openSoon();
+  // A browser that died has taken the pet along.
+  mainWindow.events.on('created', pet.openSoon);
   const toolsOffer = backendWait.then(offerTools);
 
   deliverDeepLink(findDeepLink(process.argv));
