@@ -3,7 +3,6 @@ import { isRecord } from '../../src/common/values.ts';
 
 /** Texts that some tables have never had, and that show in English there. Nothing is added here. */
 const UNTRANSLATED = [
-  /^conversation\.taskSurface\.(checkpointLoadFailed|nextStage|paused|resume)/,
   /^settings\.assistant\.((dis)?connected|enableBot|telegramConfig|token)/,
   /^settings\.media\.admission/,
   /^settings\.memory\./,
