@@ -2,7 +2,8 @@ import { touchScreen } from '../platform/media-query.ts';
 
 let suppressedUntil = 0;
 
-const FIELDS = 'input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled';
+const FIELDS =
+  'input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled, [contenteditable="true"]';
 
 export function blurActiveElement(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
