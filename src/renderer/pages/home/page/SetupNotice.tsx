@@ -49,7 +49,8 @@ export function SetupNotice({ assistant, choices }: { assistant?: Assistant; cho
     );
   }
 
-  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, lacksModel);
+  const hasDisabled = assistants.assistants.length > 0;
+  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, { lacksModel, hasDisabled });
   if (!missing) return null;
   return (
     <div className={styles.notice} role="status">

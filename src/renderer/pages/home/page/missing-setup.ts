@@ -13,9 +13,12 @@ export interface MissingSetup {
 export function findMissingSetup(
   assistant: Pick<Assistant, 'agent' | 'agent_status'> | undefined,
   agent: Pick<ManagedAgent, 'last_failure'> | undefined,
-  lacksModel: boolean,
+  { lacksModel, hasDisabled }: { lacksModel: boolean; hasDisabled: boolean },
 ): MissingSetup | undefined {
   const inAgents = (textKey: string) => ({ textKey, actionKey: 'common.goToSettings', path: AGENT_SETTINGS_PATH });
+  if (!assistant && hasDisabled) {
+    return { textKey: 'settings.myAssistantsEmpty', actionKey: 'settings.assistants', path: '/assistants' };
+  }
   if (!assistant) return inAgents('conversation.noAgentsAvailable');
   if (assistant.agent_status === 'missing') return inAgents('settings.assistantAgentMissing');
   if (assistant.agent_status === 'offline') {
