@@ -151,12 +151,13 @@ export function createConversationService(parts: ConversationParts): Conversatio
   function recordChoices(id: string, choices: Choices): void {
     const launch = requireLaunch(id);
     const { model = launch.model, mode = launch.mode, thoughtLevel = launch.thoughtLevel } = choices;
-    const { assistant } = requireStored(id).record;
+    const { assistant, extra } = requireStored(id).record;
     database.transaction(() => {
       store.saveLaunch(id, { ...launch, model, mode, thoughtLevel });
       patchExtra(id, { current_model_id: model, session_mode: mode, thought_level: thoughtLevel });
       const used = { model: choices.model, permission: choices.mode, thought_level: choices.thoughtLevel };
-      if (assistant) assistants.remember(assistant.id, launch.agentId, used);
+      // All members take over their leader's mode, which is no wish for their assistants' other chats.
+      if (assistant && !extra.team_id) assistants.remember(assistant.id, launch.agentId, used);
     });
   }
 

@@ -11,6 +11,8 @@ import { startScriptedBackend } from '../../../../test/support/scripted-backend.
 import { findAssistantOf, registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { AssistantDetail } from '../../../common/records/assistant.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { SidebarGroup } from '../../../common/records/sidebar.ts';
 import type { TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
 import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
@@ -253,7 +255,17 @@ test("a new name of the team or of a member is also the name of the member's cha
   await call('PATCH', `${team.pathOf('Ann')}/name`, { name: 'Anna' });
   const names = ['Lead', 'Ann'].map(async (name) => {
     const { conversation_id } = team.slot(name);
-    return (await call<{ name: string }>('GET', `/api/conversations/${conversation_id}`)).name;
+    return (await call<ApiConversation>('GET', `/api/conversations/${conversation_id}`)).name;
   });
   assert.deepEqual(await Promise.all(names), ['Cooks - Lead', 'Cooks - Anna']);
+});
+
+test("the leader's mode holds for all members, and not for their assistants' other chats", async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Modest');
+  await using team = await openTeam({ Lead: direct, Ann: assistant.id });
+  await call('POST', `${team.path}/session`);
+  await call('POST', `${team.path}/session-mode`, { mode: 'plan' });
+  const { extra } = await call<ApiConversation>('GET', `/api/conversations/${team.slot('Ann').conversation_id}`);
+  const { preferences } = await call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
+  assert.deepEqual([extra.session_mode, preferences], ['plan', {}]);
 });
