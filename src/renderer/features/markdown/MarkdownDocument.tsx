@@ -5,12 +5,16 @@ import { useOpenFileInPreview } from '../../state/preview-tabs/open-file.ts';
 import './document/document-sheet.ts';
 import type { DocumentPlace } from './document/image-source.ts';
 import { DocumentPlaceContext, MarkdownPreviewImage } from './document/MarkdownPreviewImage.tsx';
-import { cutIntoPieces } from './document/pieces.ts';
 import { convertMathDelimiters } from './math-delimiters.ts';
 import { filterAddress } from './parsing/addresses.ts';
+import { countNotesOn } from './parsing/notes.ts';
+import { cutIntoPieces, type TextPiece } from './parsing/pieces.ts';
+import { groupTableRows } from './parsing/piped-table.ts';
 import { markdownPreviewRehypePlugins } from './parsing/raw-html.ts';
 import { markdownPreviewRemarkPlugins } from './parsing/syntax.ts';
-import { ELEMENTS } from './view/elements.tsx';
+import { getColumnShares } from './table/long-table.ts';
+import { MarkdownTable } from './table/MarkdownTable.tsx';
+import { ELEMENTS, getRowElements } from './view/elements.tsx';
 import { ElementOptionsContext } from './view/options.ts';
 
 const markdownHeadingComponents: Components = Object.fromEntries(
@@ -20,9 +24,11 @@ const markdownHeadingComponents: Components = Object.fromEntries(
   }),
 );
 
+/** Such a piece is drawn in a few frames. */
+const PIECE_CHARS = 8_000;
+const GROUPS_AT_ONCE = 25;
 const DOCUMENT_ELEMENTS: Components = { ...ELEMENTS, ...markdownHeadingComponents, img: MarkdownPreviewImage };
-/** The sanitiser gives every id its prefix. */
-const TREE_OPTIONS = { clobberPrefix: '' };
+const [FIRST_ROWS, LATER_ROWS] = getRowElements(DOCUMENT_ELEMENTS);
 
 /** A markdown file, drawn in the page itself. Its pictures are looked for beside the file. */
 export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPlace & { content: string }) {
@@ -30,14 +36,17 @@ export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPl
   const place = useMemo(() => ({ file_path, workspace, fileRef }), [file_path, workspace, fileRef]);
   const onLocalFileLink = useOpenFileInPreview(workspace);
   const options = useMemo(() => ({ onLocalFileLink }), [onLocalFileLink]);
-  const pieces = useMemo(() => cutIntoPieces(convertMathDelimiters(normalizeMarkdownHtmlLinks(content))), [content]);
+  const pieces = useMemo(
+    () => cutIntoPieces(convertMathDelimiters(normalizeMarkdownHtmlLinks(content)), PIECE_CHARS),
+    [content],
+  );
   const drawnCount = useGrowingCount(pieces.length);
   return (
     <DocumentPlaceContext value={place}>
       <ElementOptionsContext value={options}>
         <div className="kestui-markdown" dir="auto">
-          {[...pieces.slice(0, drawnCount).entries()].map(([position, text]) => (
-            <Piece key={position} text={text} />
+          {[...pieces.slice(0, drawnCount).entries()].map(([position, piece]) => (
+            <Piece key={position} {...piece} />
           ))}
         </div>
       </ElementOptionsContext>
@@ -45,24 +54,38 @@ export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPl
   );
 });
 
-/** An edit draws only its own piece again. */
-const Piece = memo(function Piece({ text }: { text: string }) {
+/** An edit draws only its own piece again, and of a table only some rows. */
+const Piece = memo(function Piece(piece: TextPiece) {
+  const { text } = piece;
+  const rowGroups = useMemo(() => groupTableRows(text), [text]);
+  const steps = useGrowingCount(Math.ceil((rowGroups?.length ?? 1) / GROUPS_AT_ONCE));
+  if (!rowGroups) return <ParsedPiece {...piece} elements={DOCUMENT_ELEMENTS} />;
+  return (
+    <MarkdownTable columnShares={getColumnShares(text)}>
+      {rowGroups.slice(0, steps * GROUPS_AT_ONCE).map((rows, index) => (
+        <ParsedPiece key={index} text={rows} elements={index === 0 ? FIRST_ROWS : LATER_ROWS} />
+      ))}
+    </MarkdownTable>
+  );
+});
+
+const ParsedPiece = memo(function ParsedPiece({ elements, ...piece }: TextPiece & { elements: Components }) {
   return (
     <Markdown
       remarkPlugins={markdownPreviewRemarkPlugins}
       rehypePlugins={markdownPreviewRehypePlugins}
-      remarkRehypeOptions={TREE_OPTIONS}
-      components={DOCUMENT_ELEMENTS}
+      remarkRehypeOptions={countNotesOn(piece)}
+      components={elements}
       urlTransform={filterAddress}
     >
-      {text}
+      {piece.text}
     </Markdown>
   );
 });
 
-/** Counts up to `total`, with room for the user's input after each step. */
+/** Counts up to `total`, with room for the user's input during each step, and after it. */
 function useGrowingCount(total: number): number {
-  const [count, setCount] = useState(1);
+  const [count, setCount] = useState(total === 1 ? 1 : 0);
   useEffect(() => {
     if (count < total) startTransition(() => setCount(count + 1));
   }, [count, total]);

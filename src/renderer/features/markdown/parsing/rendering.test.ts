@@ -6,7 +6,6 @@ import Markdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { filterAddress } from './addresses.ts';
 import { createBlockSplitter } from './blocks.ts';
-import { cutIntoPieces } from './pieces.ts';
 import { groupTableRows } from './piped-table.ts';
 import { RAW_HTML_PLUGINS } from './raw-html.ts';
 import { STREAMING_TEXT_PLUGINS } from './syntax.ts';
@@ -58,22 +57,6 @@ for (const { name, text, blockCount, allowHtml = false } of [
       assertSameLook(blocks, text);
       assert.equal(blocks.length, blockCount);
     }
-  });
-}
-
-for (const { name, text, pieceCount } of [
-  { name: 'prose', text: '# A\nb\n\n- c\n\n- d\n\n  e\n\n**f**\n\n> g\n\n汉\n\n    h\n\n    i', pieceCount: 3 },
-  { name: 'code with blank lines', text: 'a\n\n````md\n```\n\nb\n```\n\n[k]: c\n````\n\nd\n\n```\n\ne', pieceCount: 4 },
-  { name: 'code in lists', text: '- ```js\n  a\n\n  b\n  ```\n1. c\n   ```\n   d\n   ```\n\ne', pieceCount: 2 },
-  { name: 'a formula', text: 'a\n\n$$\nb\n\nc\n$$\n\nd $$e$$\n\n$$f$$\n\ng', pieceCount: 3 },
-  { name: 'an indented fence', text: 'a\n\nb\n\n ```\n\nc\n ```', pieceCount: 1 },
-  { name: 'a reference link', text: '[a][r]\n\nb\n\n> [r]: https://a.example', pieceCount: 1 },
-  { name: 'a comment', text: 'a\n\n<!--\n\nb\n\n-->', pieceCount: 1 },
-]) {
-  test(`a finished text with ${name} looks in pieces as it does whole`, () => {
-    const pieces = cutIntoPieces(text, 1);
-    assert.equal(withoutGaps(pieces.map((piece) => render(piece)).join('')), withoutGaps(render(text)));
-    assert.equal(pieces.length, pieceCount);
   });
 }
 

@@ -6,7 +6,7 @@ import { groupTableRows } from '../parsing/piped-table.ts';
 import { FINISHED_TEXT_PLUGINS, STREAMING_TEXT_PLUGINS } from '../parsing/syntax.ts';
 import { getColumnShares } from '../table/long-table.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
-import { ELEMENTS } from './elements.tsx';
+import { ELEMENTS, getRowElements } from './elements.tsx';
 
 export interface BlockSettings {
   isStreaming: boolean;
@@ -17,8 +17,7 @@ interface BlockProps extends BlockSettings {
   text: string;
 }
 
-const FIRST_ROWS: Components = { ...ELEMENTS, table: ({ children }) => children };
-const LATER_ROWS: Components = { ...FIRST_ROWS, thead: () => null };
+const [FIRST_ROWS, LATER_ROWS] = getRowElements(ELEMENTS);
 
 export const MarkdownBlock = memo(function MarkdownBlock({ text, ...settings }: BlockProps) {
   const rowGroups = useMemo(() => groupTableRows(text), [text]);

@@ -27,6 +27,12 @@ export const ELEMENTS: Components = {
   table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
 };
 
+/** For a long table whose rows are drawn in groups: the elements of the first, and of the others. */
+export function getRowElements(elements: Components): [first: Components, later: Components] {
+  const first: Components = { ...elements, table: ({ children }) => children };
+  return [first, { ...first, thead: () => null }];
+}
+
 function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraProps) {
   const { onLocalFileLink } = use(ElementOptionsContext);
   const reference = parseLocalFileLink(href);

@@ -4,6 +4,9 @@ import { createBlockSplitter, isCostlyToGrow } from '../parsing/blocks.ts';
 import { cutIntoPieces } from '../parsing/pieces.ts';
 import { groupIntoSections } from '../parsing/sections.ts';
 
+const LONG_TEXT_CHARS = 8_000;
+const PIECE_CHARS = 2_000;
+
 const FRAME_MS = 16;
 const REST_PER_WORK = 5;
 const LONGEST_REST_MS = 3_000;
@@ -20,7 +23,7 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   const sections = useMemo(() => {
     const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
     if (hasStreamed) return groupIntoSections(split(text, !isStreaming));
-    return (allowHtml ? [text] : cutIntoPieces(text)).map((piece) => [piece]);
+    return (allowHtml ? [text] : cutFinishedText(text)).map((piece) => [piece]);
   }, [source, isStreaming, hasStreamed, allowHtml, split]);
 
   // Some texts can't be cut small: one with footnotes, a very long quotation. They grow in fewer, larger steps.
@@ -37,4 +40,10 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   }, [held]);
 
   return sections;
+}
+
+function cutFinishedText(text: string): string[] {
+  const pieces = text.length < LONG_TEXT_CHARS ? [] : cutIntoPieces(text, PIECE_CHARS);
+  const hasNotes = pieces.some(({ earlierNotes }) => earlierNotes !== undefined);
+  return pieces.length === 0 || hasNotes ? [text] : pieces.map((piece) => piece.text);
 }
