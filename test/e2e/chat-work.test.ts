@@ -155,6 +155,13 @@ test('what is pasted outside the composer goes into it, and an attached picture 
   await pasteOutside({ text: 'say Look \n  \n' });
   assert.equal(await chat.input.inputValue(), 'say Look ');
 
+  // Line by line, this would take the window minutes.
+  const log = '\t<a> &amp;  b\n'.repeat(10_000);
+  await pasteOutside({ text: `${log}end\n` });
+  assert.equal(await chat.input.inputValue(), `say Look ${log}end`);
+  await chat.input.press('ControlOrMeta+z');
+  assert.equal(await chat.input.inputValue(), 'say Look ');
+
   await chat.input.press('Enter');
   await chat.messages.getByAltText('image-2.png').click({ force: true });
   await page.getByRole('button', { name: 'Zoom in' }).waitFor();

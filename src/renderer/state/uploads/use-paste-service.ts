@@ -24,8 +24,7 @@ export function usePasteService(onFiles: (files: File[]) => void) {
       onFiles(namePastedFiles([...clipboardData.files], SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current));
     } else if (text !== '' && !/iPhone|iPad|iPod/.test(navigator.userAgent)) {
       area.focus();
-      // The only way to insert text that Undo takes back.
-      if (document.execCommand('insertText', false, trimPastedText(text))) event.preventDefault();
+      if (insertText(trimPastedText(text))) event.preventDefault();
     }
   });
 
@@ -41,6 +40,13 @@ export function usePasteService(onFiles: (files: File[]) => void) {
       lastFocused = field.current;
     },
   };
+}
+
+/** Undo takes back only what such a command has inserted. False where the browser cannot. */
+function insertText(text: string): boolean {
+  // For "insertText" Chromium lays the text area out again at every line break: a thousand lines took seconds.
+  const html = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  return document.execCommand('insertHTML', false, html) || document.execCommand('insertText', false, text);
 }
 
 function shouldAllowNativePaste(event: ClipboardEvent): boolean {
