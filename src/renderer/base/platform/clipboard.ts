@@ -4,6 +4,16 @@ export async function copyText(text: string): Promise<void> {
   copyThroughSelection(text);
 }
 
+/** Into the field with the focus, so that Undo takes it back. False where the browser cannot. */
+export function insertText(text: string): boolean {
+  // For "insertText" Chromium lays a text area out again at every line break: a thousand lines took seconds.
+  const html = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
+  const isTextArea = document.activeElement instanceof HTMLTextAreaElement;
+  return (
+    (isTextArea && document.execCommand('insertHTML', false, html)) || document.execCommand('insertText', false, text)
+  );
+}
+
 /** The only way on a page served over plain HTTP. */
 function copyThroughSelection(text: string): void {
   const focused = document.activeElement;

@@ -1,4 +1,5 @@
 import { type FocusEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { insertText } from '../../base/platform/clipboard.ts';
 import { SUPPORTED_FILE_EXTENSIONS } from '../files/file-names.ts';
 import { namePastedFiles, trimPastedText } from './pasted-files.ts';
 
@@ -40,13 +41,6 @@ export function usePasteService(onFiles: (files: File[]) => void) {
       lastFocused = field.current;
     },
   };
-}
-
-/** Undo takes back only what such a command has inserted. False where the browser cannot. */
-function insertText(text: string): boolean {
-  // For "insertText" Chromium lays the text area out again at every line break: a thousand lines took seconds.
-  const html = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
-  return document.execCommand('insertHTML', false, html) || document.execCommand('insertText', false, text);
 }
 
 function shouldAllowNativePaste(event: ClipboardEvent): boolean {

@@ -4,6 +4,7 @@ import { toastFailure } from '../../../base/forms/feedback.ts';
 import { FloatingSurface } from '../../../base/menus/FloatingSurface.tsx';
 import { MenuItem } from '../../../base/menus/menu.tsx';
 import { moveFocus } from '../../../base/menus/popup-focus.ts';
+import { insertText } from '../../../base/platform/clipboard.ts';
 
 export interface EditTarget {
   x: number;
@@ -76,5 +77,5 @@ async function pasteInto(field: HTMLElement): Promise<void> {
     }
   }
   const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true });
-  if (field.dispatchEvent(paste)) document.execCommand('insertText', false, clipboardData.getData('text/plain'));
+  if (field.dispatchEvent(paste)) insertText(clipboardData.getData('text/plain'));
 }
