@@ -96,7 +96,7 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
     await waitForState('waiting');
     const card = app.page.locator('main').getByRole('button', { name: /Allow/ }).first();
     await card.waitFor();
-    await clickInBubble('Allow');
+    await clickInBubble('Allow once');
     await waitForState('happy');
     await card.waitFor({ state: 'detached' });
     assert.ok(existsSync(join(chat.workspace, 'pear.txt')));
