@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { z } from 'zod';
 import type { ConversationType } from '../../../common/records/conversation.ts';
+import type { ChatMessageKind } from '../../../common/records/message.ts';
 import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
 import { createConversationStore } from '../../data/conversations/store.ts';
 import { createSessionStore } from '../../running/sessions/store.ts';
-import { flag, fromJson, record, text, time, UnusableRowError } from './fields.ts';
+import { flag, fromJson, inSnakeCaseThroughout, record, text, time, UnusableRowError } from './fields.ts';
 import type { LegacyParts } from './parts.ts';
 
 /** Only these are taken: the old record may hold tokens, and the new one goes to every window. */
@@ -38,13 +39,28 @@ const conversationSchema = z.object({
   updated_at: z.number(),
 });
 
+/** The rest is kept, but not shown: there is no card for it, or it is a question that waits for no answer any more. */
+const SHOWN_TYPES: readonly string[] = [
+  'text',
+  'tips',
+  'tool_call',
+  'tool_group',
+  'agent_status',
+  'acp_terminal_output',
+  'acp_tool_call',
+  'plan',
+  'thinking',
+] satisfies ChatMessageKind[];
+
 const messageSchema = z.object({
   id: text,
   rowid: z.number(),
   conversation_id: z.string(),
   msg_id: text,
   type: z.string(),
-  content: fromJson(z.union([z.array(z.unknown()), z.record(z.string(), z.unknown())])),
+  content: fromJson(
+    z.preprocess(inSnakeCaseThroughout, z.union([z.array(z.unknown()), z.record(z.string(), z.unknown())])),
+  ),
   position: z.enum(['left', 'right', 'center', 'pop']).optional().catch(undefined),
   // Nothing of a former version is still on its way.
   status: z.enum(['finish', 'error']).catch('finish'),
@@ -127,8 +143,8 @@ export function createConversationImport({ agents, assistants, database, message
     beginConversation,
 
     addMessage(row: unknown): void {
-      const { rowid, id = `legacy-${rowid}`, msg_id = id, ...fields } = messageSchema.parse(row);
-      messages.insert({ id, msg_id, ...fields });
+      const { rowid, id = `legacy-${rowid}`, msg_id = id, hidden, ...fields } = messageSchema.parse(row);
+      messages.insert({ id, msg_id, ...fields, hidden: hidden || !SHOWN_TYPES.includes(fields.type) });
     },
 
     finishConversation(id: string): void {

@@ -14,9 +14,24 @@ export function fromJson<Value>(schema: z.ZodType<Value>): z.ZodType<Value> {
 /** Older versions spelled the same fields in camel case. */
 export function inSnakeCase(value: unknown): Record<string, unknown> {
   const entries = Object.entries(isRecord(value) ? value : {});
+  return Object.fromEntries(entries.map(([name, field]) => [toSnakeCase(name), field]));
+}
+
+/** Spelled like this in messages to this day, or holding what an agent has written. */
+const KEPT_FIELDS = /^(args|input|output|raw(In|Out)put|cronMeta|teammateMessage|sender[A-Z].*|confirmationDetails)$/;
+
+export function inSnakeCaseThroughout(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(inSnakeCaseThroughout);
+  if (!isRecord(value)) return value;
   return Object.fromEntries(
-    entries.map(([name, field]) => [name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`), field]),
+    Object.entries(value).map(([name, field]) =>
+      KEPT_FIELDS.test(name) ? [name, field] : [toSnakeCase(name), inSnakeCaseThroughout(field)],
+    ),
   );
+}
+
+function toSnakeCase(name: string): string {
+  return name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 }
 
 export function record<Shape extends z.ZodRawShape>(shape: Shape) {

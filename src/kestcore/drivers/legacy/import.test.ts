@@ -55,3 +55,28 @@ test('a damaged page costs only the rows on it, and a task that cannot be planne
   assert.partialDeepStrictEqual(await backend.call('GET', '/api/cron/jobs'), [{ state: { last_status: 'error' } }]);
   assert.ok(readFileSync(db.path).equals(bytes));
 });
+
+test('the tool steps of an old chat keep their results, and neither unknown rows nor old questions are shown', async () => {
+  using folder = createTemporaryFolder();
+  using db = createLegacyDatabase(folder.path, 26);
+  db.addChat('chat', {});
+  const step = { callId: 'a', name: 'WriteFile', input: { newText: 'b' } };
+  const result = { resultDisplay: { fileName: 'x.md', fileDiff: '+b' } };
+  const message = { conversation_id: 'chat', position: 'left' };
+  db.add('messages', { ...message, id: '1', type: 'tool_group', content: [{ ...step, ...result }] });
+  db.add('messages', { ...message, id: '2', type: 'retired_kind', content: {} });
+  db.add('messages', { ...message, id: '3', type: 'acp_permission', content: { options: [{ optionId: 'allow' }] } });
+
+  await using backend = await startTestBackend({ dataDir: folder.path });
+  await waitFor('the import to end', () => /has been imported/.test(backend.getOutput()));
+  const { items } = await backend.call<MessagePage>('GET', '/api/conversations/chat/messages?content_mode=full');
+  const content = [
+    {
+      call_id: 'a',
+      name: 'WriteFile',
+      input: { newText: 'b' },
+      result_display: { file_name: 'x.md', file_diff: '+b' },
+    },
+  ];
+  assert.partialDeepStrictEqual(items, [{ content, hidden: false }, { hidden: true }, { hidden: true }]);
+});
