@@ -8,6 +8,8 @@ import type { ScheduleService } from './service.ts';
 import { createScheduleStore } from './store.ts';
 
 const SKILL_NAME = 'cron';
+/** Those that change something put it to the user themselves, so the agent need not ask first. */
+const TOOL_NAMES = ['list_tasks', 'create_task', 'update_task', 'delete_task'];
 
 /** Only the timer is there from the start. The rest is loaded when a task is due or asked for. */
 export function startSchedules(
@@ -53,7 +55,7 @@ export function startSchedules(
   const stopOffering = parts.sessions.addContributor(({ id, extra }) => {
     // Through a task, somebody on a chat platform could run things without being asked.
     const isOffered = !extra.channel_chat_id && extra.skills?.includes(SKILL_NAME) !== false;
-    return isOffered ? { servers: [tools.grant(id)] } : undefined;
+    return isOffered ? { ownTools: { server: tools.grant(id), names: TOOL_NAMES } } : undefined;
   });
   const stopRevoking = parts.conversations.onWillRemove(async ({ id, extra }) => {
     tools.revoke(id);

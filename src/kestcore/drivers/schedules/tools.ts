@@ -22,8 +22,14 @@ export function createScheduleTools(
 ): McpServer {
   const server = new McpServer({ name: 'scheduled-tasks', version: '1' });
 
-  async function confirm(title: string, input: Record<string, unknown>, signal: AbortSignal): Promise<void> {
-    const isAllowed = await context.sessions.askUser(conversationId, { title, input }, signal);
+  async function confirm(title: string, given: Record<string, unknown>, signal: AbortSignal): Promise<void> {
+    // Of a request, a card shows only the "command" openly.
+    const command = Object.entries(given).flatMap(([name, value]) => (value === undefined ? [] : `${name}: ${value}`));
+    const isAllowed = await context.sessions.askUser(
+      conversationId,
+      { title, input: { command: command.join('\n') } },
+      signal,
+    );
     if (!isAllowed) throw new Error('The user did not agree. Nothing was changed.');
   }
 
