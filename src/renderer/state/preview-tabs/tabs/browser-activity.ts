@@ -1,17 +1,23 @@
+import type { ResponseStreamEvent } from '../../../../common/records/stream.ts';
 import { notice } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { readStored, writeStored } from '../../../base/platform/local-storage.ts';
-import { areBrowserToolCallsDone, hasActiveBrowserToolCall } from '../browser-tool-calls.ts';
+import { areBrowserToolCallsDone, followBrowserCalls, hasActiveBrowserToolCall } from '../browser-tool-calls.ts';
 import { updateTab } from '../operations.ts';
 import { previewStore } from '../store.ts';
 
 const FIRST_USE_KEY = 'orvel.preview.browser-agent-notice';
 const NOTICE_SECONDS = 8;
 
+let openCalls: readonly string[] = [];
+
 /** Marks the browser tabs while an agent steers the in-app browser. */
-export function noteBrowserActivity({ type, data }: { type: string; data?: unknown }): void {
-  const agentActive = hasActiveBrowserToolCall(type, data);
-  if (!agentActive && !areBrowserToolCallsDone(type, data)) return;
+export function noteBrowserActivity(frame: ResponseStreamEvent): void {
+  const { type, data } = frame;
+  const callsBefore = openCalls;
+  openCalls = followBrowserCalls(openCalls, frame);
+  const agentActive = openCalls.length > 0 || hasActiveBrowserToolCall(type, data);
+  if (!agentActive && openCalls.length === callsBefore.length && !areBrowserToolCallsDone(type, data)) return;
   for (const { id, content_type, metadata } of previewStore.get().tabs) {
     if (content_type === 'browser' && Boolean(metadata?.agentActive) !== agentActive) {
       updateTab(id, { metadata: { agentActive } });
