@@ -23,7 +23,7 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   const sections = useMemo(() => {
     const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
     if (hasStreamed) return groupIntoSections(split(text, !isStreaming));
-    return (allowHtml ? [text] : cutFinishedText(text)).map((piece) => [piece]);
+    return groupIntoSections(allowHtml ? [text] : cutFinishedText(text), 1);
   }, [source, isStreaming, hasStreamed, allowHtml, split]);
 
   // Some texts can't be cut small: one with footnotes, a very long quotation. They grow in fewer, larger steps.
