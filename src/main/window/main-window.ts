@@ -84,25 +84,26 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     window.on('closed', () => {
       current = undefined;
       opening = undefined;
-      void reopenAfterCrash(desktop).then((isOpen) => isOpen || events.emit('closed'));
+      void reopenAfterCrash(desktop).then(() => {
+        // Somebody may have asked for a window in the meantime.
+        if (!opening) events.emit('closed');
+      });
     });
     events.emit('created', window);
   }
 
   /** A browser that dies takes the window with it, but neither the backend nor the agents at work. */
-  async function reopenAfterCrash(desktop: Desktop): Promise<boolean> {
-    if (!(await desktop.hasCrashed()) || isStopped) return false;
+  async function reopenAfterCrash(desktop: Desktop): Promise<void> {
+    if (!(await desktop.hasCrashed()) || isStopped) return;
     const action = browserRecovery.onCrash('crashed');
     console.error(`[Orvel Rure] The browser has died (next: ${action.kind})`);
     if (action.kind === 'relaunch') relaunch();
-    if (action.kind !== 'reload') return false;
+    if (action.kind !== 'reload') return;
     try {
       await delay(action.delayMs);
       await open();
-      return true;
     } catch (error) {
       console.error('[Orvel Rure] Failed to open the window again:', error);
-      return false;
     }
   }
 
