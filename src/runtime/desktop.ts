@@ -48,7 +48,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     on: (name, listener) => events.on(name, listener),
     devtoolsAddress,
     processId,
-    hasCrashed: async () => !isStopping && !(await isAlive()) && (await running.exited) !== 0,
+    async findEnd() {
+      if (isStopping || (await isAlive())) return undefined;
+      return (await running.exited) === 0 ? 'quit' : 'crash';
+    },
     getDisplays: () => getDisplays(browser),
     async createWindow(windowOptions) {
       const [bounds] = await Promise.all([place(browser, windowOptions.bounds), setSiteCookie(browser, options.site)]);

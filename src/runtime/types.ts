@@ -125,8 +125,8 @@ export interface Desktop extends EventSource<DesktopEvents> {
   /** What Playwright's `connectOverCDP` takes; only with `exposesDevtools`. */
   readonly devtoolsAddress: string | undefined;
   readonly processId: number;
-  /** Whether the browser has died, other than in order. Once a window is closed, this tells why. */
-  hasCrashed(): Promise<boolean>;
+  /** How the browser has ended, if it has. Once a window is closed, this tells why. */
+  findEnd(): Promise<'quit' | 'crash' | undefined>;
   getDisplays(): Promise<Display[]>;
   /** Resolves with an empty window: add listeners, then `load`. */
   createWindow(options: WindowOptions): Promise<AppWindow>;

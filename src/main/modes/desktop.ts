@@ -96,8 +96,10 @@ export async function joinDesktop(
     'stop the front server': webui.stop,
   });
   mainWindow.events.on('created', (window) => scheduleStartupLogReport(window, storage.getSystemDir().logDir));
-  mainWindow.events.on('closed', () => {
-    if (process.platform !== 'darwin' && !closeToTray.hasIcon()) lifecycle.quit();
+  mainWindow.events.on('closed', (isBrowserGone) => {
+    // On macOS an application outlives its windows, but not its Quit command, which reaches the browser.
+    const staysOpen = process.platform === 'darwin' && !isBrowserGone;
+    if (!staysOpen && !closeToTray.hasIcon()) lifecycle.quit();
   });
 
   const trayStart = backendWait.then(async () => {

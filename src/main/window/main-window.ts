@@ -34,7 +34,7 @@ export type MainWindow = ReturnType<typeof createMainWindow>;
 /** The application's one window, made anew whenever it is wanted after it was closed. */
 export function createMainWindow({ browser, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
   /** "closed" is not sent for a window that comes back by itself. */
-  const events = new EventEmitter<{ created: [window: AppWindow]; closed: [] }>();
+  const events = new EventEmitter<{ created: [window: AppWindow]; closed: [isBrowserGone: boolean] }>();
   const { initMainAdapterWithWindow } = installMainBridgeAdapter(bridge);
   const zoom = createZoom(config);
   const recoveryFile = join(getPlatformFolder('userData'), 'renderer-recovery.json');
@@ -84,17 +84,20 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     window.on('closed', () => {
       current = undefined;
       opening = undefined;
-      void reopenAfterCrash(desktop).then(() => {
-        // Somebody may have asked for a window in the meantime.
-        if (!opening) events.emit('closed');
-      });
+      void followClosing(desktop);
     });
     events.emit('created', window);
   }
 
+  async function followClosing(desktop: Desktop): Promise<void> {
+    const end = await desktop.findEnd();
+    if (end === 'crash' && !isStopped) await reopen();
+    // Somebody may have asked for a window in the meantime.
+    if (!opening) events.emit('closed', end !== undefined);
+  }
+
   /** A browser that dies takes the window with it, but neither the backend nor the agents at work. */
-  async function reopenAfterCrash(desktop: Desktop): Promise<void> {
-    if (!(await desktop.hasCrashed()) || isStopped) return;
+  async function reopen(): Promise<void> {
     const action = browserRecovery.onCrash('crashed');
     console.error(`[Orvel Rure] The browser has died (next: ${action.kind})`);
     if (action.kind === 'relaunch') relaunch();
