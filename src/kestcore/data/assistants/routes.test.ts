@@ -72,12 +72,13 @@ test("saving a built-in assistant's own texts keeps its translations; an edit wi
   assert.partialDeepStrictEqual(await read('cowork', 'ja-JP'), { profile: { name: 'Max' }, rules: { content: '' } });
 });
 
-test('rules are kept for each language, and a language without any gets those that exist', async () => {
+test('rules are kept for each language, and whoever names none that has any gets the ones written last', async () => {
   const { id } = await create();
   await writeRules(id, 'Be brief', 'en-US');
   await writeRules(id, 'Sei knapp', 'de-DE');
   const readRules = () => Promise.all(['en-US', 'ja-JP'].map(async (locale) => (await read(id, locale)).rules.content));
   assert.deepEqual(await readRules(), ['Be brief', 'Sei knapp']);
+  assert.equal((await backend.call<AssistantDetail>('GET', pathOf(id))).rules.content, 'Sei knapp');
   await backend.call('DELETE', `/api/skills/assistant-rule/${id}`);
   assert.deepEqual(await readRules(), ['', '']);
 });

@@ -170,11 +170,12 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
       return bytes;
     },
 
-    setUp(id: string, locale: string = DEFAULT_LANGUAGE, wishes: ConversationOverrides = {}): AssistantSetup {
+    /** Without a locale, as for a team or a scheduled task, the rules that the user wrote last hold. */
+    setUp(id: string, locale?: string, wishes: ConversationOverrides = {}): AssistantSetup {
       const { definition, stored } = requireEntry(id);
       const { name, name_i18n, avatar, defaults } = definition;
       return {
-        profile: { id, name: name_i18n?.[locale] ?? name_i18n?.[DEFAULT_LANGUAGE] ?? name, avatar },
+        profile: { id, name: name_i18n?.[locale ?? DEFAULT_LANGUAGE] ?? name_i18n?.[DEFAULT_LANGUAGE] ?? name, avatar },
         agentId: definition.agent_id,
         rules: readRules(id, locale),
         ownSkills: defaults.skills.mode === 'fixed' ? defaults.skills.value : [],

@@ -46,11 +46,11 @@ export function createAssistantStore({ sql, transaction }: Database) {
       });
     },
 
-    /** The rules of this locale, else those for every locale, else the ones written last. */
-    readRules: (id: string, locale = EVERY_LOCALE) =>
+    /** The rules of this locale, else those for every locale, else the ones written last. Those alone without a locale. */
+    readRules: (id: string, locale?: string) =>
       sql<{ content: string }>(
         'SELECT content FROM assistant_rules WHERE assistant_id = ? ORDER BY locale = ? DESC, locale = ? DESC, rowid DESC',
-      ).get(id, locale, EVERY_LOCALE)?.content,
+      ).get(id, locale ?? null, locale === undefined ? null : EVERY_LOCALE)?.content,
 
     readRulesOfLocale: (id: string, locale = EVERY_LOCALE) =>
       sql<{ content: string }>('SELECT content FROM assistant_rules WHERE assistant_id = ? AND locale IN (?, ?)').get(
