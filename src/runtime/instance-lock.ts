@@ -26,7 +26,7 @@ export async function acquireInstanceLock(
   mkdirSync(folder, { recursive: true });
   const address = getLockAddress(resolve(folder));
   for (let attempt = 1; ; attempt++) {
-    const server = createServer({ allowHalfOpen: true }).unref();
+    const server = createServer().unref();
     try {
       await once(server.listen(address), 'listening');
       return holdLock(server);
@@ -58,7 +58,8 @@ function getLockAddress(folder: string): string {
 async function knock(address: string, instance: SecondInstance): Promise<boolean> {
   const socket = connect(address);
   const answer = socket.setEncoding('utf8').toArray();
-  socket.end(JSON.stringify(instance));
+  // Not ended: a named pipe of Windows cannot be closed in one direction only.
+  socket.write(`${JSON.stringify(instance)}\n`);
   try {
     const pieces = await Promise.race([answer, delay(ANSWER_LIMIT_MS, undefined, { ref: false })]);
     return pieces === undefined || pieces.join('') === TAKEN;
@@ -82,13 +83,11 @@ function holdLock(server: Server): InstanceLock {
 
   server.on('connection', (socket: Socket) => {
     let text = '';
-    socket.setEncoding('utf8').on('data', (piece) => {
-      text += piece;
-    });
     // A caller that breaks off has nothing to tell.
     socket.on('error', () => {});
-    socket.once('end', () => {
-      if (isEnding) return;
+    socket.setEncoding('utf8').on('data', (piece) => {
+      text += piece;
+      if (isEnding || !text.endsWith('\n')) return;
       socket.end(TAKEN);
       const instance = parseInstance(text);
       if (instance) waiting.push(instance);
