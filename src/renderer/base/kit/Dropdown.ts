@@ -1,30 +1,30 @@
 import { type DropdownProps, Dropdown as KitDropdown } from 'antd';
 import { createElement, useRef } from 'react';
 
-/** Takes the keyboard as it opens and gives it back when an item is chosen. The kit's own leaves it on the hidden item. */
+/** Takes the keyboard as it opens and gives it back as it closes. The kit's own leaves it on the hidden menu. */
 export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
   const opener = useRef(props.open ? document.activeElement : null);
 
-  const watchedMenu: DropdownProps['menu'] = menu && {
-    ...menu,
-    onClick(info) {
-      menu.onClick?.(info);
-      // Unless the item has led the keyboard elsewhere. A dialog that it opens will return to the opener too.
-      const isInMenu = document.activeElement?.closest('[role="menu"]');
-      if (isInMenu && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
-    },
-    onKeyDown(event) {
-      menu.onKeyDown?.(event);
-      // Else the same key would press the opener, which has the focus by now.
-      if (event.key === 'Enter') event.preventDefault();
-    },
-  };
+  function followFocus(isOpen: boolean): void {
+    if (isOpen) opener.current = document.activeElement;
+    // Unless the chosen item has led the keyboard elsewhere. A dialog that it opens will return to the opener too.
+    else if (document.activeElement?.closest('[role="menu"]') && opener.current instanceof HTMLElement)
+      opener.current.focus({ preventScroll: true });
+  }
+
   return createElement(KitDropdown, {
     autoFocus: true,
     ...props,
-    menu: watchedMenu,
+    menu: menu && {
+      ...menu,
+      onKeyDown(event) {
+        menu.onKeyDown?.(event);
+        // Else the same key would press the opener, which has the focus by now.
+        if (event.key === 'Enter') event.preventDefault();
+      },
+    },
     onOpenChange(isOpen, info) {
-      if (isOpen) opener.current = document.activeElement;
+      followFocus(isOpen);
       onOpenChange?.(isOpen, info);
     },
   });
