@@ -38,7 +38,7 @@ export async function processDroppedFiles(
 
 /** The text that says why `processDroppedFiles` failed. */
 export function getUploadFailureKey(error: unknown, otherKey = 'common.fileAttach.failed'): string {
-  return errorMessage(error) === FILE_TOO_LARGE ? 'common.fileAttach.tooLarge' : otherKey;
+  return errorMessage(error) === FILE_TOO_LARGE ? 'common.fileAttach.uploadTooLarge' : otherKey;
 }
 
 /** Answers the stored path. */
