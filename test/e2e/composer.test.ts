@@ -230,11 +230,14 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
       transfer.items.add(new File([`inside ${name}`], name));
       return transfer;
     };
-    area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding('dropped.zip'), bubbles: true }));
+    for (const name of ['dropped.zip', 'unwanted.txt'])
+      area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding(name), bubbles: true }));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData: holding('pasted.txt'), bubbles: true }));
   });
   for (const name of ['dropped.zip', 'pasted.txt']) await composer.getByLabel(`Remove ${name}`).waitFor();
-  await enter('context');
+  await composer.getByLabel('Remove unwanted.txt').click();
+  await page.keyboard.type('context');
+  await page.keyboard.press('Enter');
 
   const messages = page.locator('.conversation-messages');
   for (const name of ['dropped.zip', 'pasted.txt']) await messages.getByText(name, { exact: true }).waitFor();

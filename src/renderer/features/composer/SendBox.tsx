@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import { Plus } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
@@ -94,6 +94,7 @@ function Composer(props: SendBoxProps) {
   return (
     <ComposerPanel
       onFocusCapture={props.onFocused}
+      onMouseDown={keepFocusAtChips}
       ref={panelRef}
       className={props.className}
       data-testid={props['data-testid']}
@@ -163,4 +164,9 @@ function Composer(props: SendBoxProps) {
       )}
     </ComposerPanel>
   );
+}
+
+/** The button that removes a chip goes with it, and would take the focus along. The person types on. */
+function keepFocusAtChips(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest(`.${styles.above} button`)) event.preventDefault();
 }
