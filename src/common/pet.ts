@@ -36,7 +36,7 @@ export interface PetPushes {
 export interface PetCalls {
   /** The outline of what is drawn, as [x, y, length] for each run of pixels in a square of `size`. */
   'pet:outline': { size: number; runs: [number, number, number][] };
-  'pet:drag': 'start' | 'move';
+  'pet:drag': 'start' | 'move' | 'end';
   'pet:click': undefined;
   'pet:context-menu': undefined;
   /** The bubble has drawn its content, which is this many times as high as it is wide. */

@@ -38,6 +38,18 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
   const findPet = (size = 280) =>
     waitFor('the pet', () => listHolders().find(({ width, height }) => width === size && height === size));
 
+  const findPage = (view: string) =>
+    waitFor(
+      view,
+      () =>
+        app.page
+          .context()
+          .pages()
+          .find((page) => page.url().endsWith(view)),
+      60_000,
+    );
+  const findPages = () => Promise.all([findPage('animal'), findPage('bubble')]);
+
   /** With the real pointer, as nothing else shows that the bubble is there and takes clicks. */
   async function clickInBubble(label: string): Promise<void> {
     const button = bubble.locator('button:enabled').getByText(label, { exact: true });
@@ -72,17 +84,7 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
 
     await app.visit('/settings/pet');
     await app.page.getByLabel('Enable Desktop Pet').click();
-    const findPage = (view: string) =>
-      waitFor(
-        view,
-        () =>
-          app.page
-            .context()
-            .pages()
-            .find((page) => page.url().endsWith(view)),
-        60_000,
-      );
-    [animal, bubble] = await Promise.all([findPage('animal'), findPage('bubble')]);
+    [animal, bubble] = await findPages();
     await findPet();
     await app.visit(`/conversation/${id}`);
   });
@@ -110,7 +112,7 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
     await waitForState('idle');
   });
 
-  test('a click beside it reaches the window below, and it can be dragged', async () => {
+  test('a click beside it reaches the window below, and it comes back to where it was dragged', async () => {
     const pet = await findPet();
     await app.page.evaluate(() =>
       addEventListener('pointerdown', () => document.body.setAttribute('data-clicked', ''), { capture: true }),
@@ -124,6 +126,13 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
       return listHolders().some(({ x }) => x < pet.x - 100);
     });
     run('xdotool', 'mouseup', 1);
+
+    const left = await findPet();
+    await callHost(app.page, 'system-settings:set-pet-enabled', { enabled: false });
+    await callHost(app.page, 'system-settings:set-pet-enabled', { enabled: true });
+    [animal, bubble] = await findPages();
+    const { x, y } = await findPet();
+    assert.ok(Math.hypot(x - left.x, y - left.y) < 5, `It came back at ${x}, ${y}`);
   });
 
   test('its menu sets the size and do not disturb, with which it stays idle and shows no request', async () => {

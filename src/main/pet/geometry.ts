@@ -1,24 +1,32 @@
 import type { Bounds, Display, Size } from '../../runtime/index.ts';
 
+export type Point = Pick<Bounds, 'x' | 'y'>;
+
 const MARGIN = 16;
 const CORNER_RADIUS = 12;
 /** The animal does not fill its square, so the bubble may reach this share of it. */
 const BUBBLE_OVERLAP = 0.08;
+/** How far the composer of a maximised window reaches from the middle of the screen, and from its lower edge. */
+const COMPOSER = { reach: 470, height: 100 };
 
+/** The lower corner. Where it would cover the button that sends, it sits on the composer instead. */
 export function findHomeBounds(displays: readonly Display[], size: number): Bounds {
   const { x, y, width, height } = workAreaOf(displays);
-  return { x: x + width - size - MARGIN, y: y + height - size - MARGIN, width: size, height: size };
+  const floor = width / 2 - COMPOSER.reach < size ? COMPOSER.height : MARGIN;
+  return { x: x + width - size - MARGIN, y: y + height - size - floor, width: size, height: size };
 }
 
-/** Around the same middle, and still on its display. */
-export function resizeBounds(displays: readonly Display[], pet: Bounds, size: number): Bounds {
-  const growth = (size - pet.width) / 2;
-  return keepWithin(workAreaOf(displays, pet), { x: pet.x - growth, y: pet.y - growth, width: size, height: size });
+export const middleOf = ({ x, y, width, height }: Bounds): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+/** Whole, and on the display that has the middle. */
+export function boundsAround(displays: readonly Display[], middle: Point, size: number): Bounds {
+  const { x, y } = middle;
+  return keepWithin(workAreaOf(displays, middle), { x: x - size / 2, y: y - size / 2, width: size, height: size });
 }
 
 /** Above the pet, or below it where there is no room. */
 export function placeBubble(displays: readonly Display[], pet: Bounds, size: Size): Bounds {
-  const area = workAreaOf(displays, pet);
+  const area = workAreaOf(displays, middleOf(pet));
   const above = pet.y + pet.height * BUBBLE_OVERLAP - size.height;
   return keepWithin(area, {
     ...size,
@@ -40,12 +48,10 @@ export function outlineRoundedBox({ width, height }: Size): Bounds[] {
   return [...corners.flat(), { x: 0, y: CORNER_RADIUS, width, height: height - 2 * CORNER_RADIUS }];
 }
 
-function workAreaOf(displays: readonly Display[], pet?: Bounds): Bounds {
-  const holdsPet = ({ bounds: { x, y, width, height } }: Display) => {
-    const [middleX, middleY] = pet ? [pet.x + pet.width / 2, pet.y + pet.height / 2] : [Number.NaN, Number.NaN];
-    return middleX >= x && middleX < x + width && middleY >= y && middleY < y + height;
-  };
-  const display = displays.find(holdsPet) ?? displays.find(({ isPrimary }) => isPrimary) ?? displays[0];
+function workAreaOf(displays: readonly Display[], point?: Point): Bounds {
+  const holdsPoint = ({ bounds: { x, y, width, height } }: Display) =>
+    point && point.x >= x && point.x < x + width && point.y >= y && point.y < y + height;
+  const display = displays.find(holdsPoint) ?? displays.find(({ isPrimary }) => isPrimary) ?? displays[0];
   if (!display) throw new Error('There is no display');
   return display.workArea;
 }

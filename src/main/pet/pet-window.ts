@@ -5,7 +5,7 @@ import { logFailure } from '../log/failures.ts';
 import { type OpenRequest, watchActivity } from './activity.ts';
 import { BUBBLE_WIDTH, startBubble } from './bubble.ts';
 import { type MenuActions, offerMenu, offerRequest } from './contents.ts';
-import { findHitArea, findHomeBounds, placeBubble, resizeBounds } from './geometry.ts';
+import { boundsAround, findHitArea, findHomeBounds, middleOf, type Point, placeBubble } from './geometry.ts';
 import { linkPage } from './page-link.ts';
 import { type PetEvent, PetStateMachine } from './state-machine.ts';
 
@@ -14,6 +14,9 @@ const MENU_PATIENCE_MS = 10_000;
 
 export interface PetOptions extends Pick<MenuActions, 'setSize' | 'setDnd'> {
   readSettings(): { size: number; dnd: boolean; confirmEnabled: boolean };
+  /** Where its middle was left; nothing while it is at home. */
+  readPlace(): Point | undefined;
+  savePlace(middle: Point | undefined): Promise<unknown>;
   readLanguage(): Promise<string>;
   openChat(conversationId: string): void;
 }
@@ -25,7 +28,9 @@ export async function startPetWindow(desktop: Desktop, options: PetOptions) {
   await using starting = new AsyncDisposableStack();
   const failed = logFailure('[Pet] Action failed:');
   let displays = await desktop.getDisplays();
-  let bounds = findHomeBounds(displays, options.readSettings().size);
+  const { size } = options.readSettings();
+  const place = options.readPlace();
+  let bounds = place ? boundsAround(displays, place, size) : findHomeBounds(displays, size);
 
   const overlay = await desktop.createOverlay('Desktop pet', bounds);
   starting.defer(overlay.window.close);
@@ -115,6 +120,7 @@ export async function startPetWindow(desktop: Desktop, options: PetOptions) {
     async resetPosition() {
       displays = await desktop.getDisplays();
       await move(findHomeBounds(displays, bounds.width));
+      await options.savePlace(undefined);
     },
   };
 
@@ -127,6 +133,7 @@ export async function startPetWindow(desktop: Desktop, options: PetOptions) {
   page.handle('pet:context-menu', () => setMenuOpen(!menuTimer));
   page.handle('pet:click', () => (menuTimer ? setMenuOpen(false) : menuActions.pat()));
   page.handle('pet:drag', async (phase) => {
+    if (phase === 'end') return options.savePlace(middleOf(bounds));
     const pointer = await overlay.getPointer();
     if (pointer && phase === 'start') grip = { x: pointer.x - bounds.x, y: pointer.y - bounds.y };
     else if (pointer && grip) await move({ ...bounds, x: pointer.x - grip.x, y: pointer.y - grip.y });
@@ -161,8 +168,13 @@ export async function startPetWindow(desktop: Desktop, options: PetOptions) {
   return {
     stop,
     isClosed: () => started.disposed,
-    show: () => setHidden(false),
-    resize: (px: number) => move(resizeBounds(displays, bounds, px)),
+    async show(): Promise<void> {
+      // The display that it was on may be gone.
+      displays = await desktop.getDisplays();
+      await move(boundsAround(displays, middleOf(bounds), bounds.width));
+      await setHidden(false);
+    },
+    resize: (px: number) => move(boundsAround(displays, middleOf(bounds), px)),
     followSettings(): Promise<void> {
       handle({ type: 'do-not-disturb', isOn: options.readSettings().dnd });
       return refreshBubble();

@@ -1,9 +1,11 @@
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import { PET_SIZES } from '../../common/pet.ts';
+import { isRecord } from '../../common/values.ts';
 import { createQueue, type Desktop } from '../../runtime/index.ts';
 import { isHiddenE2E } from '../launch/flags.ts';
 import { logFailure } from '../log/failures.ts';
 import type { JsonStore } from '../storage/json-store.ts';
+import type { Point } from './geometry.ts';
 import type { LivePet, PetOptions } from './pet-window.ts';
 
 const OPENING_DELAY_MS = 3_000;
@@ -29,12 +31,27 @@ export function startPet(
     confirmEnabled: config.getSync('pet.confirmEnabled') !== false,
   });
 
+  function readPlace(): Point | undefined {
+    const place = config.getSync('pet.place');
+    if (!isRecord(place) || !Number.isFinite(place.x) || !Number.isFinite(place.y)) return undefined;
+    return { x: Number(place.x), y: Number(place.y) };
+  }
+  const savePlace = (middle: Point | undefined) =>
+    middle ? config.set('pet.place', middle) : config.remove('pet.place');
+
   const createPetWindow = () =>
     enqueue(async () => {
       if (isHiddenE2E) return console.warn('[Pet] Desktop pet is not supported in headless mode');
       if (live && !live.isClosed()) return live.show();
       const { startPetWindow } = await import('./pet-window.ts');
-      live = await startPetWindow(await getDesktop(), { ...host, readSettings, setSize, setDnd });
+      live = await startPetWindow(await getDesktop(), {
+        ...host,
+        readSettings,
+        readPlace,
+        savePlace,
+        setSize,
+        setDnd,
+      });
     });
 
   const destroyPetWindow = () =>

@@ -36,7 +36,7 @@ export function showAnimal(host: PetHost): void {
     if (press.isDrag) void host.invoke('pet:drag', 'move');
   });
   hitArea.addEventListener('lostpointercapture', () => {
-    if (press && !press.isDrag) void host.invoke('pet:click');
+    if (press) void (press.isDrag ? host.invoke('pet:drag', 'end') : host.invoke('pet:click'));
     press = undefined;
   });
 }
