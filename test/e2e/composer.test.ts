@@ -125,6 +125,11 @@ test('queued messages can be dragged, and one that was on its way at a reload co
   await waitForQueue('say b', 'say c', 'say a');
   await draftBox.getByText('could not start').waitFor();
   held.release('fail');
+
+  await text.focus();
+  await draftBox.getByRole('button', { name: 'Remove' }).first().click();
+  await page.keyboard.type('more');
+  await waitForText('more');
 });
 
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {

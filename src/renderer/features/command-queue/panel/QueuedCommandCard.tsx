@@ -1,6 +1,7 @@
 import { useSortable } from '@dnd-kit/sortable';
 import { clsx } from 'clsx';
 import { ArrowUp, CornerDownRight, GripVertical, Pencil, Trash2 } from 'lucide-react';
+import type { MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -22,7 +23,12 @@ export function QueuedCommandCard({ item, isMobile, onSendNow, onEdit, onRemove 
     id: item.id,
   });
   const preview = item.input.replace(/\s+/g, ' ').trim();
-  const action = { size: 'small', className: styles.action } as const;
+  const action = {
+    size: 'small',
+    className: styles.action,
+    // The button goes with its card. The person types on.
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
+  } as const;
 
   return (
     <li
