@@ -14,6 +14,7 @@ import { createLegacyDatabase, OLD_TIME } from '../support/legacy-database.ts';
 import { STUB_KEY, STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
+import { findFreePort } from '../support/webui.ts';
 
 const BOT_TOKEN = '123456:old-bot-token';
 const IMPORTED = 'The old database has been imported';
@@ -251,7 +252,9 @@ test('100,000 messages arrive once and in order, although host and backend are k
       for (let chat = 0; chat < 50; chat += 1) db.addChat(`chat-${chat}`, {}, texts);
     });
   }
-  const startHeadless = () => startHost({ userDataDir: folder.path, args: ['--webui', '--port', '0'] });
+  // Without a display. It ends when its port is taken, and the standard one may be.
+  const port = await findFreePort();
+  const startHeadless = () => startHost({ userDataDir: folder.path, args: ['--webui', `--port=${port}`] });
   for (let kill = 0; kill < 10; kill += 1) {
     const host = startHeadless();
     await waitForLine(host, kill < 3 ? '[Orvel Rure:init] 5b.' : 'KESTCORE_READY');
