@@ -20,6 +20,8 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
   isMirrored?: boolean;
 }
 
+/** It may lie over the next button, and would else stay open for as long as the pointer is on it. */
+const UNTOUCHABLE: TooltipProps['styles'] = { root: { pointerEvents: 'none' } };
 const ICON_SIZES = { small: 14, medium: 16, bar: 18 };
 
 /** A button that is only an icon. `aria-pressed` or `aria-expanded` draws it as active. */
@@ -54,6 +56,7 @@ export function IconButton({
       placement={placement}
       mouseEnterDelay={0.4}
       arrow={false}
+      styles={UNTOUCHABLE}
     >
       <button
         type="button"
