@@ -1,4 +1,4 @@
-import { type PropsWithChildren, useEffect, useMemo } from 'react';
+import { type PropsWithChildren, useLayoutEffect, useMemo } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { type OpenMessages, OpenMessagesContext } from './context.ts';
 import { followHistory } from './history/follow.ts';
@@ -19,6 +19,7 @@ function useMessageLstCache(conversationId: string): OpenMessages {
     const store = createMessageStore();
     return { conversationId, store, loader: createHistoryLoader(conversationId, store, fetchMessagePage) };
   }, [conversationId]);
-  useEffect(() => followHistory(messages.conversationId, messages.store, messages.loader, ipcBridge), [messages]);
+  // Ahead of all other effects: behind the start of the agent, the backend would answer it late.
+  useLayoutEffect(() => followHistory(messages.conversationId, messages.store, messages.loader, ipcBridge), [messages]);
   return messages;
 }

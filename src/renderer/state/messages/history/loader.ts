@@ -32,11 +32,11 @@ export function createHistoryLoader(
   const paging = createStore<MessagePagingState>({ isLoading: true, hasMoreBefore: false });
   /** The ends of the stretch. The store cannot tell them: it also holds rows that were streamed or restored. */
   let stretch: { oldest?: ChatMessage; newest?: ChatMessage } | undefined;
-  let lastLoad: Promise<unknown> = Promise.resolve();
+  let lastLoad: Promise<unknown> | undefined;
 
   /** One at a time, since each load starts from the stretch that the one before has left. */
   function enqueue<Result>(failureText: string, load: () => Promise<Result>): Promise<Result | undefined> {
-    const result = lastLoad.then(load).catch((error: unknown) => {
+    const result = (lastLoad ? lastLoad.then(load) : load()).catch((error: unknown) => {
       console.error(failureText, error);
       if (!stretch) paging.update((state) => ({ ...state, isLoading: false, loadError: error }));
       return undefined;
