@@ -46,8 +46,8 @@ function pageOf(
 }
 
 /** A conversation that has just been opened: its first page has not been read yet. */
-function open(stored: ChatMessage[]) {
-  const backend = { stored, requests: 0, isDown: false };
+function open(stored: ChatMessage[], { isDown = false } = {}) {
+  const backend = { stored, requests: 0, isDown };
   const store = createMessageStore([], () => {});
   const loader = createHistoryLoader('c', store, async (_id, options) => {
     backend.requests += 1;
@@ -146,8 +146,7 @@ test('a turn is read again at its end unless all its frames came and its message
 
 test('a failed first load keeps the streamed rows, and can be tried again', async (t) => {
   t.mock.method(console, 'error', () => {});
-  const chat = open([question('q')]);
-  chat.backend.isDown = true;
+  const chat = open([question('q')], { isDown: true });
   chat.stream(reply('m', 'a', { created_at: 1 }));
   await loadsToEnd();
   assert.partialDeepStrictEqual(chat.loader.paging.get(), { isLoading: false, loadError: new Error('Down') });
