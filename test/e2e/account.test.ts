@@ -168,7 +168,8 @@ test('an account works on its credits', async (t) => {
     await signOut(app);
     await signIn(page, 'ada');
     await page.getByText('model', { exact: true }).first().click();
-    await chat.messages.getByText('The picture is completed.').waitFor();
+    // The last message: only those near the view exist.
+    await chat.messages.getByText('pid ; wait').waitFor();
     await chat.send('model');
     await waitForCredits(page, /^92credits/);
   });
