@@ -93,9 +93,11 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   await jobsIn(page, 'failed').getByText('The service answered 400: Not allowed').waitFor();
 });
 
-test('a video outlives a crash of the host, is ordered once, and plays', async () => {
+test('a video and a picture outlive a crash of the host and are ordered once, and the video plays', async () => {
   using folder = createTemporaryFolder();
   using service = await startMediaService();
+  const pictureDone = Promise.withResolvers<void>();
+  let pictureRoute: string;
   let route: string;
   {
     await using app = await startApplication({ userDataDir: folder.path });
@@ -106,7 +108,15 @@ test('a video outlives a crash of the host, is ordered once, and plays', async (
     await jobsIn(app.page, 'running').waitFor();
     await waitFor('a poll', () => service.state.polls > 0);
     route = app.currentRoute();
+
+    service.state.hold = pictureDone.promise;
+    await callHost(app.page, 'media.saveProfile', service.profile('image'));
+    await chooseMediaAssistant(app.page, 'image-studio');
+    await generate(app.page, 'A lighthouse');
+    await waitFor('the order of the picture', () => service.orders.length === 2);
+    pictureRoute = app.currentRoute();
     await app.stop('SIGKILL');
+    pictureDone.resolve();
   }
 
   await using app = await startApplication({ userDataDir: folder.path });
@@ -120,7 +130,11 @@ test('a video outlives a crash of the host, is ordered once, and plays', async (
   const video = jobsIn(page, 'completed').locator('video');
   await video.evaluate((element: HTMLVideoElement) => Object.assign(element, { muted: true }).play());
   await waitFor('it to play', () => video.evaluate((element: HTMLVideoElement) => element.currentTime > 0));
-  assert.equal(service.orders.length, 1);
+
+  await app.visit(pictureRoute);
+  await jobsIn(page, 'interrupted').getByRole('button', { name: 'Resume' }).click();
+  await jobsIn(page, 'completed').getByRole('button', { name: 'A lighthouse' }).waitFor();
+  assert.equal(service.orders.length, 2);
 });
 
 async function recordVideo(): Promise<number[]> {

@@ -4,12 +4,23 @@ import { createSerialQueue } from '../../common/serial-queue.ts';
 import { readJsonFile } from '../files/json-file.ts';
 import { WriteFile } from '../storage/json-store.ts';
 
+/** The process that carries an order. */
+export interface Courier {
+  pid: number;
+  /** Whoever has its process number later is another. */
+  until: number;
+}
+
 /**
  * One picture or video, on its way from the service. "sent" is written before the request leaves, so an order that
  * stays so may have been paid for, and is never sent again.
  */
 export type Order =
-  { stage: 'unsent' | 'sent' | 'stored' } | { stage: 'accepted'; taskId: string } | { stage: 'ready'; url: string };
+  | { stage: 'unsent' | 'stored' }
+  /** The courier is missing in what older versions have stored. */
+  | { stage: 'sent'; courier?: Courier }
+  | { stage: 'accepted'; taskId: string }
+  | { stage: 'ready'; url: string };
 
 export interface StoredJob extends MediaJob {
   /** `files` are copies among the assets. */

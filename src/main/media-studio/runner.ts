@@ -1,11 +1,13 @@
 import { once } from 'node:events';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../common/values.ts';
 import { logFailure } from '../log/failures.ts';
-import { askTask, isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
-import type { JobStore, Order, StoredJob } from './jobs.ts';
-import { readReference, storeResult } from './media-files.ts';
+import { awaitOutcome, callCourier } from './courier-link.ts';
+import { askTask, isWebAddress, openResult, ServiceFailure } from './driver.ts';
+import type { Courier, JobStore, Order, StoredJob } from './jobs.ts';
+import { storeResult } from './media-files.ts';
 import type { KeyedProfile } from './profiles.ts';
 
 const FIRST_POLL_MS = 500;
@@ -39,6 +41,8 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
   }
 
   async function fulfil(job: StoredJob, index: number, profile: KeyedProfile, signal: AbortSignal): Promise<void> {
+    const answerPath = join(resultsFolder, job.id, `answer-${index + 1}.json`);
+
     function advance(next: Order): Promise<void> {
       job.orders[index] = next;
       // The last picture may arrive after the person has stopped waiting for it.
@@ -47,20 +51,33 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
     }
 
     async function place(): Promise<void> {
-      const references = await Promise.all(job.options.files.map(readReference));
-      let hasLeft = false;
+      const { courier, send, dismiss } = await callCourier();
       try {
-        await advance({ stage: 'sent' });
+        await advance({ stage: 'sent', courier });
         closing.signal.throwIfAborted();
-        hasLeft = true;
-        const answer = await placeOrder(profile, job, references, closing.signal);
-        if ('taskId' in answer) await advance({ stage: 'accepted', taskId: answer.taskId });
-        else if (isWebAddress(answer.source)) await advance({ stage: 'ready', url: answer.source });
-        else await keep(answer.source, closing.signal);
       } catch (error) {
-        if (!hasLeft || (error instanceof ServiceFailure && error.isRefusal)) await advance({ stage: 'unsent' });
+        dismiss();
+        await advance({ stage: 'unsent' });
         throw error;
       }
+      send({ profile, wish: job, files: job.options.files, answerPath });
+    }
+
+    async function receive(courier: Courier): Promise<void> {
+      const outcome = await awaitOutcome(answerPath, courier, closing.signal);
+      if (!outcome) return;
+      if ('source' in outcome && !isWebAddress(outcome.source)) await keep(outcome.source, closing.signal);
+      else if ('source' in outcome) await advance({ stage: 'ready', url: outcome.source });
+      else if ('taskId' in outcome) await advance({ stage: 'accepted', taskId: outcome.taskId });
+      else if (outcome.isUnsent) await advance({ stage: 'unsent' });
+      await rm(answerPath);
+      if ('failure' in outcome) throw new Error(outcome.failure);
+    }
+
+    async function order(): Promise<void> {
+      if (job.orders[index]?.stage === 'unsent') await place();
+      const placed = job.orders[index];
+      if (placed?.stage === 'sent' && placed.courier) await receive(placed.courier);
     }
 
     async function keep(source: string, until: AbortSignal): Promise<void> {
@@ -77,17 +94,19 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
     }
 
     const key = `${job.id} ${index}`;
-    if (job.orders[index]?.stage === 'unsent' && !placements.has(key)) {
-      const placement = place().finally(() => placements.delete(key));
-      placements.set(key, placement);
+    if (!placements.has(key)) {
+      placements.set(
+        key,
+        order().finally(() => placements.delete(key)),
+      );
     }
     await Promise.race([placements.get(key), once(signal, 'abort').then(() => signal.throwIfAborted())]);
 
-    const order = job.orders[index];
+    const placed = job.orders[index];
     // A task is asked anew even when it had ended: the addresses of results expire.
-    if (order?.stage === 'accepted') await keep(await awaitTask(profile, order.taskId, signal), signal);
-    else if (order?.stage === 'ready') await keep(order.url, signal);
-    else if (order?.stage !== 'stored') {
+    if (placed?.stage === 'accepted') await keep(await awaitTask(profile, placed.taskId, signal), signal);
+    else if (placed?.stage === 'ready') await keep(placed.url, signal);
+    else if (placed?.stage !== 'stored') {
       throw new Error('The order may have been charged, so it is not sent a second time. Generate anew to try again.');
     }
   }

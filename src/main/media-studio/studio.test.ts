@@ -53,13 +53,14 @@ test('a key is stored encrypted, is not listed, and goes to no other server', as
 test('a job is on disk before its request arrives, and a prompt cannot change the shape of that request', async (t) => {
   const { folder, service, start, ending } = await setUp(t);
   const prompt = '", "n": 100, "x": "{{model}}';
-  let stagesAtArrival: unknown;
+  const stagesAtArrival: string[] = [];
   service.state.intercept = () => {
-    stagesAtArrival = JSON.parse(readFileSync(join(folder, 'jobs.json'), 'utf8'))[0].orders;
+    const [{ orders }] = JSON.parse(readFileSync(join(folder, 'jobs.json'), 'utf8'));
+    stagesAtArrival.push(orders[0].stage);
     return false;
   };
   const job = await ending(await start({ prompt, ratio: '16:9' }));
-  assert.deepEqual(stagesAtArrival, [{ stage: 'sent' }]);
+  assert.deepEqual(stagesAtArrival, ['sent']);
   assert.deepEqual(JSON.parse(service.orders[0]?.text ?? ''), { model: 'painter', prompt, size: '1360x768' });
   assert.deepEqual(readFileSync(job.results[0]?.path ?? ''), createPng(640, 480, 1));
 });
@@ -177,6 +178,30 @@ for (const { kind, isResumedAtOnce } of [
     answer.resolve();
     await waitFor('the result', () => studio.findJob(id).status === 'completed');
     assert.deepEqual([studio.findJob(id).results.length, service.orders.length], [1, 1]);
+  });
+}
+
+for (const isAnsweredMeanwhile of [true, false]) {
+  test(`a picture that was on its way when the studio closed is fetched ${isAnsweredMeanwhile ? '' : 'and waited for '}by a resume`, async (t) => {
+    const { folder, service, studio, start } = await setUp(t);
+    const answer = Promise.withResolvers<void>();
+    service.state.hold = answer.promise;
+    const { id } = await start();
+    await waitFor('the order', () => service.orders.length > 0);
+    await studio.dispose();
+    assert.equal(studio.findJob(id).status, 'interrupted');
+
+    if (isAnsweredMeanwhile) {
+      answer.resolve();
+      await waitFor('the answer', () => globSync(`${folder}/results/*/answer-1.json`).length > 0);
+    }
+    const reopened = await createMediaStudio(folder);
+    await reopened.resume(id);
+    answer.resolve();
+    await reopened.whenEnded(id);
+    const { status, results } = reopened.findJob(id);
+    assert.deepEqual([status, service.orders.length], ['completed', 1]);
+    assert.deepEqual(globSync(`${folder}/results/*/*`), [results[0]?.path]);
   });
 }
 
