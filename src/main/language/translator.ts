@@ -13,6 +13,12 @@ export async function switchLanguage(tag: string): Promise<TFunction> {
   return runtime.t;
 }
 
+await switchLanguage(DEFAULT_LANGUAGE);
+
+/** For who cannot wait: in the language that the host's texts were switched to last. */
+export const translate: TFunction = runtime.t;
+export const getTextLanguage = (): string => runtime.language;
+
 async function readTable(language: string): Promise<LocaleTable> {
   return JSON.parse(await readFile(new URL(`../../locales/${language}.json`, import.meta.url), 'utf8'));
 }

@@ -16,6 +16,8 @@ export interface Errand {
   wish: Wish;
   files: string[];
   answerPath: string;
+  /** Of its failures. */
+  language: string;
 }
 
 /** The service's task, or the result's address or Base64 text. */

@@ -3,12 +3,14 @@
 import { json } from 'node:stream/consumers';
 import { trustPeer } from '../../common/bridge/endpoints.ts';
 import { errorMessage } from '../../common/values.ts';
+import { switchLanguage } from '../language/translator.ts';
 import { WriteFile } from '../storage/json-store.ts';
 import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
 import { placeOrder, ServiceFailure } from './driver.ts';
 import { readReference } from './media-files.ts';
 
-async function carry({ profile, wish, files }: Errand): Promise<Outcome> {
+async function carry({ profile, wish, files, language }: Errand): Promise<Outcome> {
+  await switchLanguage(language);
   let hasLeft = false;
   try {
     const references = await Promise.all(files.map(readReference));

@@ -1,4 +1,5 @@
 import { errorMessage, hasErrorCode, isRecord, parseJson } from '../../common/values.ts';
+import { translate } from '../language/translator.ts';
 import { readBody } from '../loopback/server.ts';
 import type { Reference, ResultContent } from './media-files.ts';
 import type { KeyedProfile } from './profiles.ts';
@@ -43,7 +44,9 @@ export async function askTask(profile: KeyedProfile, taskId: string, signal: Abo
   const answer = await ask(profile, path, AbortSignal.any([signal, AbortSignal.timeout(QUESTION_TIMEOUT_MS)]));
   const status = readField(answer, profile.statusField);
   if (status === undefined) return readField(answer, profile.resultField);
-  if (FAILED.test(status)) throw new Error(withDetail(`The service ended the task as "${status}"`, answer, profile));
+  if (FAILED.test(status)) {
+    throw new Error(withDetail(translate('settings.media.failures.taskEnded', { status }), answer, profile));
+  }
   return SUCCEEDED.test(status) ? requireResult(profile, answer) : undefined;
 }
 
@@ -76,19 +79,23 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
     explainNoAnswer,
   );
   const bytes = response.body ? await readBody(response.body, MAX_ANSWER_BYTES).catch(explainNoAnswer) : Buffer.of();
-  if (!bytes) throw new Error('The answer of the service is too large');
+  if (!bytes) throw new Error(translate('settings.media.failures.answerTooLarge'));
   const answer = parseJson(bytes.toString());
   const { ok, status } = response;
-  if (ok && answer === undefined) throw new Error('The answer of the service is not JSON. Check the API URL.');
+  if (ok && answer === undefined) throw new Error(translate('settings.media.failures.notJson'));
   if (ok) return answer;
   // Behind a gateway that fails or gives up, the service may still be at work.
   const verdict = { isRefusal: status < 500 || status === 503, isPassing: status >= 500 || status === 429 };
-  throw Object.assign(new ServiceFailure(withDetail(`The service answered ${status}`, answer, service)), verdict);
+  throw Object.assign(
+    new ServiceFailure(withDetail(translate('settings.media.failures.answered', { status }), answer, service)),
+    verdict,
+  );
 }
 
 function explainNoAnswer(error: unknown): never {
   const cause = (isRecord(error) && error.cause) || error;
-  const failure = new ServiceFailure(`The service did not answer: ${errorMessage(cause)}`, { cause: error });
+  const reason = errorMessage(cause);
+  const failure = new ServiceFailure(translate('settings.media.failures.noAnswer', { reason }), { cause: error });
   throw Object.assign(failure, { isRefusal: hasErrorCode(cause, ...NEVER_CONNECTED), isPassing: true });
 }
 
@@ -111,7 +118,8 @@ function toForm(fields: Record<string, unknown>, references: Reference[]): FormD
 function requireResult(profile: KeyedProfile, answer: unknown): string {
   const source = readField(answer, profile.resultField);
   if (source) return source;
-  throw new Error(withDetail(`The service answered without a result in "${profile.resultField}"`, answer, profile));
+  const field = profile.resultField;
+  throw new Error(withDetail(translate('settings.media.failures.noResult', { field }), answer, profile));
 }
 
 /** Services quote the key that they refuse. */

@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { fileTypeFromBuffer, fileTypeFromFile } from 'file-type';
 import { imageSize } from 'image-size';
 import type { MediaKind, MediaResult } from '../../common/records/media.ts';
+import { translate } from '../language/translator.ts';
 import { WriteFile } from '../storage/json-store.ts';
 
 const MEGABYTE = 1024 * 1024;
@@ -68,7 +69,7 @@ export async function listPictures(folder: string): Promise<{ path: string; crea
 /** `stem` is the path without an extension. Nothing stays of a result that is too large or of another kind. */
 export async function storeResult(stem: string, kind: MediaKind, content: ResultContent): Promise<MediaResult> {
   const limit = MAX_RESULT_BYTES[kind];
-  const tooLarge = new Error(`The ${kind} is larger than ${limit / MEGABYTE} MB`);
+  const tooLarge = new Error(translate('settings.media.failures.resultTooLarge', { size: limit / MEGABYTE }));
   if (content.length > limit) throw tooLarge;
 
   async function* readLimited() {
@@ -85,7 +86,9 @@ export async function storeResult(stem: string, kind: MediaKind, content: Result
   try {
     await pipeline(readLimited, createWriteStream(draft, { flush: true }));
     const type = await fileTypeFromFile(draft);
-    if (!type || !EXTENSIONS[kind].includes(type.ext)) throw new Error(`What the service sent is no ${kind}`);
+    if (!type || !EXTENSIONS[kind].includes(type.ext)) {
+      throw new Error(translate(`settings.media.failures.${kind === 'image' ? 'noImage' : 'noVideo'}`));
+    }
     await rename(draft, `${stem}.${type.ext}`);
     return { path: `${stem}.${type.ext}`, mime: type.mime };
   } finally {

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { MediaProfile, MediaProfileDraft } from '../../common/records/media.ts';
 import { createSerialQueue } from '../../common/serial-queue.ts';
 import { isRecord, parseJson } from '../../common/values.ts';
+import { translate } from '../language/translator.ts';
 import { parseInput } from './input.ts';
 import { openSealedFile } from './sealed-file.ts';
 
@@ -56,7 +57,7 @@ export async function openProfileStore(folder: string) {
     const former = profiles.find((profile) => profile.id === id);
     if (apiKey || !former?.apiKey) return apiKey;
     if (URL.parse(baseUrl)?.origin === new URL(former.baseUrl).origin) return former.apiKey;
-    throw new Error('No key is saved for this address. Enter the API key again.');
+    throw new Error(translate('settings.media.failures.enterKeyAgain'));
   }
 
   return {

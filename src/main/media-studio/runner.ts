@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../common/values.ts';
+import { getTextLanguage, translate } from '../language/translator.ts';
 import { logFailure } from '../log/failures.ts';
 import { awaitOutcome, callCourier } from './courier-link.ts';
 import { askTask, isWebAddress, openResult, ServiceFailure } from './driver.ts';
@@ -60,7 +61,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
         await advance({ stage: 'unsent' });
         throw error;
       }
-      send({ profile, wish: job, files: job.options.files, answerPath });
+      send({ profile, wish: job, files: job.options.files, answerPath, language: getTextLanguage() });
     }
 
     async function receive(courier: Courier): Promise<void> {
@@ -107,7 +108,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
     if (placed?.stage === 'accepted') await keep(await awaitTask(profile, placed.taskId, signal), signal);
     else if (placed?.stage === 'ready') await keep(placed.url, signal);
     else if (placed?.stage !== 'stored') {
-      throw new Error('The order may have been charged, so it is not sent a second time. Generate anew to try again.');
+      throw new Error(translate('settings.media.failures.maybeCharged'));
     }
   }
 
@@ -144,5 +145,5 @@ async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSig
       if (!(error instanceof ServiceFailure && error.isPassing) || failures >= MAX_FAILED_POLLS) throw error;
     }
   }
-  throw new Error('The service has not finished after two hours. Resume to go on waiting.');
+  throw new Error(translate('settings.media.failures.stillWorking'));
 }

@@ -8,6 +8,7 @@ import { startServer } from '../../../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
 import type { MediaKind, MediaRequest } from '../../common/records/media.ts';
+import { switchLanguage } from '../language/translator.ts';
 import { createMediaStudio } from './studio.ts';
 
 async function setUp(t: TestContext, kind: MediaKind = 'image') {
@@ -127,7 +128,7 @@ for (const isAnnounced of [true, false]) {
     });
     service.state.intercept = (_, response) =>
       Boolean(reply({ data: [{ url: `http://127.0.0.1:${store.port}/a.png` }] })(response));
-    assert.equal((await ending(await start())).error, 'The image is larger than 40 MB');
+    assert.equal((await ending(await start())).error, 'The result is larger than 40 MB.');
     assert.deepEqual([keys, globSync(`${folder}/results/*/*`)], [[undefined], []]);
   });
 }
@@ -180,6 +181,14 @@ for (const { kind, isResumedAtOnce } of [
     assert.deepEqual([studio.findJob(id).results.length, service.orders.length], [1, 1]);
   });
 }
+
+test('failures are told in the language of the application', async (t) => {
+  const { service, start, ending } = await setUp(t);
+  await switchLanguage('de');
+  t.after(() => switchLanguage('en'));
+  service.state.intercept = (_, response) => Boolean(reply({ error: { message: 'Not allowed' } }, 400)(response));
+  assert.equal((await ending(await start())).error, 'Der Dienst antwortete mit 400: Not allowed');
+});
 
 for (const isAnsweredMeanwhile of [true, false]) {
   test(`a picture that was on its way when the studio closed is fetched ${isAnsweredMeanwhile ? '' : 'and waited for '}by a resume`, async (t) => {

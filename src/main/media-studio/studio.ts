@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { MediaJob, MediaProfileDraft, MediaQuote, MediaRequest } from '../../common/records/media.ts';
+import { translate } from '../language/translator.ts';
 import { listModels } from './driver.ts';
 import { parseInput, requestSchema } from './input.ts';
 import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
@@ -44,9 +45,9 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
 
   async function requireProfile(id: string): Promise<KeyedProfile> {
     const profile = (await listKeyedProfiles()).find((each) => each.id === id);
-    if (!profile) throw new Error('There is no such image or video model. Configure one in the model settings.');
-    if (!profile.enabled) throw new Error(`The model "${profile.name}" is switched off`);
-    if (!profile.apiKey) throw new Error(`The model "${profile.name}" has no API key`);
+    if (!profile) throw new Error(translate('settings.media.failures.noModel'));
+    if (!profile.enabled) throw new Error(translate('settings.media.failures.modelOff', { name: profile.name }));
+    if (!profile.apiKey) throw new Error(translate('settings.media.failures.modelWithoutKey', { name: profile.name }));
     return profile;
   }
 

@@ -41,8 +41,15 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
     return createReasoningRelay(getFolder(), () => ipcBridge.mode.listProviders.invoke());
   });
 
+  /** For calls whose failures are told in the person's language. */
+  async function getTellingStudio(): Promise<MediaStudio> {
+    const { switchLanguage } = await import('../language/translator.ts');
+    await switchLanguage(await preferences.readLanguage());
+    return studio.get();
+  }
+
   async function generate(request: MediaRequest) {
-    const { quote, listProfiles, generate } = await studio.get();
+    const { quote, listProfiles, generate } = await getTellingStudio();
     if (!request.skillNames?.length) return generate(request);
     await quote(request);
     const kind = (await listProfiles()).find(({ id }) => id === request.profileId)?.kind ?? 'image';
@@ -55,15 +62,15 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
   provideOk(calls.quote, async (request) => (await studio.get()).quote(request));
   provideOk(calls.jobs, async () => (await studio.get()).jobs());
   provideOk(calls.cancel, async ({ id }) => (await studio.get()).cancel(id));
-  provideOk(calls.resume, async ({ id }) => (await studio.get()).resume(id));
+  provideOk(calls.resume, async ({ id }) => (await getTellingStudio()).resume(id));
   provideOk(calls.download, async ({ id, index }) => (await studio.get()).download(id, index));
   provideOk(calls.assets, async () => (await studio.get()).assets());
   provideOk(calls.importAssets, async ({ paths }) => (await studio.get()).importAssets(paths));
   provideOk(calls.profiles, async () => (await studio.get()).listProfiles());
-  provideOk(calls.saveProfile, async (draft) => (await studio.get()).saveProfile(draft));
+  provideOk(calls.saveProfile, async (draft) => (await getTellingStudio()).saveProfile(draft));
   provideOk(calls.importProfiles, async ({ source }) => (await studio.get()).importProfiles(source));
   provideOk(calls.removeProfile, async ({ id }) => (await studio.get()).remove(id));
-  provideOk(calls.discover, async (form) => (await studio.get()).discover(form));
+  provideOk(calls.discover, async (form) => (await getTellingStudio()).discover(form));
   provideOk(calls.optimizePrompt, optimize);
   provideOk(calls.preview, async ({ path }) => (await loadSaving()).previewImage(path));
   provideOk(calls.saveAs, async ({ source, name }) => (await loadSaving()).saveMediaAs(source, name));
