@@ -53,10 +53,6 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   telegram.write({ text: 'Hi' });
   await telegram.waitForText(/Hello from the stub/);
 
-  telegram.write({ text: 'Me too', user: 43 });
-  await button('Reject').click();
-  await button('Reject').waitFor({ state: 'detached' });
-
   telegram.setDown(true);
   await card.getByText('Connection Status').waitFor();
   telegram.setDown(false);

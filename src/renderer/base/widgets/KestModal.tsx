@@ -48,6 +48,8 @@ export interface KestModalProps extends KitProps {
   contentStyle?: ContentStyle;
   showCustomClose?: boolean;
   unmountOnExit?: boolean;
+  /** Whether a form starts in its first field. */
+  autoFocus?: boolean;
 }
 
 export function KestModal({
@@ -60,6 +62,7 @@ export function KestModal({
   title,
   showCustomClose = true,
   unmountOnExit,
+  autoFocus = true,
   wrapStyle,
   maskStyle,
   className,
@@ -99,7 +102,7 @@ export function KestModal({
           onClose={kitProps.onCancel}
         />
         <div
-          ref={focusFirstField}
+          ref={autoFocus ? focusFirstField : undefined}
           className={styles.body}
           style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}
         >

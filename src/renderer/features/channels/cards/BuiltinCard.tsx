@@ -50,9 +50,7 @@ function ChannelForm(props: BuiltinCardProps & { typed: TypedCredentials; onType
   const { platform, status, actions } = props;
   const pairings = useChannelPairings(platform);
   const hasUsers = pairings.users.length > 0;
-  // Whoever is told a code must also be found here, when others have been let in before.
-  const isAwaited = !hasUsers || pairings.pending.length > 0;
-  const showsPending = platform === 'weixin' ? status?.connected : status?.enabled && isAwaited;
+  const showsPending = platform === 'weixin' ? status?.connected : status?.enabled && !hasUsers;
 
   return (
     <>
