@@ -63,13 +63,7 @@ test('a team is made, works while one member waits for permission, and finishes 
     await team.pane('Ann').getByText('Read', { exact: true }).waitFor();
     await page.getByText('System messages').click();
     await team.pane('Lead').getByText('Idle notice').first().waitFor();
-    await team.tab('Bob').click();
-    await page.getByRole('button', { name: 'Search conversation' }).click();
-    await page
-      .getByRole('dialog')
-      .getByRole('button', { name: /Count the pears/ })
-      .click();
-    await team.said('Bob', 'Nine pears');
+    await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Parallel' }).click();
 
     await team.send('Ann', 'wait');
     await team.send('Ann', mailTo('Lead', 'say All done'));

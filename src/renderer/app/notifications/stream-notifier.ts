@@ -1,14 +1,7 @@
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
-import type { TeamRun } from '../../../common/records/team.ts';
 import { i18n } from '../../base/language/i18n.ts';
-import {
-  getListedConversation,
-  getListedConversationName,
-  isTeamConversation,
-} from '../../state/conversations/conversation-list.ts';
+import { getListedConversationName } from '../../state/conversations/conversation-list.ts';
 import { CONFIRMATION_STREAM_TYPES } from '../../state/conversations/stream-frames.ts';
-import { isActiveRun } from '../../state/teams/team-events.ts';
 
 const NAME_MAX_LENGTH = 20;
 const BODY_KEYS = { confirmation: 'bodyConfirmation', turnCompleted: 'bodyTurnCompleted' };
@@ -30,14 +23,12 @@ export function createStreamNotifier(channel: NotificationChannel): (frame: Resp
 
   function notify(news: TurnNews): boolean {
     if (!channel.shouldShow(news)) return false;
-    channel.show(describeNews(news, getListedConversationName(news.conversationId)), news);
+    channel.show(describeNews(news), news);
     return true;
   }
 
   return ({ type, conversation_id: conversationId, msg_id, turn_id }) => {
     if (type === 'finish') {
-      const conversation = getListedConversation(conversationId);
-      if (conversation && isTeamConversation(conversation)) return;
       const isRepeat = Boolean(turn_id) && turn_id === notifiedTurnId;
       if (!isRepeat && notify({ kind: 'turnCompleted', conversationId })) notifiedTurnId = turn_id;
     } else if (CONFIRMATION_STREAM_TYPES.has(type)) {
@@ -48,24 +39,13 @@ export function createStreamNotifier(channel: NotificationChannel): (frame: Resp
   };
 }
 
-/** A team's members end many turns before they are done together, so the user is told of the whole run only. */
-export function createRunNotifier(channel: NotificationChannel): (run: TeamRun) => Promise<void> {
-  return async (run) => {
-    if (isActiveRun(run)) return;
-    const team = await ipcBridge.team.get.invoke({ id: run.team_id });
-    const leader = team?.assistants.find(({ role }) => role === 'leader');
-    if (!team || !leader) return;
-    const news: TurnNews = { kind: 'turnCompleted', conversationId: leader.conversation_id };
-    if (channel.shouldShow(news)) channel.show(describeNews(news, team.name.trim()), news);
-  };
-}
-
 export function truncateNotificationName(name: string): string {
   const characters = [...name];
   return characters.length > NAME_MAX_LENGTH ? `${characters.slice(0, NAME_MAX_LENGTH).join('')}…` : name;
 }
 
-function describeNews({ kind }: TurnNews, name: string | undefined): string {
+function describeNews({ kind, conversationId }: TurnNews): string {
   const key = `settings.browserNotification.${BODY_KEYS[kind]}`;
+  const name = getListedConversationName(conversationId);
   return name ? i18n.t(`${key}Named`, { name: truncateNotificationName(name) }) : i18n.t(key);
 }

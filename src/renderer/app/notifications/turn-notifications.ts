@@ -5,8 +5,7 @@ import { configService } from '../../../common/backend-client/config-service.ts'
 import { conversationPath, globalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { getListedConversation } from '../../state/conversations/conversation-list.ts';
-import { onRunChanged, stopTogether } from '../../state/teams/team-events.ts';
-import { createRunNotifier, createStreamNotifier, type NotificationChannel } from './stream-notifier.ts';
+import { createStreamNotifier, type NotificationChannel } from './stream-notifier.ts';
 
 /** The host holds these back while the window has the focus, and answers their clicks. */
 export const desktopChannel: NotificationChannel = {
@@ -53,14 +52,7 @@ export function useBrowserNotification(): void {
 /** Tells a person who looks elsewhere that an agent has finished, or waits for their answer. */
 function useTurnNotifications(channel: NotificationChannel, isInUse: boolean): void {
   useEffect(() => {
-    if (!isInUse) return;
-    const tellOfRun = createRunNotifier(channel);
-    return stopTogether([
-      ipcBridge.conversation.responseStream.on(createStreamNotifier(channel)),
-      onRunChanged((run) => {
-        tellOfRun(run).catch((error) => console.error('Failed to tell of a team:', error));
-      }),
-    ]);
+    if (isInUse) return ipcBridge.conversation.responseStream.on(createStreamNotifier(channel));
   }, [channel, isInUse]);
 }
 

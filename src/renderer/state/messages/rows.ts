@@ -1,5 +1,4 @@
 import type { ChatMessage, ChatMessageKind } from '../../../common/records/message.ts';
-import { TEAM_SYSTEM_SENDER } from '../../../common/records/team.ts';
 
 export type Rows = readonly ChatMessage[];
 
@@ -28,13 +27,6 @@ export function byCreation(a: { created_at?: number }, b: { created_at?: number 
 
 export function haveSameElements(a: readonly unknown[] | undefined, b: readonly unknown[] | undefined): boolean {
   return a === b || (a?.length === b?.length && (a ?? []).every((element, index) => element === b?.[index]));
-}
-
-/** In a team, what a teammate writes is asked of the agent too. A notice about the team is neither. */
-export function readTurnPart({ position, content }: ChatMessage<'text'>): 'question' | 'answer' | undefined {
-  if (content.senderName === TEAM_SYSTEM_SENDER) return undefined;
-  if (position === 'right' || content.teammateMessage) return 'question';
-  return position === 'left' ? 'answer' : undefined;
 }
 
 export function isTextMessage(row: ChatMessage): row is ChatMessage<'text'> {

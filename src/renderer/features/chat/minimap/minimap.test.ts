@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage, MessagePosition, TextMessageContent } from '../../../../common/records/message.ts';
-import { TEAM_SYSTEM_SENDER } from '../../../../common/records/team.ts';
+import type { ChatMessage, MessagePosition } from '../../../../common/records/message.ts';
 import { placeMinimapPanel } from './placement.ts';
 import { buildKeywordSnippet, buildMinimapItems, filterMinimapItems } from './turns.ts';
 
-function text(position: MessagePosition, content: string, sender: Partial<TextMessageContent> = {}): ChatMessage {
-  const place = { id: content, conversation_id: 'chat', created_at: 0 };
-  return { ...place, type: 'text', position, content: { content, ...sender } };
+function text(position: MessagePosition, content: string): ChatMessage {
+  return { id: content, conversation_id: 'chat', type: 'text', position, created_at: 0, content: { content } };
 }
 
 test('a turn is a message of the user with the first answer after it', () => {
@@ -25,18 +23,6 @@ test('a turn is a message of the user with the first answer after it', () => {
       [1, 'One', ''],
       [2, 'Two lines', 'First'],
     ],
-  );
-});
-
-test("a teammate's mail begins a turn as the user's message does, and a notice is no answer", () => {
-  const rows = [
-    text('left', 'Count the pears', { teammateMessage: true, senderName: 'Lead' }),
-    text('left', '{"kind":"context_reset"}', { teammateMessage: true, senderName: TEAM_SYSTEM_SENDER }),
-    text('left', 'Nine'),
-  ];
-  assert.deepEqual(
-    buildMinimapItems(rows).map(({ questionRaw, answerRaw }) => [questionRaw, answerRaw]),
-    [['Count the pears', 'Nine']],
   );
 });
 

@@ -1,13 +1,13 @@
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { collapseWhitespace, toKeywordPattern, truncateWithEllipsis } from '../../../base/values/text.ts';
 import { withoutMarkerBlocks } from '../../../state/messages/marker-blocks.ts';
-import { isTextMessage, readTurnPart } from '../../../state/messages/rows.ts';
+import { isTextMessage } from '../../../state/messages/rows.ts';
 
 const MINIMAP_TEXT_MAX_CHARS = 92;
 const MIN_LEAD_CHARS = 8;
 const CHINESE_DIGITS = ['', ...'一二三四五六七八九'];
 
-/** A message of the user or a teammate and the first answer after it, each on one line. */
+/** A message of the user and the first answer after it, each on one line. */
 export interface MinimapItem {
   /** From 1. */
   index: number;
@@ -19,18 +19,16 @@ export interface MinimapItem {
 
 export function buildMinimapItems(rows: readonly ChatMessage[]): MinimapItem[] {
   const items: MinimapItem[] = [];
-  for (const row of rows.filter(isTextMessage)) {
-    const { id, msg_id, content } = row;
-    const part = readTurnPart(row);
+  for (const { id, msg_id, position, content } of rows.filter(isTextMessage)) {
     const open = items.at(-1);
-    if (part === 'question') {
+    if (position === 'right') {
       // A message of files alone is known by their names.
       const questionRaw = collapseWhitespace(
         withoutMarkerBlocks(content.content) || content.content.replace(/\[\[.*?]]/g, ''),
       );
       if (questionRaw)
         items.push({ index: items.length + 1, questionRaw, answerRaw: '', messageId: id, msgId: msg_id });
-    } else if (part === 'answer' && open?.answerRaw === '') {
+    } else if (position === 'left' && open?.answerRaw === '') {
       open.answerRaw = collapseWhitespace(content.content);
     }
   }

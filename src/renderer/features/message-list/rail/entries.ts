@@ -1,7 +1,7 @@
 import type { TextMessageContent } from '../../../../common/records/message.ts';
 import { collapseWhitespace, truncateWithEllipsis } from '../../../base/values/text.ts';
 import { withoutMarkerBlocks } from '../../../state/messages/marker-blocks.ts';
-import { isTextMessage, type Rows, readTurnPart } from '../../../state/messages/rows.ts';
+import { isTextMessage, type Rows } from '../../../state/messages/rows.ts';
 
 const ANCHOR_TEXT_MAX = 120;
 
@@ -20,12 +20,11 @@ export function buildAnchorRailEntries(rows: Rows): AnchorRailEntry[] {
   const entries: AnchorRailEntry[] = [];
   for (const row of rows) {
     if (row.hidden || !isTextMessage(row)) continue;
-    const part = readTurnPart(row);
     const open = entries.at(-1);
-    if (part === 'question') {
+    if (row.position === 'right') {
       const question = previewOf(row.content);
       if (question) entries.push({ question, answer: '', messageId: row.id, msgId: row.msg_id });
-    } else if (part === 'answer' && open?.answer === '') {
+    } else if (row.position === 'left' && open?.answer === '') {
       open.answer = previewOf(row.content);
     }
   }
