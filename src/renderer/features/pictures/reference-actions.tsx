@@ -8,6 +8,7 @@ export function offerAsReference(label: string, attach: () => void): Pick<ImageS
     <Button
       type="text"
       size="small"
+      title={label}
       icon={<Paperclip size={14} />}
       onClick={() => {
         closeGallery?.();
