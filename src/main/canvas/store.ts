@@ -5,6 +5,7 @@ import type { CanvasRecord, CanvasSummary } from '../../common/canvas-protocol.t
 import { createSerialQueue } from '../../common/serial-queue.ts';
 import { hasErrorCode } from '../../common/values.ts';
 import { readJsonFile } from '../files/json-file.ts';
+import { logFailure } from '../log/failures.ts';
 import { WriteFile } from '../storage/json-store.ts';
 
 export const CANVAS_ID = /^[\w-]+$/;
@@ -36,7 +37,9 @@ export function createCanvasStore(folder: string) {
     async listOwn(): Promise<CanvasSummary[]> {
       await mkdir(folder, { recursive: true });
       const ids = (await readdir(folder)).filter((name) => CANVAS_ID.test(name));
-      const summaries = (await Promise.all(ids.map(find))).flatMap((summary) => summary ?? []);
+      // One that cannot be read must not hide the others.
+      const findReadable = (id: string) => find(id).catch(logFailure(`[Canvas] Left out ${id}:`));
+      const summaries = (await Promise.all(ids.map(findReadable))).flatMap((summary) => summary ?? []);
       return summaries.filter(({ sourceMime }) => !sourceMime).sort((a, b) => b.updatedAt - a.updatedAt);
     },
 

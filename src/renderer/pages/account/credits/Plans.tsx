@@ -20,8 +20,13 @@ export function Plans({ plans, toCredits }: { plans: readonly Plan[]; toCredits(
           </p>
           <p className={styles.price}>{formatCurrency(price_amount, currency, i18n.language)}</p>
           <p>
-            {toCredits(total_amount)} {t('settings.commerce.credits')} ·{' '}
-            {formatNumber(duration_value, i18n.language, { style: 'unit', unit: 'day', unitDisplay: 'long' })}
+            <bdi>
+              {toCredits(total_amount)} {t('settings.commerce.credits')}
+            </bdi>
+            {' · '}
+            <bdi>
+              {formatNumber(duration_value, i18n.language, { style: 'unit', unit: 'day', unitDisplay: 'long' })}
+            </bdi>
           </p>
           <p className={styles.note}>{t('settings.commerce.allCapabilities')}</p>
           <Badge>{t('settings.commerce.paymentPending')}</Badge>
