@@ -1,9 +1,10 @@
-import { cp, lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { childRef, type ExplorerFileRef } from '../../../common/records/explorer.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isInside } from '../files/confinement.ts';
+import { copyItem } from '../files/copy.ts';
 import { unlessUnreadable } from '../files/failures.ts';
 import type { Places } from './places.ts';
 
@@ -63,16 +64,6 @@ async function moveItem(source: string, target: string): Promise<void> {
     if (!hasErrorCode(error, 'EXDEV')) throw error;
     await copyItem(source, target);
     await rm(source, { recursive: true });
-  }
-}
-
-async function copyItem(source: string, target: string): Promise<void> {
-  try {
-    await cp(source, target, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true });
-  } catch (error) {
-    // Half a copy would pass for a whole one. What another has put there meanwhile is not ours to remove.
-    if (!hasErrorCode(error, 'EEXIST', 'ERR_FS_CP_EEXIST')) await rm(target, { recursive: true, force: true });
-    throw error;
   }
 }
 

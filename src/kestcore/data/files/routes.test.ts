@@ -140,15 +140,20 @@ test('a file is streamed whole or by range, and cannot run scripts', async (t) =
   assert.deepEqual([headers.get('content-type'), headers.get('content-security-policy')], ['text/html', 'sandbox']);
 });
 
-test('copying into a project replaces nothing', async (t) => {
+test('copying into a project replaces nothing and leaves no half of a folder', async (t) => {
   const { workspace, outside } = createWorkspace(t, { secret: 'mine' });
-  writeFiles(outside, { 'docs/a.md': 'new' });
+  writeFiles(outside, { 'docs/a.md': 'new', 'half/a.md': '' });
+  // It can't be copied.
+  execFileSync('mkfifo', [join(outside, 'half/pipe')]);
   const answer = await post('copy', {
-    file_paths: ['secret', 'docs'].map((name) => join(outside, name)),
+    file_paths: ['secret', 'docs', 'half'].map((name) => join(outside, name)),
     target: { pe_id: await openProject(workspace), relative_path: '' },
   });
-  const expected = { copied_files: [join(workspace, 'docs')], failed_files: [{ path: join(outside, 'secret') }] };
-  assert.partialDeepStrictEqual(answer, expected);
+  assert.partialDeepStrictEqual(answer, {
+    copied_files: [join(workspace, 'docs')],
+    failed_files: [{ path: join(outside, 'secret') }, { path: join(outside, 'half') }],
+  });
+  assert.deepEqual(readdirSync(workspace), ['docs', 'secret']);
   assert.deepEqual(
     ['secret', 'docs/a.md'].map((name) => readFileSync(join(workspace, name), 'utf8')),
     ['mine', 'new'],

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { ScmStatus } from '../../../common/records/source-control.ts';
+import type { ScmHead, ScmStatus } from '../../../common/records/source-control.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { watchFolder } from '../files/watch.ts';
 import { watchTree } from '../files/watch-tree.ts';
@@ -15,7 +15,8 @@ let lastSeq = 0;
 
 interface MonitorListener {
   onStatus(status: ScmStatus): void;
-  onRefreshing(isRefreshing: boolean): void;
+  /** The head is that of the last status, which is newer than what the repository was found with. */
+  onRefreshing(isRefreshing: boolean, head: ScmHead | undefined): void;
 }
 
 export type RepositoryMonitor = ReturnType<typeof createRepositoryMonitor>;
@@ -25,6 +26,7 @@ export function createRepositoryMonitor(repository: Repository, listener: Monito
   const enqueue = createSerialQueue();
   let watching: AbortController | undefined;
   let lastTold: string | undefined;
+  let lastHead: ScmHead | undefined;
 
   /** `isNews` unless the socket has been given the very same. */
   function readStatus(mayRefreshIndex = false) {
@@ -32,13 +34,14 @@ export function createRepositoryMonitor(repository: Repository, listener: Monito
       let isSlow = false;
       const timer = setTimeout(() => {
         isSlow = true;
-        listener.onRefreshing(true);
+        listener.onRefreshing(true, lastHead);
       }, SLOW_STATUS_MS);
       try {
         const [{ changes, head }, degraded] = await Promise.all([
           readChanges(repository, { mayRefreshIndex }),
           isIndexStuck(repository),
         ]);
+        lastHead = head;
         const resources = changes.slice(0, MAX_RESOURCES).map(({ isUntracked: _, ...resource }) => resource);
         const content = { head, resources, degraded, truncated: changes.length > MAX_RESOURCES };
         const before = lastTold;
@@ -47,7 +50,7 @@ export function createRepositoryMonitor(repository: Repository, listener: Monito
         return { status, isNews: lastTold !== before };
       } finally {
         clearTimeout(timer);
-        if (isSlow) listener.onRefreshing(false);
+        if (isSlow) listener.onRefreshing(false, lastHead);
       }
     });
   }

@@ -38,7 +38,8 @@ export function followProject(id: string, projects: Projects, { notify, signal }
   function createMonitor(repository: Repository): RepositoryMonitor {
     return createRepositoryMonitor(repository, {
       onStatus: (params) => notify({ method: 'scm/statusChanged', params }),
-      onRefreshing: (isOn) => tell({ changed: [{ ...repository.record, state: isOn ? 'refreshing' : undefined }] }),
+      onRefreshing: (isOn, head = repository.record.head) =>
+        tell({ changed: [{ ...repository.record, head, state: isOn ? 'refreshing' : undefined }] }),
     });
   }
 

@@ -14,6 +14,8 @@ for (const [address, filePath, badge, rawReference] of [
   ['/opt/app/config.yaml', '/opt/app/config.yaml', '', '/opt/app/config.yaml'],
   ['/Users/me/My%20Notes.md', '/Users/me/My Notes.md', '', '/Users/me/My Notes.md'],
   ['/tmp/100%', '/tmp/100%', '', '/tmp/100%'],
+  ['/home/me/C%23%20notes/100%25.md:3', '/home/me/C# notes/100%.md', 'L3', '/home/me/C# notes/100%.md:3'],
+  ['/opt/C#/a.cs#L3', '/opt/C#/a.cs', 'L3', '/opt/C#/a.cs#L3'],
 ]) {
   test(`${address} is a local file`, () => {
     const reference = parseLocalFileLink(address);

@@ -28,12 +28,11 @@ const LOCAL_PATHS = [
 
 /** The file on the user's machine that a link's address names, if it names one. */
 export function parseLocalFileLink(address: string | undefined, fallback = ''): LocalFileReference | null {
-  const parsed = parseFileUrl(decodeAddress((address || fallback).trim()));
-  if (!parsed || parsed.hasInvalidHash) return null;
-  const colonLocation = parseColonFileLocation(parsed.filePath);
-  if (!parseFileUrl(colonLocation.filePath)) return null;
-  const location = parsed.hashLocation ? { filePath: colonLocation.filePath, ...parsed.hashLocation } : colonLocation;
-  return { ...location, rawReference: formatFileLocation(location, parsed.hashLocation ? 'hash' : 'colon') };
+  const { filePath, hashLocation, hasInvalidHash } = parseFileUrl((address || fallback).trim());
+  const colonLocation = parseColonFileLocation(filePath);
+  if (hasInvalidHash || !isLocalPath(colonLocation.filePath)) return null;
+  const location = hashLocation ? { filePath: colonLocation.filePath, ...hashLocation } : colonLocation;
+  return { ...location, rawReference: formatFileLocation(location, hashLocation ? 'hash' : 'colon') };
 }
 
 export function resolveFileLinkPath(address: string | undefined, fallback?: string): string | null {
@@ -56,32 +55,32 @@ export function decodeAddress(text: string): string {
   }
 }
 
-function parseFileUrl(text: string): FileAddress | null {
-  if (!/^file:/i.test(text)) {
-    const address = splitAtHash(text);
-    return LOCAL_PATHS.some((pattern) => pattern.test(address.filePath)) ? address : null;
+function parseFileUrl(text: string): FileAddress {
+  if (/^file:/i.test(text) && URL.canParse(text)) {
+    const { pathname, hash } = new URL(text);
+    return toFileAddress(pathname, hash);
   }
-  if (!URL.canParse(text)) return splitAtHash(text.replace(/^file::?\/\/?/i, ''));
-  const { pathname, hash } = new URL(text);
-  return toFileAddress(decodeAddress(pathname), hash ? decodeAddress(hash) : undefined);
+  // A "#" with a slash after it belongs to the path: a folder may be called "C#".
+  const [, path = '', hash] = /^(.*?)(#[^/\\]*)?$/s.exec(text.replace(/^file::?\/\/?/i, '')) ?? [];
+  return toFileAddress(path, hash);
 }
 
-function splitAtHash(text: string): FileAddress {
-  const at = text.indexOf('#');
-  return at < 0 ? toFileAddress(text) : toFileAddress(text.slice(0, at), text.slice(at));
-}
-
-function toFileAddress(path: string, hash?: string): FileAddress {
-  const filePath = path.replace(/^\/(?=[a-z]:[/\\])/i, '');
-  if (hash === undefined) return { filePath };
-  const [, line, endLine] = /^#L(\d+)(?:-L(\d+))?$/.exec(hash) ?? [];
+/** Each part is decoded on its own: an encoded "#" is part of a name. */
+function toFileAddress(path: string, hash = ''): FileAddress {
+  const filePath = decodeAddress(path).replace(/^\/(?=[a-z]:[/\\])/i, '');
+  if (!hash) return { filePath };
+  const [, line, endLine] = /^#L(\d+)(?:-L(\d+))?$/.exec(decodeAddress(hash)) ?? [];
   if (!line) return { filePath, hasInvalidHash: true };
   return { filePath, hashLocation: { line: Number(line), ...(endLine && { endLine: Number(endLine) }) } };
 }
 
+function isLocalPath(path: string): boolean {
+  return LOCAL_PATHS.some((pattern) => pattern.test(path));
+}
+
 function parseColonFileLocation(path: string): FileLocation {
   const [, filePath, line, column] = /^(.+?):(\d+)(?::(\d+))?$/.exec(path) ?? [];
-  if (!filePath || !parseFileUrl(filePath)) return { filePath: path };
+  if (!filePath || !isLocalPath(filePath)) return { filePath: path };
   return { filePath, line: Number(line), ...(column && { column: Number(column) }) };
 }
 

@@ -39,7 +39,11 @@ export function splitIntoFiles(diff: string): FileDiff[] {
       .find((text) => text.startsWith('+++ '))
       ?.slice(4)
       .split('\t')[0];
-    const { fullPath, insertions, deletions, lines: body } = parseUnifiedDiff(own.join('\n'), plainPath);
+    const item = parseUnifiedDiff(own.join('\n'), plainPath);
+    const { insertions, deletions, lines: body } = item;
+    // A renamed file is told by its old name there.
+    const newPath = own.find((text) => text.startsWith('rename to '))?.slice('rename to '.length);
+    const fullPath = newPath ?? item.fullPath;
     if (body.length > 0) return { path: fullPath, insertions, deletions, lines: numberLines(body) };
     // Without a changed line its words are all there is: a rename, a new mode, a note that the file is binary.
     const notes = own.filter((text) => text.trim()).map((text): NumberedLine => ({ kind: 'hunk', text }));
