@@ -168,6 +168,7 @@ test('each kind of file gets its view, and what can’t be shown says so', async
     'a.py': 'def greet(name):\n    return f"Hi {name}"  # kind\n',
     'chart.png': readSampleDocument('chart.png'),
     'short.pdf': readSampleDocument('short.pdf'),
+    'broken.pdf': 'no',
     'large.txt': 'x'.repeat(1024 * 1024 + 1),
     'latin.txt': Uint8Array.of(0x63, 0xe9),
     'missing.txt': '',
@@ -177,6 +178,7 @@ test('each kind of file gets its view, and what can’t be shown says so', async
     ['a.py', editor.locator('span', { hasText: 'return' })],
     ['chart.png', panel.getByRole('img', { name: 'chart.png' })],
     ['short.pdf', panel.getByText('Read-only preview')],
+    ['broken.pdf', panel.getByText('Unable to display PDF file')],
     ['large.txt', panel.getByText('File size > 1 MB exceeds the 1 MB limit')],
     ['latin.txt', panel.getByText('Preview not supported for this format')],
     ['missing.txt', panel.getByText('File not found')],
@@ -251,7 +253,7 @@ test('office documents are drawn apart from the window, follow their file, and t
   });
   const frame = panel.frameLocator('iframe');
   await openLink('broken.docx');
-  await panel.getByText('Failed to preview').waitFor();
+  await panel.getByText('empty, damaged or protected').waitFor();
   for (const name of names) {
     await openLink(name);
     await frame.locator('td[colspan="2"]').getByText('季度报告').waitFor();

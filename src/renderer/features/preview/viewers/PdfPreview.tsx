@@ -16,6 +16,7 @@ import styles from './viewers.module.css';
 
 /** Otherwise the browser's thumbnails take half the panel. */
 const VIEWER_OPTIONS = '#navpanes=0&view=FitH';
+const PDF_MARK_WITHIN_BYTES = 1024;
 
 export function PdfPreview({ tab }: ViewerProps) {
   const [reloads, setReloads] = useState(0);
@@ -41,9 +42,10 @@ function PdfFrame({ source, title }: { source: string; title: string }) {
   }, [phase, slot, t]);
 
   // A frame reports a refusal as loaded too. One of another origin does not say what it holds.
-  function finishLoading({ currentTarget }: SyntheticEvent<HTMLIFrameElement>): void {
+  async function finishLoading({ currentTarget }: SyntheticEvent<HTMLIFrameElement>): Promise<void> {
     const isOurs = source.startsWith('/') || source.startsWith(location.origin);
-    setPhase(!isOurs || currentTarget.contentDocument?.contentType === 'application/pdf' ? 'shown' : 'failed');
+    const hasArrived = !isOurs || currentTarget.contentDocument?.contentType === 'application/pdf';
+    setPhase(hasArrived && (!isOurs || (await beginsAsPdf(source))) ? 'shown' : 'failed');
   }
 
   if (phase === 'failed') return <Failure textKey="preview.pdf.loadFailed" />;
@@ -57,6 +59,17 @@ function PdfFrame({ source, title }: { source: string; title: string }) {
       )}
     </>
   );
+}
+
+/** The browser's viewer tells only the reader that a file is none, in a box that a narrow panel cuts off. */
+async function beginsAsPdf(source: string): Promise<boolean> {
+  try {
+    const response = await fetch(source, { headers: { range: `bytes=0-${PDF_MARK_WITHIN_BYTES - 1}` } });
+    return (await response.text()).includes('%PDF-');
+  } catch {
+    // The viewer has the file, and will say what is wrong.
+    return true;
+  }
 }
 
 function Failure({ textKey }: { textKey: 'preview.pdf.pathMissing' | 'preview.pdf.loadFailed' }) {

@@ -28,7 +28,11 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
     } else if (data.kind === 'link') {
       openExternalUrl(String(data.url)).catch((error: unknown) => console.error(t('messages.openLinkFailed'), error));
     } else if (data.kind === 'failed') {
-      setOutcome({ failure: data.isMissing ? t(previewErrorMessageKey('not_found')) : String(data.message) });
+      // The words of the libraries say nothing to a person.
+      console.warn('[OfficeDocumentPreview] The document could not be drawn:', data.message);
+      setOutcome({
+        failure: t(data.isMissing ? previewErrorMessageKey('not_found') : 'preview.office.errors.unreadable'),
+      });
     } else if (data.kind === 'lost') {
       onLost();
     } else if (data.kind === 'drawn') {
