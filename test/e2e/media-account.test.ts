@@ -24,6 +24,7 @@ test('on the account the composer names the price, and orders nothing that the c
   await prompt.press('Enter');
   await page.locator('[data-testid="media-job"][data-status="completed"]').waitFor();
 
+  await chooseMediaAssistant(page, 'image-studio');
   await page.getByTestId('media-options').click();
   await page.getByRole('group', { name: 'Quantity' }).getByRole('button', { name: '2' }).click();
   await page.keyboard.press('Escape');
@@ -32,4 +33,6 @@ test('on the account the composer names the price, and orders nothing that the c
   await prompt.press('Enter');
   await page.getByText('Not enough credits for this request').waitFor();
   assert.equal(account.usage.length, 1);
+  await page.getByText('Your creations will appear here').waitFor();
+  assert.equal(await prompt.inputValue(), 'Two more');
 });

@@ -23,7 +23,7 @@ export interface MediaOptions {
   referenceMode: NonNullable<MediaRequest['referenceMode']>;
 }
 
-const EMPTY_DRAFT: MediaDraft = { prompt: '', files: [], skillNames: [] };
+export const EMPTY_MEDIA_DRAFT: MediaDraft = { prompt: '', files: [], skillNames: [] };
 const IMAGE_OPTIONS: MediaOptions = {
   ratio: AUTO,
   resolution: AUTO,
@@ -42,8 +42,8 @@ const options = createStore<Record<MediaKind, MediaOptions>>({
 });
 onSignOut(() => drafts.set({}));
 
-export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_DRAFT;
-export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_DRAFT);
+export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
+export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_MEDIA_DRAFT);
 export const getMediaOptions = (kind: MediaKind) => options.get()[kind];
 export const useMediaOptions = (kind: MediaKind) => useStore(options, (all) => all[kind]);
 

@@ -2,6 +2,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
 import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { moveDraftIntoConversation } from '../../../features/media-composer/move-draft.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import { draftStore, EMPTY_DRAFT } from '../composer/draft.ts';
@@ -25,6 +26,9 @@ export async function createMediaConversation(
   try {
     unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId: id }));
     draftStore.set(EMPTY_DRAFT);
+  } catch (error) {
+    moveDraftIntoConversation(kind, id);
+    throw error;
   } finally {
     eventBus.emit('chat.history.refresh');
     globalNavigate(conversationPath(id));
