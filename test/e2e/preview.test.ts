@@ -6,6 +6,7 @@ import type { Artifact } from '../../src/common/records/artifact.ts';
 import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
+import { startServer } from '../support/site.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
@@ -243,6 +244,17 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   await viewer.waitFor({ state: 'detached' });
   await diagrams.nth(1).getByRole('button', { name: 'View in preview panel' }).click();
   await panel.locator('svg text').getByText('clk').waitFor();
+});
+
+test('a picture of another site can be copied', async () => {
+  using site = await startServer((_, response) => {
+    response.setHeader('content-type', 'image/png').end(readSampleDocument('chart.png'));
+  });
+  const chat = await openChat({});
+  await chat.talk(`say ![far](http://127.0.0.1:${site.port}/a.png)`);
+  await messages.getByRole('button', { name: 'far' }).hover();
+  await messages.getByRole('button', { name: 'Copy image' }).click();
+  await page.getByText('Copied', { exact: true }).waitFor();
 });
 
 test('office documents are drawn apart from the window, follow their file, and their port goes with the tab', async () => {

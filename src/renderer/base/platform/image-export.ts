@@ -1,3 +1,4 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { downloadBlob } from './download.ts';
 
 /** The clipboard takes PNG, so any other picture is drawn anew at its own size. */
@@ -21,8 +22,10 @@ export function nameImageFile(name: string, mediaType: string): string {
   return /\.\w+$/.test(fileName) ? fileName : `${fileName}.${/\/(\w+)/.exec(mediaType)?.[1] ?? 'png'}`;
 }
 
+/** Hardly a site lets other pages read its pictures, so the backend gets them. */
 async function fetchImage(address: string): Promise<Blob> {
-  const response = await fetch(address);
+  const isElsewhere = /^https?:/i.test(address) && new URL(address).origin !== location.origin;
+  const response = await fetch(isElsewhere ? await ipcBridge.fs.fetchRemoteImage.invoke({ url: address }) : address);
   if (!response.ok) throw new Error(`Image request failed: ${response.status}`);
   return response.blob();
 }
