@@ -237,6 +237,8 @@ test('a sign-in outlasts a restart and a service that is away, but not its own e
   await using app = await startApplication({ env, userDataDir });
   const { page } = app;
   await page.getByText('Cannot connect to the account service').waitFor();
+  // Its coming closes what is open in the title bar.
+  await page.getByTestId('guid-input').waitFor();
   await creditsOf(page).click();
   service.accessTokens.clear();
   await button(page, 'Could not load. Please refresh.').waitFor();
