@@ -2,6 +2,7 @@
 // for and comes only once, so it must not be lost when the host ends in the meantime.
 import { json } from 'node:stream/consumers';
 import { trustPeer } from '../../common/bridge/endpoints.ts';
+import { honourProxyVariables } from '../../common/proxy.ts';
 import { errorMessage } from '../../common/values.ts';
 import { switchLanguage } from '../language/translator.ts';
 import { WriteFile } from '../storage/json-store.ts';
@@ -21,6 +22,7 @@ async function carry({ profile, wish, files, language }: Errand): Promise<Outcom
   }
 }
 
+honourProxyVariables(process);
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
 await WriteFile(errand.answerPath, JSON.stringify(await carry(errand)));
