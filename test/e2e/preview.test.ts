@@ -246,12 +246,14 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   await panel.locator('svg text').getByText('clk').waitFor();
 });
 
-test('a picture of another site can be copied', async () => {
+test('a picture of another site can be copied, and its buttons cover no link below it', async () => {
   using site = await startServer((_, response) => {
     response.setHeader('content-type', 'image/png').end(readSampleDocument('chart.png'));
   });
-  const chat = await openChat({});
-  await chat.talk(`say ![far](http://127.0.0.1:${site.port}/a.png)`);
+  const chat = await openChat({ 'a.txt': '' });
+  await chat.talk(`say ![far](http://127.0.0.1:${site.port}/a.png)\n[below](${chat.path('a.txt')})`);
+  await link('below').click();
+  await tab('a.txt').waitFor();
   await messages.getByRole('button', { name: 'far' }).hover();
   await messages.getByRole('button', { name: 'Copy image' }).click();
   await page.getByText('Copied', { exact: true }).waitFor();
