@@ -102,7 +102,10 @@ test('a video and a picture outlive a crash of the host and are ordered once, an
   {
     await using app = await startApplication({ userDataDir: folder.path });
     service.state.video = Uint8Array.from(await app.page.evaluate(recordVideo));
-    await callHost(app.page, 'media.saveProfile', service.profile('video'));
+    // Both before the window asks, which keeps the answer for a moment.
+    for (const kind of ['video', 'image'] as const) {
+      await callHost(app.page, 'media.saveProfile', service.profile(kind));
+    }
     await chooseMediaAssistant(app.page, 'video-studio');
     await generate(app.page, 'Waves');
     await jobsIn(app.page, 'running').waitFor();
@@ -110,7 +113,6 @@ test('a video and a picture outlive a crash of the host and are ordered once, an
     route = app.currentRoute();
 
     service.state.hold = pictureDone.promise;
-    await callHost(app.page, 'media.saveProfile', service.profile('image'));
     await chooseMediaAssistant(app.page, 'image-studio');
     await generate(app.page, 'A lighthouse');
     await waitFor('the order of the picture', () => service.orders.length === 2);
