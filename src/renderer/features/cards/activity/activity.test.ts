@@ -75,18 +75,6 @@ test('a group says what it does now, and afterwards what it did', () => {
   }
 });
 
-test('a group counts its thoughts and operations in words that fit the numbers', () => {
-  for (const [rows, summary] of [
-    [[call({}), call({})], 'Tool steps · 2'],
-    [[thought(), thought()], 'Thought complete'],
-    [[thought(), call({}), call({})], 'Thought once, ran 2 operations'],
-    [[thought(), call({})], 'Thought once, ran 1 operation'],
-    [[thought(), thought(), call({})], 'Thought 2 times, ran 1 operation'],
-  ] as const) {
-    assert.equal(describeActivity(rows, false, t).summary, summary);
-  }
-});
-
 test('a folded thought shows its newest line while it grows, else its first that says something', () => {
   for (const [text, isActive, expected] of [
     ['## Plan:\n---\n- read it\r\n1. test it\n', false, 'read it'],

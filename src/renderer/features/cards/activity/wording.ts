@@ -73,20 +73,12 @@ export function describeActivity(rows: readonly ChatMessage[], isRunning: boolea
   const doing = openStep?.description || openStep?.name || thinking || t('conversation.stream.activityRunning');
   const isComplete = thoughts.length > 0 && !openThought;
   const done = t(isComplete ? 'conversation.thinking.complete' : 'conversation.stream.activityLabel');
-  const title = isRunning ? doing : done;
   return {
-    title,
-    summary: steps.length === 0 ? title : summarize(thoughts.length, steps.length, t),
+    title: isRunning ? doing : done,
+    summary: t('conversation.stream.activitySummary', { thoughts: thoughts.length, tools: steps.length }),
     failureCount: steps.filter(({ status }) => status === 'error').length,
     duration: isRunning ? undefined : formatThinkingTime(thoughts, t),
   };
-}
-
-function summarize(thoughts: number, tools: number, t: TFunction): string {
-  if (thoughts === 0) return t('conversation.stream.tools', { count: tools });
-  // A text has one plural form, which the thoughts choose. The context chooses for the operations.
-  const context = tools === 1 ? 'single' : undefined;
-  return t('conversation.stream.activitySummary', { thoughts, tools, count: thoughts, context });
 }
 
 /** Nothing unless every thought has ended and was timed. */
