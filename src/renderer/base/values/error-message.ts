@@ -1,12 +1,7 @@
 import { isRecord } from '../../../common/values.ts';
-import { i18n } from '../language/i18n.ts';
-
-/** What the browsers say when a server does not answer, each in its own English. */
-const NO_ANSWER = /^(Failed to fetch|Load failed|NetworkError)/;
 
 /** The most readable text in any failure: a host answer's `msg`, the backend's own words, an error's message. */
 export function getErrorMessage(value: unknown): string {
-  if (value instanceof TypeError && NO_ANSWER.test(value.message)) return i18n.t('login.errors.networkError');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;

@@ -10,7 +10,6 @@ test('any failure has a readable message', () => {
     [{ backendMessage: 'Not found', message: 'GET failed' }, 'Not found'],
     [{ backendMessage: ' ', message: 'm' }, 'm'],
     [new Error('Broken'), 'Broken'],
-    [new TypeError('Load failed'), 'Connection failed, please try again'],
     [{ code: 5 }, '{"code":5}'],
     [12n, '12'],
     [undefined, ''],
