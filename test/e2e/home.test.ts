@@ -77,7 +77,7 @@ test('the engine answers with the model and effort that were chosen', async () =
   await input.fill('Hello');
   await button('Send').click();
   const { body } = await waitFor('the first message to reach the provider', () => stub.requests[0]);
-  // The sider offers to schedule a task in any chat, which takes the skill that loads by itself.
+  // The page of tasks, and the menu of any chat, lead here to schedule one.
   assert.ok(body.tools?.some(({ function: { name } }) => name === 'mcp__scheduled-tasks__create_task'));
   assert.deepEqual([body.model, body.reasoning_effort], [STUB_REASONING_MODEL, 'high']);
   await page.getByText('Hello from the stub.').waitFor();

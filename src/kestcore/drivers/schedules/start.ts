@@ -7,7 +7,6 @@ import { scheduleRoutes } from './routes.ts';
 import type { ScheduleService } from './service.ts';
 import { createScheduleStore } from './store.ts';
 
-const SKILL_NAME = 'cron';
 /** Those that change something put it to the user themselves, so the agent need not ask first. */
 const TOOL_NAMES = ['list_tasks', 'create_task', 'update_task', 'delete_task'];
 
@@ -54,8 +53,9 @@ export function startSchedules(
   });
   const stopOffering = parts.sessions.addContributor(({ id, extra }) => {
     // Through a task, somebody on a chat platform could run things without being asked.
-    const isOffered = !extra.channel_chat_id && extra.skills?.includes(SKILL_NAME) !== false;
-    return isOffered ? { ownTools: { server: tools.grant(id), names: TOOL_NAMES } } : undefined;
+    if (extra.channel_chat_id) return undefined;
+    // Also without the skill: the window offers to schedule a task in every chat, and those of its home page have none.
+    return { ownTools: { server: tools.grant(id), names: TOOL_NAMES } };
   });
   const stopRevoking = parts.conversations.onWillRemove(async ({ id, extra }) => {
     tools.revoke(id);

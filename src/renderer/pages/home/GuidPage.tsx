@@ -67,7 +67,7 @@ export function GuidPage() {
               kind={mediaKind}
               assistantId={assistant.id}
               locale={locale}
-              skills={choices.allSkills}
+              skills={choices.skills}
             />
           </LazyBoundary>
         ) : (

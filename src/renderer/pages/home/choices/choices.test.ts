@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sampleAssistant } from '../../../../../test/support/sample-assistant.ts';
-import type { AssistantDefaults } from '../../../../common/records/assistant.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { buildModelInfoFromNames } from '../../../state/agents/agent-runtime-catalog.ts';
 import { buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
@@ -27,8 +26,7 @@ function summarize(...inputs: Parameters<typeof resolveChoices>): string {
 }
 
 test("a choice by hand wins over the assistant's default, and that over the agent's own", () => {
-  const none = { mcpIds: [], skillNames: [], loadedSkills: [] };
-  const defaults = { ...none, modelId: 'large', permissionMode: 'yolo', thoughtLevel: 'high', mcpIds: ['files'] };
+  const defaults = { modelId: 'large', permissionMode: 'yolo', thoughtLevel: 'high', mcpIds: ['files'] };
   const hand = {
     providerModel: { id: 'two', use_model: 'small' },
     agentModel: 'small',
@@ -36,53 +34,29 @@ test("a choice by hand wins over the assistant's default, and that over the agen
     thoughtLevel: 'low',
     mcpIds: [],
   };
-  assert.equal(summarize(OFFERS, none, {}), 'one/small undefined edit medium []');
+  assert.equal(summarize(OFFERS, { mcpIds: [] }, {}), 'one/small undefined edit medium []');
   assert.equal(summarize(OFFERS, defaults, {}), 'two/large large yolo high [files]');
   assert.equal(summarize(OFFERS, defaults, hand), 'two/small small ask low []');
 });
 
 test('what is not on offer is not chosen, unless the agent has not yet said what it offers', () => {
-  const defaults = {
-    modelId: 'gone',
-    permissionMode: 'gone',
-    thoughtLevel: 'gone',
-    mcpIds: [],
-    skillNames: [],
-    loadedSkills: [],
-  };
+  const defaults = { modelId: 'gone', permissionMode: 'gone', thoughtLevel: 'gone', mcpIds: [] };
   assert.equal(summarize(OFFERS, defaults, { mode: 'gone too' }), 'one/small undefined ask medium []');
   const unknown = { providers: [], modelInfo: null, modes: { options: [] }, thoughtLevel: null };
   assert.equal(summarize(unknown, defaults, {}), 'undefined/undefined gone gone undefined []');
 });
 
 test('a default is its fixed value, or what was used last', () => {
-  const defaults: AssistantDefaults = {
-    model: { mode: 'fixed', value: 'fixed' },
-    permission: { mode: 'auto', value: 'stale' },
-    skills: { mode: 'auto', value: [] },
-    mcps: { mode: 'auto', value: ['stale'] },
-  };
-  const preferences = {
-    last_model_id: 'last',
-    last_permission_value: '',
-    last_thought_level_value: 'high',
-    last_skill_ids: ['pdf'],
-    last_disabled_builtin_skill_ids: ['cron'],
-  };
-  const capabilities = { default_skill_ids: [], custom_skill_names: [], default_disabled_builtin_skill_ids: ['tips'] };
-  const detail = { defaults, preferences, capabilities };
-  const autoSkills = ['cron', 'tips'];
-  assert.deepEqual(resolveAssistantDefaults(detail, autoSkills), {
-    modelId: 'fixed',
-    permissionMode: undefined,
-    thoughtLevel: 'high',
-    mcpIds: [],
-    skillNames: ['pdf', 'tips'],
-    loadedSkills: [],
+  const resolved = resolveAssistantDefaults({
+    defaults: {
+      model: { mode: 'fixed', value: 'fixed' },
+      permission: { mode: 'auto', value: 'stale' },
+      skills: { mode: 'auto', value: [] },
+      mcps: { mode: 'auto', value: ['stale'] },
+    },
+    preferences: { last_model_id: 'last', last_permission_value: '', last_thought_level_value: 'high' },
   });
-  const fixed: AssistantDefaults = { ...defaults, skills: { mode: 'fixed', value: ['pdf'] } };
-  const { skillNames, loadedSkills } = resolveAssistantDefaults({ ...detail, defaults: fixed }, autoSkills);
-  assert.deepEqual([skillNames, loadedSkills], [[], ['pdf', 'cron']]);
+  assert.deepEqual(resolved, { modelId: 'fixed', permissionMode: undefined, thoughtLevel: 'high', mcpIds: [] });
 });
 
 test('the assistant is the one asked for, else the remembered one, else our own engine', () => {

@@ -16,10 +16,6 @@ export interface ResolvedAssistantDefaults {
   permissionMode?: string;
   thoughtLevel?: string;
   mcpIds: string[];
-  /** Remembered from the last conversation, and chosen anew. */
-  skillNames: string[];
-  /** The assistant has these whatever is chosen. */
-  loadedSkills: string[];
 }
 
 export interface HandChoices {
@@ -39,17 +35,15 @@ export interface Offers {
 }
 
 export function resolveAssistantDefaults(
-  detail: Pick<AssistantDetail, 'defaults' | 'preferences' | 'capabilities'> | undefined,
-  autoSkills: readonly string[],
+  detail: Pick<AssistantDetail, 'defaults' | 'preferences'> | undefined,
 ): ResolvedAssistantDefaults {
-  if (!detail) return { mcpIds: [], skillNames: [], loadedSkills: [...autoSkills] };
+  if (!detail) return { mcpIds: [] };
   const { defaults, preferences } = detail;
   return {
     modelId: pick(defaults.model, preferences.last_model_id) || undefined,
     permissionMode: pick(defaults.permission, preferences.last_permission_value) || undefined,
     thoughtLevel: pick(defaults.thought_level, preferences.last_thought_level_value) || undefined,
     mcpIds: pick(defaults.mcps, preferences.last_mcp_ids) ?? [],
-    ...resolveSkills(detail, autoSkills),
   };
 }
 
@@ -62,25 +56,8 @@ export function resolveChoices(offers: Offers, defaults: ResolvedAssistantDefaul
     mode: resolveMode(offers.modes, hand.mode, defaults.permissionMode),
     thoughtLevel: offers.thoughtLevel && resolveLevel(offers.thoughtLevel, hand.thoughtLevel, defaults.thoughtLevel),
     mcpIds: hand.mcpIds ?? defaults.mcpIds,
-    skillNames: hand.skillNames ?? defaults.skillNames,
+    skillNames: hand.skillNames ?? [],
   };
-}
-
-/** Skills that load by themselves do so unless the assistant has switched them off. */
-function resolveSkills(
-  {
-    defaults: { skills },
-    preferences,
-    capabilities,
-  }: Pick<AssistantDetail, 'defaults' | 'preferences' | 'capabilities'>,
-  autoSkills: readonly string[],
-) {
-  const { last_skill_ids = [], last_disabled_builtin_skill_ids: lastDisabled } = preferences;
-  const without = (disabled: readonly string[]) => autoSkills.filter((name) => !disabled.includes(name));
-  const disabled = capabilities.default_disabled_builtin_skill_ids;
-  return skills.mode === 'auto'
-    ? { skillNames: [...last_skill_ids, ...without(lastDisabled ?? disabled)], loadedSkills: [] }
-    : { skillNames: [], loadedSkills: [...skills.value, ...without(disabled)] };
 }
 
 function pick<Value>(choice: AssistantDefault<Value> | undefined, lastUsed: Value | undefined): Value | undefined {

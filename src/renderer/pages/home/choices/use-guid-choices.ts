@@ -16,7 +16,7 @@ import { getAssistantBackend, isKestrixAssistant } from '../../../state/agents/a
 import { useMcpServerCatalog } from '../../../state/mcp/catalog.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
 import { AUTO_EFFORT, buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
-import { listAutoSkills, useAvailableSkills } from '../../../state/skills/available-skills.ts';
+import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
 import { MANAGED_CODEX_MODES, MANAGED_CODEX_THOUGHT_LEVEL, selectManagedProviders } from './managed-codex.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
@@ -30,7 +30,7 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const isManagedCodex = commercial && getAssistantBackend(assistant) === 'codex';
   const { providers: allProviders, isLoading } = useModelProviderList();
   const providers = commercial ? selectManagedProviders(allProviders) : allProviders;
-  const allSkills = useAvailableSkills();
+  const skills = useAvailableSkills();
   const mcpServers = useMcpServerCatalog();
   const [effort, setEffort] = useState(AUTO_EFFORT);
 
@@ -43,9 +43,7 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const modes = isManagedCodex ? MANAGED_CODEX_MODES : parseRuntimeModeOptions(agent);
   const thoughtLevel = parseRuntimeThoughtLevel(agent) ?? (isManagedCodex ? MANAGED_CODEX_THOUGHT_LEVEL : null);
   const offers = { providers, modelInfo, modes, thoughtLevel };
-  const defaults = resolveAssistantDefaults(detail, listAutoSkills(allSkills));
-  const chosen = resolveChoices(offers, defaults, hand);
-  const skills = allSkills.filter(({ name }) => !defaults.loadedSkills.includes(name));
+  const chosen = resolveChoices(offers, resolveAssistantDefaults(detail), hand);
 
   const isKestrix = isKestrixAssistant(assistant);
   const level = isKestrix ? buildReasoningEffortOption(chosen.providerModel, effort) : chosen.thoughtLevel;
@@ -83,11 +81,8 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
     modes: modes.options,
     mode: chosen.mode,
     setMode: (mode: string) => choose({ mode }),
-    allSkills,
-    /** Those that can be added to the assistant's own. */
     skills,
-    loadedSkills: defaults.loadedSkills,
-    skillNames: chosen.skillNames.filter((name) => skills.some((skill) => skill.name === name)),
+    skillNames: chosen.skillNames,
     setSkillNames: (skillNames: string[]) => choose({ skillNames }),
     mcpServers,
     mcpIds: chosen.mcpIds.filter((id) => mcpServers.some((server) => server.id === id)),

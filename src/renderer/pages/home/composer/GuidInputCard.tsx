@@ -77,12 +77,7 @@ export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCar
       </ComposerPanel>
       <div className={clsx(styles.row, styles.footer)}>
         <GuidWorkspacePicker />
-        <SkillPicker
-          skills={choices.skills}
-          loadedSkills={choices.loadedSkills}
-          value={choices.skillNames}
-          onChange={choices.setSkillNames}
-        />
+        <SkillPicker skills={choices.skills} value={choices.skillNames} onChange={choices.setSkillNames} />
       </div>
     </div>
   );

@@ -38,8 +38,8 @@ export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinComman
     commands: mergeSlashCommands({
       builtinCommands: [makeBuiltinCommand('open', t('conversation.workspace.addFile'))],
       agentCommands: parseRuntimeSlashCommands(choices.agent),
-      selectedSkills: [...choices.loadedSkills, ...choices.skillNames],
-      descriptionByName: new Map(choices.allSkills.map(({ name, description }) => [name, description])),
+      selectedSkills: choices.skillNames,
+      descriptionByName: new Map(choices.skills.map(({ name, description }) => [name, description])),
       skillFallbackDescription: t('conversation.skills.slashHint'),
     }),
     onExecuteBuiltin(name) {

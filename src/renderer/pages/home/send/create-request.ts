@@ -15,7 +15,6 @@ export interface NewConversation {
   models: { kind: 'provider'; current: ModelChoice | undefined } | { kind: 'agent'; selectedId: string | undefined };
   mode?: string;
   thoughtLevel: { currentValue: string | null } | null;
-  /** Without those that the assistant has anyway. */
   skills: readonly Pick<SkillInfo, 'name' | 'source' | 'is_auto_inject'>[];
   skillNames: readonly string[];
   mcpServers: readonly Pick<McpServer, 'id' | 'name' | 'transport' | 'builtin'>[];
