@@ -1,9 +1,10 @@
 import type { App, MessageArgsProps, ModalFuncProps, NotificationArgsProps } from 'antd';
 import type { Key, ReactNode } from 'react';
+import { clamp } from '../values/clamp.ts';
 
 /**
  * Toasts, notices and dialogs opened from code. They are drawn by holders inside the kit's provider, where theme,
- * language and direction reach them. This file imports only types, so rules that use it still run under Node.js.
+ * language and direction reach them. Of the kit only types are imported, so rules that use this file run in Node.js.
  */
 
 type Holders = ReturnType<typeof App.useApp>;
@@ -16,6 +17,8 @@ export interface DialogHandle {
 }
 
 const SHORTEST_TOAST_SECONDS = 3;
+/** Nothing closes a toast, and it lies on the title bar. */
+const LONGEST_TOAST_SECONDS = 20;
 const READ_CHARACTERS_PER_SECOND = 15;
 
 let holders: Holders | undefined;
@@ -45,7 +48,7 @@ function toastOf(type: Tone | 'loading') {
 
 /** The reason of a failure can be long. */
 function getReadingSeconds(text: string): number {
-  return Math.max(SHORTEST_TOAST_SECONDS, text.length / READ_CHARACTERS_PER_SECOND);
+  return clamp(text.length / READ_CHARACTERS_PER_SECOND, SHORTEST_TOAST_SECONDS, LONGEST_TOAST_SECONDS);
 }
 
 function noticeOf(type: Tone) {
