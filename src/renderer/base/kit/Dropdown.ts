@@ -1,7 +1,10 @@
 import { type DropdownProps, Dropdown as KitDropdown } from 'antd';
 import { createElement, useRef } from 'react';
 
-/** Takes the keyboard as it opens and gives it back as it closes. The kit's own leaves it on the hidden menu. */
+/**
+ * Takes the keyboard as it opens and gives it back as it closes. The kit's own leaves it on the hidden menu. Imported by
+ * this path: through the index it would weigh on every start.
+ */
 export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
   const opener = useRef(props.open ? document.activeElement : null);
 

@@ -30,5 +30,4 @@ export {
   Tooltip,
 } from 'antd';
 export { readPrimaryButtonColors } from './config/tokens.ts';
-export { Dropdown } from './Dropdown.ts';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';

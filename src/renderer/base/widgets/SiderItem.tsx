@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { Ellipsis, Pin } from 'lucide-react';
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Dropdown } from '../kit/index.ts';
+import { Dropdown } from '../kit/Dropdown.ts';
 import { useIsMobile } from '../viewport/layout-context.ts';
 import { EllipsisText } from './EllipsisText.tsx';
 import { IconButton } from './IconButton.tsx';

@@ -1,7 +1,8 @@
 import { Plug, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { McpServerStatus } from '../../../common/records/mcp.ts';
-import { Dropdown, type MenuProps } from '../../base/kit/index.ts';
+import { Dropdown } from '../../base/kit/Dropdown.ts';
+import type { MenuProps } from '../../base/kit/index.ts';
 import { globalNavigate } from '../../base/navigation/navigation.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';

@@ -1,7 +1,8 @@
 import { clsx } from 'clsx';
 import { ArrowLeftRight, CirclePause, Ellipsis } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { Dropdown, dialog, Tooltip } from '../../../base/kit/index.ts';
+import { Dropdown } from '../../../base/kit/Dropdown.ts';
+import { dialog, Tooltip } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';

@@ -4,7 +4,7 @@ import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { parseExplorerKey, toExplorerKey } from '../../../../common/explorer-keys.ts';
-import { Dropdown } from '../../../base/kit/index.ts';
+import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';

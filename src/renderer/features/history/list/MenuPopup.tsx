@@ -1,4 +1,5 @@
-import { Dropdown, type MenuProps } from '../../../base/kit/index.ts';
+import { Dropdown } from '../../../base/kit/Dropdown.ts';
+import type { MenuProps } from '../../../base/kit/index.ts';
 import styles from './Row.module.css';
 
 /** An open menu, which hangs from the button that it is laid over. */
