@@ -155,9 +155,10 @@ export function createConversationService(parts: ConversationParts): Conversatio
     database.transaction(() => {
       store.saveLaunch(id, { ...launch, model, mode, thoughtLevel });
       patchExtra(id, { current_model_id: model, session_mode: mode, thought_level: thoughtLevel });
-      const used = { model: choices.model, permission: choices.mode, thought_level: choices.thoughtLevel };
       // All members take over their leader's mode, which is no wish for their assistants' other chats.
-      if (assistant && !extra.team_id) assistants.remember(assistant.id, launch.agentId, used);
+      const permission = extra.team_id ? undefined : choices.mode;
+      const used = { model: choices.model, permission, thought_level: choices.thoughtLevel };
+      if (assistant) assistants.remember(assistant.id, launch.agentId, used);
     });
   }
 
