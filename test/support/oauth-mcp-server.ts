@@ -11,6 +11,9 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { createTemporaryFolder, writeFiles } from './temporary-folder.ts';
 
+/** Holds a key, as the addresses of many services do. */
+const PATH = '/NDk5YjY0ZTgtMTFl/mcp';
+
 /**
  * An MCP server behind the protocol library's own example of a sign-in, with the tool "whoami". In `env` the system's
  * browser is a user who agrees at once. `refreshable` adds refresh tokens, each good for one use, which the example lacks.
@@ -44,7 +47,7 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
 
   const app = createMcpExpressApp();
   const listener = createServer(async (request, response) => {
-    if (request.url !== '/mcp') return app(request, response);
+    if (request.url !== PATH) return app(request, response);
     const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
     if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer' }).end();
     if (request.method !== 'POST') return response.writeHead(405).end();
@@ -56,7 +59,7 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
   });
   await once(listener.listen(0, '127.0.0.1'), 'listening');
   const address = listener.address();
-  const url = `http://127.0.0.1:${typeof address === 'object' && address?.port}/mcp`;
+  const url = `http://127.0.0.1:${typeof address === 'object' && address?.port}${PATH}`;
   app.use(mcpAuthRouter({ provider, issuerUrl: new URL('/', url), resourceServerUrl: new URL(url) }));
 
   const programs = createTemporaryFolder();

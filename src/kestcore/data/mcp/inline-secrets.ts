@@ -23,9 +23,10 @@ export function replaceInArguments(args: readonly string[], replace: ReplaceSecr
   return args.map((arg, index) => {
     const flag = args[index - 1] ?? '';
     if (SECRET_FLAG.test(flag) && !arg.startsWith('--')) return replaceNext(arg, flag);
-    if (looksLikeKey(arg)) return replaceNext(arg, /^-[\w-]+$/.test(flag) ? flag : 'argument');
     const [, name, value] = SECRET_ASSIGNMENT.exec(arg) ?? [];
-    return name && value ? `${name}=${replaceNext(value, name)}` : replaceInText(arg, replaceNext);
+    if (name && value) return `${name}=${replaceNext(value, name)}`;
+    if (looksLikeKey(arg)) return replaceNext(arg, /^-[\w-]+$/.test(flag) ? flag : 'argument');
+    return replaceInText(arg, replaceNext);
   });
 }
 

@@ -68,9 +68,11 @@ test('arguments and addresses stay readable where they hold no key', async () =>
 test('a command written in one line is masked too, and a new secret clears the last test', async () => {
   await using backend = await startTestBackend();
   const transport = { type: 'stdio', command: '/no/such/npx', env: { KEY: 'old' } };
-  const original_json = JSON.stringify({ a: { command: `npx --header "Authorization: Bearer ${TOKEN}" -v` } });
+  const original_json = JSON.stringify({
+    a: { command: `npx --header "Authorization: Bearer ${TOKEN}" --key=${PLACED_KEY}` },
+  });
   const server = await backend.call<McpServer>('POST', PATH, { name: 'a', transport, original_json });
-  assert.equal(JSON.parse(server.original_json).a.command, 'npx --header ••••••••dden -v');
+  assert.equal(JSON.parse(server.original_json).a.command, 'npx --header ••••••••dden --key=••••••••MTFl');
   await backend.call('POST', '/api/mcp/test-connection', server);
   const statusAfter = async (body: object) =>
     (await backend.call<McpServer>('PUT', `${PATH}/${server.id}`, body)).last_test_status;

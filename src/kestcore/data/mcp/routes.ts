@@ -27,12 +27,12 @@ export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
     ),
     route('GET', '/api/mcp/agent-configs', {}, async () => (await import('./agent-configs.ts')).listAgentConfigs()),
     route('POST', '/api/mcp/oauth/check-status', { body: addressBody }, ({ body }) => ({
-      authenticated: mcp.isSignedIn(body.server_url),
+      authenticated: signIns.isSignedIn(body.server_url),
     })),
     route('POST', '/api/mcp/oauth/login', { body: addressBody }, ({ body, signal }) =>
       mcp.login(body.server_url, signal),
     ),
-    route('POST', '/api/mcp/oauth/logout', { body: addressBody }, ({ body }) => mcp.logout(body.server_url)),
+    route('POST', '/api/mcp/oauth/logout', { body: addressBody }, ({ body }) => signIns.logout(body.server_url)),
     route('GET', '/api/mcp/oauth/authenticated', {}, () => signIns.list()),
   ];
 }

@@ -29,6 +29,10 @@ export function maskTransport(transport: McpTransport): McpTransport {
   return replaceInTransport(transport, maskOnce);
 }
 
+export function maskAddress(url: string): string {
+  return replaceInAddress(url, maskOnce);
+}
+
 /** Servers and libraries quote the address or the token that they refuse. */
 export function describeMcpFailure(error: unknown, transport: McpTransport): string {
   const values = Object.values(secretsOf(transport)).map((value) => value.replace(/^(Bearer|Basic) /i, ''));

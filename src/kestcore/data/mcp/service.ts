@@ -173,20 +173,15 @@ export function createMcpService(
     return second;
   }
 
-  /** The address behind the one that windows know, in which secrets are masked. */
-  function openAddress(url: string): string {
+  /** `url` is the one that windows know, in which secrets are masked. */
+  async function login(url: string, signal: AbortSignal): Promise<{ success: boolean; error?: string }> {
     const stored = store.list().find(({ transport }) => 'url' in transport && transport.url === url);
-    const transport = stored && describeInClear(stored).transport;
-    return transport && 'url' in transport ? transport.url : url;
-  }
-
-  async function login(maskedUrl: string, signal: AbortSignal): Promise<{ success: boolean; error?: string }> {
-    const url = openAddress(maskedUrl);
+    const transport: McpTransport = stored ? describeInClear(stored).transport : { type: 'http', url };
     try {
-      await signIns.login(url, signal);
+      await signIns.login('url' in transport ? transport.url : url, signal);
       return { success: true };
     } catch (error) {
-      return { success: false, error: describeMcpFailure(error, { type: 'http', url }) };
+      return { success: false, error: describeMcpFailure(error, transport) };
     }
   }
 
@@ -212,8 +207,6 @@ export function createMcpService(
     remove,
     onRemoved: removals.add,
     login,
-    logout: (maskedUrl: string) => signIns.logout(openAddress(maskedUrl)),
-    isSignedIn: (maskedUrl: string) => signIns.isSignedIn(openAddress(maskedUrl)),
     authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(await provideNode(ref)) }),
     forSession,
   };

@@ -2,6 +2,7 @@ import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import type { Database } from '../../../base/database/database.ts';
 import type { Secrets } from '../../../base/secrets/service.ts';
+import { maskAddress } from '../secret-fields.ts';
 import { createGrantStore, type Grant } from './store.ts';
 
 const SIGN_IN_LIMIT_MS = 5 * 60_000;
@@ -85,9 +86,9 @@ export function createMcpSignIns(database: Database, secrets: Secrets, openBrows
   return { login, logout, authorize, isSignedIn, list: () => store.listAddresses().filter(isSignedIn) };
 }
 
-/** Without query and password, which may be secrets and which windows know only masked. */
+/** The same for an address and for what windows know of it, in which secrets are masked. */
 export function grantAddressOf(url: string): string {
-  const parsed = URL.parse(url);
+  const parsed = URL.parse(maskAddress(url));
   return parsed ? parsed.origin + parsed.pathname : '';
 }
 
