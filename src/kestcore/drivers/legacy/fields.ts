@@ -17,16 +17,19 @@ export function inSnakeCase(value: unknown): Record<string, unknown> {
   return Object.fromEntries(entries.map(([name, field]) => [toSnakeCase(name), field]));
 }
 
-/** Spelled like this in messages to this day, or holding what an agent has written. */
-const KEPT_FIELDS = /^(args|input|output|raw(In|Out)put|cronMeta|teammateMessage|sender[A-Z].*|confirmationDetails)$/;
+/** Spelled like this in messages to this day. */
+const KEPT_NAMES = /^(raw[A-Z].*|workspacePath|cronMeta|teammateMessage|sender[A-Z].*|confirmationDetails)$/;
+/** What an agent or a text's placeholders call their own. */
+const KEPT_VALUES = /^(args|input|output|params|raw(In|Out)put)$/;
 
 export function inSnakeCaseThroughout(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(inSnakeCaseThroughout);
   if (!isRecord(value)) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([name, field]) =>
-      KEPT_FIELDS.test(name) ? [name, field] : [toSnakeCase(name), inSnakeCaseThroughout(field)],
-    ),
+    Object.entries(value).map(([name, field]) => [
+      KEPT_NAMES.test(name) ? name : toSnakeCase(name),
+      KEPT_VALUES.test(name) ? field : inSnakeCaseThroughout(field),
+    ]),
   );
 }
 

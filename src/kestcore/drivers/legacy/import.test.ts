@@ -61,7 +61,10 @@ test('the tool steps of an old chat keep their results, and neither unknown rows
   using db = createLegacyDatabase(folder.path, 26);
   db.addChat('chat', {});
   const step = { callId: 'a', name: 'WriteFile', input: { newText: 'b' } };
-  const result = { resultDisplay: { fileName: 'x.md', fileDiff: '+b' } };
+  const result = {
+    confirmationDetails: { type: 'edit', fileName: 'x.md' },
+    resultDisplay: { fileName: 'x.md', fileDiff: '+b' },
+  };
   const message = { conversation_id: 'chat', position: 'left' };
   db.add('messages', { ...message, id: '1', type: 'tool_group', content: [{ ...step, ...result }] });
   db.add('messages', { ...message, id: '2', type: 'retired_kind', content: {} });
@@ -75,6 +78,7 @@ test('the tool steps of an old chat keep their results, and neither unknown rows
       call_id: 'a',
       name: 'WriteFile',
       input: { newText: 'b' },
+      confirmationDetails: { type: 'edit', file_name: 'x.md' },
       result_display: { file_name: 'x.md', file_diff: '+b' },
     },
   ];
