@@ -35,6 +35,7 @@ for (const { name, text = MIXED, changes, expected } of [
     expected: 'x\r\ny\r\na\r\nb\nc\r\n',
   },
   { name: 'a line at the end', text: 'a\r\nb', changes: { from: 3, insert: '\nc' }, expected: 'a\r\nb\r\nc' },
+  { name: 'deleting everything', text: 'a\r\nb', changes: { from: 0, to: 3 }, expected: '' },
   { name: 'a first line', text: '', changes: { from: 0, insert: 'a\nb' }, expected: 'a\nb' },
 ]) {
   test(`${name} leaves the breaks of all other lines, and so does its undoing`, () => {

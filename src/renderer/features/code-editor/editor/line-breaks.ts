@@ -3,13 +3,16 @@ import { type EditorState, StateEffect, StateField, type Transaction } from '@co
 
 export const replaceLineBreaks = StateEffect.define<readonly string[]>();
 
-/** The break after each line but the last, so that an edit changes no other line of a file that mixes them. */
+/**
+ * The break after each line, so that an edit changes no other line of a file that mixes them. The last line's waits for
+ * a line to follow: it outlives the deletion of all others.
+ */
 const lineBreaks = StateField.define<readonly string[]>({
   create: () => [],
   update(breaks, transaction) {
     const given = transaction.effects.findLast((effect) => effect.is(replaceLineBreaks))?.value;
     // An undo brings back those of its time, since when the file may have changed on the disk.
-    if (given?.length === transaction.newDoc.lines - 1) return given;
+    if (given?.length === transaction.newDoc.lines) return given;
     return transaction.docChanged ? followChanges(breaks, transaction) : breaks;
   },
   provide: (field) =>
@@ -24,7 +27,8 @@ export const keepLineBreaks = (breaks: readonly string[]) => lineBreaks.init(() 
 export function readWithBreaks(state: EditorState): string {
   const breaks = state.field(lineBreaks);
   if (areAlike(breaks)) return state.doc.sliceString(0, state.doc.length, breaks[0]);
-  return Array.from(state.doc.iterLines(), (line, index) => line + (breaks[index] ?? '')).join('');
+  const lines = Array.from(state.doc.iterLines(), (line, index) => (index > 0 ? breaks[index - 1] : '') + line);
+  return lines.join('');
 }
 
 const areAlike = (breaks: readonly string[]) => breaks.every((each) => each === breaks[0]);
@@ -38,8 +42,7 @@ function followChanges(breaks: readonly string[], { changes, startState }: Trans
     const end = startState.doc.lineAt(to).number - 1;
     if (end - first === inserted.lines - 1) return;
     const replaced = breaks.slice(first, end);
-    const usual = breaks[first] ?? breaks.at(-1) ?? '\n';
-    const added = Array.from({ length: inserted.lines - 1 }, (_, index) => replaced[index] ?? usual);
+    const added = Array.from({ length: inserted.lines - 1 }, (_, index) => replaced[index] ?? breaks[first] ?? '\n');
     next = next.concat(breaks.slice(done, first), added);
     done = end;
   });

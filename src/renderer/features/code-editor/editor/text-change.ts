@@ -4,7 +4,8 @@ const BYTE_ORDER_MARK = '\uFEFF';
 export function takeApart(text: string): { mark: string; lines: string; breaks: readonly string[] } {
   const mark = text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
   const lines = text.slice(mark.length).replace(/\r\n?/g, '\n');
-  return { mark, lines, breaks: text.match(/\r\n?|\n/g) ?? [] };
+  const breaks: string[] = text.match(/\r\n?|\n/g) ?? [];
+  return { mark, lines, breaks: [...breaks, breaks.at(-1) ?? '\n'] };
 }
 
 /** The one replacement that turns `before` into `after`. What lies outside keeps cursor, folds and scroll position. */
