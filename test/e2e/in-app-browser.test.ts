@@ -88,7 +88,7 @@ test('what would open a window stays in the view, Back returns, and a tab behind
   await browser.clickRow('name');
   await page.keyboard.type('kept');
   await site.takeNote('typed kept');
-  await browser.openTab(`${new URL(site.origin).host}/nosy`, 'Nosy');
+  await browser.openTab(`${site.origin}/nosy`, 'Nosy');
   await site.takeNote('denied,denied,denied undefined undefined');
   await browser.address.fill('half typed');
   await browser.address.press('Escape');

@@ -20,13 +20,6 @@ export function isHttpAddress(address: string): boolean {
   return /^https?:\/\//i.test(address);
 }
 
-/** An address typed without a scheme is tried over https, which a server that is being written seldom speaks. */
-export function getPlainLocalAddress({ url, errorCode }: { url: string; errorCode: string }): string | undefined {
-  const isRefusal = /ERR_(SSL_PROTOCOL_ERROR|CONNECTION_RESET|CONNECTION_CLOSED|EMPTY_RESPONSE)$/.test(errorCode);
-  const isLocal = /^https:\/\/(localhost|127\.0\.0\.1)[:/]/i.test(url);
-  return isRefusal && isLocal ? url.replace(/^https/i, 'http') : undefined;
-}
-
 export function withHttpScheme(text: string): string {
   return isHttpAddress(text) ? text : `https://${text}`;
 }

@@ -20,7 +20,6 @@ const merge = (...messages: ChatMessage[]) => openStore().stream(...messages);
 const thinking = (content: ThinkingContent) => row('t', 'thinking', content);
 const tip = (id: string, content: string, supersedes_key?: string) =>
   row(id, 'tips', { content, type: 'info', supersedes_key });
-const agentStart = (id: string) => row(id, 'agent_status', { status: 'error', backend: 'custom' });
 
 const CASES: [string, ChatMessage[], string[]][] = [
   ['pieces of one message join', [reply('m', 'a'), reply('m', 'b')], ['ab']],
@@ -42,11 +41,6 @@ const CASES: [string, ChatMessage[], string[]][] = [
     'an error with the id of the reply leaves the reply',
     [reply('m'), tip('m', 'No'), tip('m', 'Never')],
     ['m', 'Never'],
-  ],
-  [
-    'starts that fail one after the other are one row',
-    [agentStart('1'), agentStart('2'), reply('m'), agentStart('3')],
-    ['agent_status', 'm', 'agent_status'],
   ],
   ['a superseding tip keeps the place', [tip('a', '1', 'k'), reply('m'), tip('b', '2', 'k')], ['2', 'm']],
 ];

@@ -36,11 +36,6 @@ export async function processDroppedFiles(
   return stored;
 }
 
-/** The text that says why `processDroppedFiles` failed. */
-export function getUploadFailureKey(error: unknown, otherKey = 'common.fileAttach.failed'): string {
-  return errorMessage(error) === FILE_TOO_LARGE ? 'common.fileAttach.uploadTooLarge' : otherKey;
-}
-
 /** Answers the stored path. */
 export async function uploadFile(
   file: File,

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
-import { type DroppedFileInfo, getUploadFailureKey, processDroppedFiles } from './upload-file.ts';
+import { type DroppedFileInfo, processDroppedFiles } from './upload-file.ts';
 
 /** Uploads files from the device that shows the page. The caller renders `hiddenFileInput`. */
 export function useDeviceUpload(conversationId: string | undefined, onUploaded: (files: DroppedFileInfo[]) => void) {
@@ -17,8 +17,8 @@ export function useDeviceUpload(conversationId: string | undefined, onUploaded: 
     try {
       const stored = await processDroppedFiles(files, conversationId);
       if (stored.length > 0) onUploaded(stored);
-    } catch (error) {
-      toast.error(t(getUploadFailureKey(error)));
+    } catch {
+      toast.error(t('common.fileAttach.failed'));
     } finally {
       setUploading(false);
     }

@@ -1,7 +1,7 @@
 import { type DragEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/feedback.ts';
-import { type DroppedFileInfo, getUploadFailureKey, processDroppedFiles } from './upload-file.ts';
+import { type DroppedFileInfo, processDroppedFiles } from './upload-file.ts';
 import { usePasteService } from './use-paste-service.ts';
 
 /** Uploads the files that are dropped on a composer or pasted into it. The result goes onto its panel. */
@@ -15,7 +15,7 @@ export function useFileIntake(conversationId: string | undefined, onUploaded: (f
       if (uploaded.length > 0) onUploaded(uploaded);
     } catch (error) {
       console.error('Failed to process dropped files:', error);
-      toast.error(t(getUploadFailureKey(error, failureKey)));
+      toast.error(t(failureKey));
     }
   }
 

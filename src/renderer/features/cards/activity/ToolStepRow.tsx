@@ -1,7 +1,6 @@
 import { clsx } from 'clsx';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
-import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Disclosure } from '../parts/Disclosure.tsx';
@@ -24,14 +23,13 @@ const TONES: Record<StepStatus, Tone> = {
 
 export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect?(): void }) {
   const { t } = useTranslation();
-  const workspace = useConversationContext()?.workspace;
   const { key, status, imagePath } = step;
   const hasFailed = status === 'error';
   // A failure opens the panel, whatever was chosen before it.
   const [isOpen, setOpen] = useUnfolded(`step:${key}:${hasFailed}`, hasFailed);
   const full = useFullStep(step, isOpen);
   const { input, output } = full.shown;
-  const { name, description } = toolStepDisplay(full.shown, t, workspace);
+  const { name, description } = toolStepDisplay(full.shown, t);
   const hasDetails = Boolean(input || output || step.fullRow);
 
   return (

@@ -17,15 +17,11 @@ test('a step is named for people, and described only when that says something', 
     [{ title: 'ls', kind: 'execute', rawInput: { command: 'ls' } }, 'ls', undefined],
     [{ title: 'mcpToolCall', kind: 'other', rawInput: { tool: 'tool_call', name: 'lookup' } }, 'lookup', undefined],
     [{ title: 'mcp__media__get_media_task' }, 'Task progress and results', undefined],
-    [{ title: 'Read src/a.ts', kind: 'read', rawInput: { path: '/work/src/a.ts' } }, 'Read src/a.ts', undefined],
-    [{ title: 'Find', kind: 'grep', rawInput: { pattern: 'a b', path: '/work/src' } }, 'Find', '"a b" in src'],
-    [{ title: 'Find', kind: 'grep', rawInput: { pattern: 'a', path: '/work' } }, 'Find', '"a"'],
-    [{ title: 'Find', kind: 'glob', rawInput: { pattern: '*.ts', path: '/workshop' } }, 'Find', '*.ts in /workshop'],
     [{ title: 'constructor', kind: 'execute' }, 'constructor', undefined],
     [{}, 'Tool', undefined],
   ] as const) {
     assert.deepEqual(
-      toToolStepItems(call(update)).map((step) => toolStepDisplay(step, t, '/work')),
+      toToolStepItems(call(update)).map((step) => toolStepDisplay(step, t)),
       [{ name, description }],
     );
   }

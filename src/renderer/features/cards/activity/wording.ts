@@ -30,16 +30,12 @@ const MAX_PREVIEW_LENGTH = 160;
 const MAX_LEAD_IN_LENGTH = 24;
 
 /** A name that people can read, and the description unless it says nothing new. */
-export function toolStepDisplay(
-  step: ToolStepItem,
-  t: TFunction,
-  workspace?: string,
-): { name: string; description?: string } {
+export function toolStepDisplay(step: ToolStepItem, t: TFunction): { name: string; description?: string } {
   const given = step.name.trim();
   const tool = (GENERIC_TOOL_NAMES.includes(given) && readWrappedToolName(step.input)) || given;
   const keys = TOOL_DISPLAY_KEYS.get(tool.split(/__|[.:/]/).at(-1) ?? '');
   const name = keys?.map((key) => t(key)).join(' · ') ?? (tool || t('tools.labels.tool'));
-  const description = relativeTo(workspace, step.description?.trim() ?? '');
+  const description = step.description?.trim() ?? '';
   const isIdle =
     [...GENERIC_WORDS, '', given, tool, name].includes(description) ||
     TOOL_DISPLAY_KEYS.has(description) ||
@@ -48,15 +44,6 @@ export function toolStepDisplay(
     (keys && description.startsWith(`${tool} (`));
   if (isIdle) return { name, description: undefined };
   return !keys && beginsWithVerbOf(tool, description) ? { name: description } : { name, description };
-}
-
-/** Agents give absolute paths, alone or as in `"total" in /work/src`. Within a command a path stays as it is. */
-function relativeTo(workspace: string | undefined, description: string): string {
-  const [, lead = '', path = ''] = /^((?:"[^"]*"|\S+) in )?(.*)$/s.exec(description) ?? [];
-  if (!workspace || !path.startsWith(workspace)) return description;
-  const below = path.slice(workspace.length);
-  if (below === '') return lead.slice(0, -' in '.length);
-  return /^[\\/]/.test(below) ? lead + below.slice(1) : description;
 }
 
 /** As "Read src/cart.ts" does for "ReadFile". */

@@ -4,7 +4,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { PageReport } from '../../../../common/embedded-view.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { ToolbarButton } from '../../../base/widgets/toolbar.tsx';
-import { getPlainLocalAddress, isSafeFavicon } from '../address.ts';
+import { isSafeFavicon } from '../address.ts';
 import { EmbeddedView, type ViewHandle } from '../EmbeddedView.tsx';
 import { NavigationBar } from './NavigationBar.tsx';
 import {
@@ -27,7 +27,6 @@ export function DesktopWebview(props: BrowserWebviewProps) {
   const { t, i18n } = useTranslation();
   const view = useRef<ViewHandle>(null);
   const contentsId = useRef<number>(undefined);
-  const typedAddress = useRef('');
   const isFitPending = useRef(isZoomableLocalPage(props.url));
   const [isLoading, setLoading] = useState(true);
   const [history, setHistory] = useState(NO_HISTORY);
@@ -87,13 +86,6 @@ export function DesktopWebview(props: BrowserWebviewProps) {
       setLoading(false);
       props.onDidFinishLoad?.();
     } else if (type === 'load-failed' && report.isMainFrame) {
-      const plainAddress = report.url === URL.parse(typedAddress.current)?.href && getPlainLocalAddress(report);
-      // Only once, or the way back would always end here.
-      typedAddress.current = '';
-      if (plainAddress) {
-        navigate(plainAddress);
-        return;
-      }
       setLoading(false);
       props.onDidFailLoad?.(report.errorCode, report.errorDescription);
     }
@@ -108,10 +100,7 @@ export function DesktopWebview(props: BrowserWebviewProps) {
           isLoading={isLoading}
           history={{ ...history, go: (step) => view.current?.go(step) }}
           resolveUrlInput={props.resolveUrlInput}
-          onNavigate={(url) => {
-            typedAddress.current = url;
-            navigate(url);
-          }}
+          onNavigate={navigate}
           onReload={() => view.current?.reload()}
         >
           {isZoomable && (

@@ -72,7 +72,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
           aria-label={prompt}
         />
       )}
-      {job.error && <FailureDetail text={job.error} />}
+      {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${job.error}`} />}
       <div className={styles.actions}>
         {isBusy && (
           <Button {...SMALL} icon={<Square size={14} />} onClick={() => steer(cancel)}>

@@ -45,11 +45,6 @@ function mergeIntoKnownRow(row: ChatMessage, rows: Rows): Rows | undefined {
     const old = findSameMessage(rows, row);
     return old && replace(rows, old, { ...old, content: row.content });
   }
-  if (row.type === 'agent_status') {
-    // A new start takes the place of one that has just failed.
-    const last = rows.at(-1);
-    if (last?.type === row.type) return replace(rows, last, row);
-  }
   // Only a row of its own kind: an error or a question that carries the reply's id must not wipe the reply.
   const old = row.msg_id ? findSameMessage(rows, row) : rows.at(-1);
   return old?.type === row.type && old.msg_id === row.msg_id ? replace(rows, old, { ...old, ...row }) : undefined;
