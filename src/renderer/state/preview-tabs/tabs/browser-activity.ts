@@ -18,12 +18,22 @@ export function noteBrowserActivity(frame: ResponseStreamEvent): void {
   openCalls = followBrowserCalls(openCalls, frame);
   const agentActive = openCalls.length > 0 || hasActiveBrowserToolCall(type, data);
   if (!agentActive && openCalls.length === callsBefore.length && !areBrowserToolCallsDone(type, data)) return;
+  markBrowserTabs(agentActive);
+  if (agentActive) notifyBrowserAgentFirstUse();
+}
+
+/** After a gap in the frames, which may have held the ends of the calls. */
+export function forgetBrowserActivity(): void {
+  openCalls = [];
+  markBrowserTabs(false);
+}
+
+function markBrowserTabs(agentActive: boolean): void {
   for (const { id, content_type, metadata } of previewStore.get().tabs) {
     if (content_type === 'browser' && Boolean(metadata?.agentActive) !== agentActive) {
       updateTab(id, { metadata: { agentActive } });
     }
   }
-  if (agentActive) notifyBrowserAgentFirstUse();
 }
 
 function notifyBrowserAgentFirstUse(): void {

@@ -15,7 +15,7 @@ import { holdsText } from '../file-types.ts';
 import { openPreview } from '../operations.ts';
 import { persistCurrentScope } from '../scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
-import { noteBrowserActivity } from './browser-activity.ts';
+import { forgetBrowserActivity, noteBrowserActivity } from './browser-activity.ts';
 import { createLiveContent } from './live-content.ts';
 import { parseMetadata } from './parse.ts';
 import { handToNextPage, takeOverFromLastPage, unsavedSets } from './unsaved.ts';
@@ -32,6 +32,7 @@ export function followTabs(): () => void {
     liveContent.stop,
     ipcBridge.fileStream.contentUpdate.on(liveContent.receive),
     ipcBridge.conversation.responseStream.on(noteBrowserActivity),
+    ipcBridge.realtime.reconnected.on(forgetBrowserActivity),
     ipcBridge.preview.open.on((request) => openRequested(request?.content, request?.content_type, request?.metadata)),
     subscribeEventBus('preview.open', (request) =>
       openRequested(request.content, request.contentType, request.metadata),
