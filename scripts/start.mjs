@@ -1,16 +1,19 @@
 // Plain JavaScript for whatever Node.js the machine has, and one process from here to the host: each further one costs
-// the start 0.1 s, and signals need no forwarding.
+// the start 0.1 s.
 import './install.mjs';
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
-const ownNode = fileURLToPath(new URL('../node_modules/node/bin/node', import.meta.url));
-if (realpathSync(process.execPath).replace(/\.exe$/, '') !== ownNode) {
+const program = process.platform === 'win32' ? 'node.exe' : 'node';
+// Where it really is, since `node_modules` may be a link.
+const ownNode = realpathSync.native(fileURLToPath(new URL(`../node_modules/node/bin/${program}`, import.meta.url)));
+if (realpathSync.native(process.execPath) !== ownNode) {
   // Only the first start comes here: from then on npm finds the Node.js that has just been installed.
-  const { status } = spawnSync(ownNode, [fileURLToPath(import.meta.url), ...process.argv.slice(2)], {
-    stdio: 'inherit',
-  });
+  const host = spawn(ownNode, [fileURLToPath(import.meta.url), ...process.argv.slice(2)], { stdio: 'inherit' });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
+  const [status] = await once(host, 'exit');
   process.exit(status ?? 1);
 }
 
