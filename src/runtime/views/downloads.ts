@@ -15,26 +15,26 @@ type FindDownloader = (frameId: string) => Downloader | undefined;
 
 /** Moves finished downloads from `incoming` into `folder`. Left to the browser, one would replace a file of its name. */
 export function collectDownloads(browser: Session, incoming: string, folder: string, findDownloader: FindDownloader) {
-  const underWay = new Map<string, { name: string; view: Downloader['view'] | undefined }>();
+  const underWay = new Map<string, { name: string; view: Downloader['view'] | undefined; excess: number }>();
 
   browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
     const { view, browserContextId } = findDownloader(frameId) ?? {};
     const excess = (view?.countDownload() ?? 0) - DOWNLOADS_PER_INPUT;
-    // One notice tells of all that are refused.
-    if (excess <= 1) underWay.set(guid, { name: basename(suggestedFilename), view });
+    underWay.set(guid, { name: basename(suggestedFilename), view, excess });
     if (excess > 0) browser.send('Browser.cancelDownload', { guid, browserContextId }).catch(ignoreIfGone);
   });
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
     const download = underWay.get(guid);
     if (!download || state === 'inProgress') return;
     underWay.delete(guid);
-    const { name, view } = download;
-    const fail = () => view?.report({ type: 'download-failed', value: name });
+    const { name, view, excess } = download;
+    const file = join(incoming, guid);
+    // One notice tells of all that are refused.
+    const fail = () => (excess <= 1 ? view?.report({ type: 'download-failed', value: name }) : undefined);
     if (state === 'canceled') return fail();
-    moveUnderFreeName(join(incoming, guid), folder, name).then(
-      (value) => view?.report({ type: 'downloaded', value }),
-      fail,
-    );
+    // A small one is complete before it can be cancelled.
+    if (excess > 0) return void rm(file, { force: true }).then(fail, fail);
+    moveUnderFreeName(file, folder, name).then((value) => view?.report({ type: 'downloaded', value }), fail);
   });
   return { isDownloading: () => underWay.size > 0 };
 }
