@@ -96,13 +96,13 @@ export function startPet(
     destroyPetWindow,
     /** A pet that was closed by hand counts as hidden, and comes back too. */
     showPetWindow: async () => live && createPetWindow(),
-    /** After the main window, which must not wait for it. */
+    /** After the main window, which must not wait for it. One that is there stays as it is, also when it is hidden. */
     openSoon(): void {
       if (isHiddenE2E) return;
-      timer = setTimeout(
-        () => isEnabled() && createPetWindow().catch(logFailure('[Pet] Failed to initialize:')),
-        OPENING_DELAY_MS,
-      );
+      timer = setTimeout(() => {
+        if (!isEnabled() || live?.isClosed() === false) return;
+        createPetWindow().catch(logFailure('[Pet] Failed to initialize:'));
+      }, OPENING_DELAY_MS);
     },
   };
 }
