@@ -54,61 +54,63 @@ export function PreviewToolbar({ tab, hasUpdate, viewMode, isSplit, inspectMode,
   );
 
   return (
-    <div className={styles.toolbar} data-testid="preview-toolbar">
-      {(canSplit || shownType === 'diff') && (
-        <ViewModeSwitch
-          mode={viewMode}
-          sourceLabel={shownType === 'html' ? t('preview.code') : undefined}
-          onChange={on.onViewModeChange}
-        />
-      )}
-      {canSplit && (
-        <ToolbarButton
-          icon={Columns2}
-          title={splitLabel}
-          aria-label={splitLabel}
-          aria-pressed={isSplit}
-          onClick={on.onSplitScreenToggle}
-        />
-      )}
-      {extras?.left && fileButtons}
-      {extras?.left}
-      <span className={styles.spring} />
-      {refreshState !== 'hidden' && (
-        <ToolbarButton
-          icon={RefreshCw}
-          title={t(REFRESH_TOOLTIPS[refreshState])}
-          tone={refreshState === 'updated' ? 'warning' : undefined}
-          isInert={refreshState === 'disabled'}
-          data-refresh-state={refreshState}
-          onClick={on.onRefresh}
-        >
-          {t('preview.refresh.label')}
-        </ToolbarButton>
-      )}
-      {extras?.right}
-      {!extras?.left && fileButtons}
-      {shownType === 'html' && isDesktopApp() && (
-        <ToolbarButton
-          icon={SquareDashedMousePointer}
-          title={t(inspectMode ? 'preview.html.inspectElementDisable' : 'preview.html.inspectElementEnable')}
-          aria-pressed={inspectMode}
-          onClick={on.onInspectModeToggle}
-        >
-          {t(inspectMode ? 'preview.html.inspecting' : 'preview.html.inspectElement')}
-        </ToolbarButton>
-      )}
-      {canSave(tab) && (
-        <ToolbarButton
-          icon={Save}
-          title={t(tab.isDirty ? 'preview.save.tooltip' : 'preview.save.clean')}
-          tone={tab.isDirty ? 'primary' : undefined}
-          isInert={!tab.isDirty}
-          onClick={on.onSave}
-        >
-          {t('common.save')}
-        </ToolbarButton>
-      )}
+    <div className={styles.toolbarFrame}>
+      <div className={styles.toolbar} data-testid="preview-toolbar">
+        {(canSplit || shownType === 'diff') && (
+          <ViewModeSwitch
+            mode={viewMode}
+            sourceLabel={shownType === 'html' ? t('preview.code') : undefined}
+            onChange={on.onViewModeChange}
+          />
+        )}
+        {canSplit && (
+          <ToolbarButton
+            icon={Columns2}
+            title={splitLabel}
+            aria-label={splitLabel}
+            aria-pressed={isSplit}
+            onClick={on.onSplitScreenToggle}
+          />
+        )}
+        {extras?.left && fileButtons}
+        {extras?.left}
+        <span className={styles.spring} />
+        {refreshState !== 'hidden' && (
+          <ToolbarButton
+            icon={RefreshCw}
+            title={t(REFRESH_TOOLTIPS[refreshState])}
+            tone={refreshState === 'updated' ? 'warning' : undefined}
+            isInert={refreshState === 'disabled'}
+            data-refresh-state={refreshState}
+            onClick={on.onRefresh}
+          >
+            {t('preview.refresh.label')}
+          </ToolbarButton>
+        )}
+        {extras?.right}
+        {!extras?.left && fileButtons}
+        {shownType === 'html' && isDesktopApp() && (
+          <ToolbarButton
+            icon={SquareDashedMousePointer}
+            title={t(inspectMode ? 'preview.html.inspectElementDisable' : 'preview.html.inspectElementEnable')}
+            aria-pressed={inspectMode}
+            onClick={on.onInspectModeToggle}
+          >
+            {t(inspectMode ? 'preview.html.inspecting' : 'preview.html.inspectElement')}
+          </ToolbarButton>
+        )}
+        {canSave(tab) && (
+          <ToolbarButton
+            icon={Save}
+            title={t(tab.isDirty ? 'preview.save.tooltip' : 'preview.save.clean')}
+            tone={tab.isDirty ? 'primary' : undefined}
+            isInert={!tab.isDirty}
+            onClick={on.onSave}
+          >
+            {t('common.save')}
+          </ToolbarButton>
+        )}
+      </div>
     </div>
   );
 }
