@@ -137,7 +137,7 @@ test('the text stays until the backend has it, and what is typed meanwhile stays
   (await interceptSend('refused')).release('fail');
   await text.fill('say refused');
   await Promise.all([page.waitForEvent('requestfailed'), text.press('Enter')]);
-  await composer.locator('[aria-busy]').waitFor({ state: 'detached' });
+  await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
   assert.equal(await text.inputValue(), 'say refused');
 
   const held = await interceptSend('slowly');

@@ -48,8 +48,6 @@ export interface KestModalProps extends KitProps {
   contentStyle?: ContentStyle;
   showCustomClose?: boolean;
   unmountOnExit?: boolean;
-  /** Whether a form starts in its first field. */
-  autoFocus?: boolean;
 }
 
 export function KestModal({
@@ -62,7 +60,6 @@ export function KestModal({
   title,
   showCustomClose = true,
   unmountOnExit,
-  autoFocus = true,
   wrapStyle,
   maskStyle,
   className,
@@ -102,7 +99,7 @@ export function KestModal({
           onClose={kitProps.onCancel}
         />
         <div
-          ref={autoFocus ? focusFirstField : undefined}
+          ref={focusFirstField}
           className={styles.body}
           style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}
         >

@@ -48,7 +48,6 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
 
   return (
     <KestModal
-      autoFocus={false}
       visible={!result}
       variant="standard"
       title={t(getTitleKey(picker))}
