@@ -45,7 +45,7 @@ test('a folder of skills is imported, and the history says what to mend in the o
   await dialog.getByRole('textbox').fill(source.path);
   // A question that was still closing would take the focus, and Enter would close the picker.
   assert.equal(await dialog.count(), 1);
-  await page.keyboard.press('Enter');
+  await dialog.getByRole('textbox').press('Enter');
   await dialog.getByText('three').waitFor();
   await dialog.getByRole('button').last().click();
   await page.getByText(/Imported 3 skill\(s\), 1 failed: bad: SKILL.md is missing/).waitFor();
