@@ -28,8 +28,8 @@ async function runEverything(): Promise<boolean> {
   const results = [
     ...(await Promise.all([runNode('scripts/check.ts'), runNode('scripts/lint.ts')])),
     await runTests(['{src,scripts}/**/*.test.ts'], cores),
-    // Each of these starts a host, a backend, a browser and agents.
-    await runTests(['test/e2e/*.test.ts'], cores / 2),
+    // Each of these starts a host, a backend, a browser and agents, which together keep several cores busy.
+    await runTests(['test/e2e/*.test.ts'], cores / 3),
   ];
   return !results.includes(false);
 }

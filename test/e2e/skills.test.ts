@@ -132,6 +132,8 @@ test('a skill of the market is looked at and installed, and a source without an 
   await press('Details');
   await dialog.getByText('Draw bars.').waitFor();
   await page.keyboard.press('Escape');
+  // Until the panel takes the focus, "Details" has it too.
+  await dialog.waitFor({ state: 'detached' });
   await main.locator(':focus', { hasText: 'Details' }).waitFor();
   await page.keyboard.press('Enter');
   await dialog.getByText('Draw bars.').waitFor();
