@@ -42,6 +42,8 @@ test('a folder of skills is imported, and the history says what to mend in the o
   await press('Add Skill');
   await page.getByRole('menuitem', { name: 'Import Skills' }).click();
   await press('Folder', dialog);
+  // The first listing fills it, and would do so in the middle of the typing.
+  await dialog.locator('input[value^="/"]').waitFor();
   await dialog.getByRole('textbox').fill(source.path);
   // A question that was still closing would take the focus, and Enter would close the picker.
   assert.equal(await dialog.count(), 1);
