@@ -144,8 +144,7 @@ test('a skill of the market is looked at and installed, and a source without an 
   await dialog.getByText('The skill package failed validation').waitFor();
   registry.intercept = () => false;
   await press('Retry', dialog);
-  // The kit may keep its loading mark, unseen, on a button that was busy for a few milliseconds only.
   await press(/Install$/, dialog);
-  await press('View my skills', dialog);
+  await press(/View my skills$/, dialog);
   await row('charts').getByRole('button', { name: 'Delete' }).waitFor();
 });

@@ -54,7 +54,8 @@ export function MarketDetailPanel({ item, onClose }: { item: MarketSkill; onClos
       <Button
         type="primary"
         disabled={!detail || error !== undefined}
-        loading={install === 'running'}
+        // Shorter than that, the kit's mark would stay, unseen, in the button's name.
+        loading={install === 'running' && { delay: 200 }}
         onClick={() => void installShown()}
       >
         {t('settings.skillCenter.install')}
