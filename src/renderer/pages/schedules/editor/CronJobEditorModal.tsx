@@ -67,7 +67,6 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         {(control) => (
           <Input
             {...control}
-            autoFocus={!editJob}
             dir={form.name ? 'auto' : undefined}
             placeholder={t('cron.page.form.namePlaceholder')}
             value={form.name}
