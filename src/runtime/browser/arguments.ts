@@ -28,6 +28,12 @@ const DISABLED_FEATURES = [
   'BackForwardCache',
   // Windows show one site, so a process kept ready for another one is only weight.
   'SpareRendererForSitePerProcess',
+  // It compiles each script anew at every start, and so never uses the code that the browser has kept.
+  'BackgroundResourceFetch',
+  // Windows without a screen have an address bar, whose suggestions would load hundreds of scripts for each of them.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
 ];
 
 /** What every run of the browser's executable needs, also one that only asks the running browser for a window. */
