@@ -14,7 +14,11 @@ export default defineConfig({
     manifest: true,
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      input: ['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),
+      input: [
+        ...['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),
+        // React DOM makes errors while it loads, and locating them takes the longer the larger their file is.
+        'react-dom/client',
+      ],
       // The kit's dialogs import its form library, which we don't use and which doesn't say that it can be left out.
       treeshake: { moduleSideEffects: [{ test: /@rc-component[\\/](form|async-validator)[\\/]/, sideEffects: false }] },
     },

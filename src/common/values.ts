@@ -4,6 +4,8 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 
 /** The value of a JSON text, or `undefined` when the text is not JSON. */
 export function parseJson(text: string): unknown {
+  // Absent settings come as "". To locate an error, the browser parses the whole script again, 0.1 s at the start.
+  if (!text) return undefined;
   try {
     return JSON.parse(text);
   } catch {

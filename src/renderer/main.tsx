@@ -15,8 +15,9 @@ import { initThemeAtBoot } from './base/theme/active-theme.ts';
 import { initFontsAtBoot } from './base/theme/fonts.ts';
 import { installBridgeTransport } from './base/transport/install.ts';
 
-// Before anything calls the backend, since the address may sign this browser in.
-if (isDesktopApp()) boot();
+// The address may sign this browser in, so it comes before any call to the backend. Nothing is called while this file is
+// still on the stack, or the browser would parse all of it again to tell where the first request comes from.
+if (isDesktopApp()) queueMicrotask(boot);
 else void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
 
 function boot(): void {
