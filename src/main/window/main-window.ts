@@ -54,6 +54,14 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
   }
 
   async function createWindow(isHidden: boolean): Promise<AppWindow> {
+    const [window, language] = await Promise.all([createEmptyWindow(isHidden), prepareLoad()]);
+    const backendPort = Number(new URL(browser.site.origin).port);
+    await attachHostInterface(window, backend, () => ({ backendPort, language, failure: backend.getFailure() }));
+    await window.load('/').catch(logFailure('[Orvel Rure] loadURL failed:'));
+    return window;
+  }
+
+  async function createEmptyWindow(isHidden: boolean): Promise<AppWindow> {
     console.info('[Orvel Rure] Creating main window...');
     const desktop = await browser.getDesktop();
     const window = await desktop.createWindow({
@@ -65,11 +73,7 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     });
     console.info(`[Orvel Rure] Main window created (id=${window.id})`);
     adopt(window, desktop);
-
-    const [language] = await Promise.all([prepareLoad(), zoom.setupZoomForWindow(window)]);
-    const backendPort = Number(new URL(browser.site.origin).port);
-    await attachHostInterface(window, backend, () => ({ backendPort, language, failure: backend.getFailure() }));
-    await window.load('/').catch(logFailure('[Orvel Rure] loadURL failed:'));
+    await zoom.setupZoomForWindow(window);
     return window;
   }
 
