@@ -77,6 +77,7 @@ const lark: Protocol = {
   toCredentials: (app_secret) => ({ app_id: 'cli_0123456789abcdef', app_secret }),
   toTestBody: (secret) => ({ token: '', extra_config: lark.toCredentials(secret) }),
   refusal: /app secret invalid/,
+  limit: [400, { code: 99991400, msg: 'request trigger frequency limit' }],
   answer({ path, body, bearer }, { check, sent, socketUrl }) {
     if (path.includes('tenant_access_token')) {
       return [

@@ -41,6 +41,8 @@ export interface Protocol {
     request: { path: string; body: Json; bearer?: string },
     stage: Stage,
   ): [number, object] | Promise<[number, object]>;
+  /** What it answers to too many calls, where that is not the status 429. */
+  limit?: [number, object];
   onSocket?(socket: WebSocket, stage: Stage): void;
   toFrame?(message: ChatMessage, stage: Stage): string | Buffer;
 }
@@ -62,7 +64,7 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     if (isLimited) state.limitedCalls -= 1;
     const bearer = request.headers.authorization?.split(' ')[1];
     const [status, answer] = isLimited
-      ? [429, { ok: false, error_code: 429, retry_after: 1, parameters: { retry_after: 1 } }]
+      ? (protocol.limit ?? [429, { ok: false, error_code: 429, retry_after: 1, parameters: { retry_after: 1 } }])
       : await protocol.answer({ path, body, bearer }, stage);
     if (state.isDown) return void response.destroy();
     response.writeHead(status, { 'content-type': 'application/json', 'retry-after': '1' }).end(JSON.stringify(answer));

@@ -20,6 +20,8 @@ interface JsonRequest {
   body?: object;
   headers?: Record<string, string>;
   timeoutMs?: number;
+  /** For a platform that asks for a pause in its own words. */
+  isRateLimit?(answer: unknown): boolean;
 }
 
 export async function requestJson<Answer>(
@@ -27,7 +29,7 @@ export async function requestJson<Answer>(
   schema: z.ZodType<Answer>,
   request: JsonRequest,
 ): Promise<Answer> {
-  const { signal, body, headers, timeoutMs = REQUEST_TIMEOUT_MS } = request;
+  const { signal, body, headers, timeoutMs = REQUEST_TIMEOUT_MS, isRateLimit } = request;
   const response = await fetch(url, {
     method: body ? 'POST' : 'GET',
     headers: { 'content-type': 'application/json', accept: 'application/json', ...headers },
@@ -35,7 +37,9 @@ export async function requestJson<Answer>(
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
   });
   const answer = parseJson(await response.text());
-  if (response.status === 429) throw new RateLimit(Number(response.headers.get('retry-after')) || 1);
+  if (response.status === 429 || isRateLimit?.(answer)) {
+    throw new RateLimit(Number(response.headers.get('retry-after')) || 1);
+  }
   if (!response.ok) {
     const said = isRecord(answer) ? (answer.message ?? answer.msg ?? answer.errmsg) : undefined;
     throw toFailure(response.status, String(said ?? `The platform answered with status ${response.status}`));

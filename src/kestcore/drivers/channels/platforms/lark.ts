@@ -1,11 +1,12 @@
 import { z } from 'zod';
-import { parseJson } from '../../../../common/values.ts';
-import { type Credentials, type IncomingMessage, type Platform, RateLimit, Refusal } from '../platform.ts';
+import { isRecord, parseJson } from '../../../../common/values.ts';
+import { type Credentials, type IncomingMessage, type Platform, Refusal } from '../platform.ts';
 import { cacheToken, readAddressSetting, requestJson, SILENT_LOGGER } from './http.ts';
 
 /** Feishu and Lark are one product under two names, and an application belongs to one of them. */
 const DOMAINS = ['https://open.feishu.cn', 'https://open.larksuite.com'];
-const RATE_LIMIT_CODES = [99991400, 230020];
+/** They come with the status 400, like a refusal. */
+const RATE_LIMIT_CODES: unknown[] = [99991400, 230020];
 const PONG_TIMEOUT_SECONDS = 30;
 
 const answerSchema = z.looseObject({ code: z.number(), msg: z.string().optional() });
@@ -96,8 +97,8 @@ async function signIn({ app_id, app_secret, domain: known }: Credentials, signal
 }
 
 async function callApi(domain: string, path: string, request: Parameters<typeof requestJson>[2]) {
-  const answer = await requestJson(`${domain}/open-apis/${path}`, answerSchema, request);
-  if (RATE_LIMIT_CODES.includes(answer.code)) throw new RateLimit(1);
+  const isRateLimit = (answer: unknown) => isRecord(answer) && RATE_LIMIT_CODES.includes(answer.code);
+  const answer = await requestJson(`${domain}/open-apis/${path}`, answerSchema, { ...request, isRateLimit });
   if (answer.code !== 0) throw new Refusal(answer.msg ?? `Lark refused with code ${answer.code}`);
   return answer;
 }
