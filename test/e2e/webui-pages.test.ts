@@ -18,8 +18,9 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
     'outside.svg': SQUARE,
     'work/img/a.svg': SQUARE,
     'work/site/a.css': 'h1 { color: rgb(1, 2, 3) }',
+    'work/site/a.js': 'document.querySelector("h1").title = "Found"',
     'work/site/index.html':
-      '<link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">',
+      '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">',
   });
   const workspace = join(folder.path, 'work');
   const { assistant } = await registerScriptedAgent(server.backend);
@@ -44,10 +45,11 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
   await frame.locator('img[src^="data:"]').waitFor();
   const facts = await frame.locator('h1').evaluate((heading) => ({
     color: getComputedStyle(heading).color,
+    title: heading.getAttribute('title'),
     sources: Array.from(document.images, (image) => image.getAttribute('src')?.slice(0, 6)),
     origin: window.origin,
   }));
-  assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', sources: ['data:i', '../../'], origin: 'null' });
+  assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', title: 'Found', sources: ['data:i', '../../'], origin: 'null' });
   assert.equal(await page.evaluate(() => history.length), steps);
   assert.equal(await panel.getByText('Inspect element').count(), 0);
 

@@ -8,6 +8,7 @@ silenceConsole();
 
 const TEXTS: Record<string, string> = {
   '/shop/site/css/a.css': 'a { background: url(img/bg.png) } b { mask: url(#m); cursor: url("../../../out.png") }',
+  '/shop/site/css/b.css': 'p { color: red }',
   '/shop/site/app.js': 'say("$& </script>")',
   '/shop/site/empty.js': '',
 };
@@ -32,6 +33,10 @@ for (const [html, inlined = html] of [
   [
     '<script defer data-async="1" src="app.js" async=""></script>',
     '<script data-async="1">say("$& <\\/script>")</script>',
+  ],
+  [
+    '<script src="app.js" defer></script><link href="css/b.css" media="print"><p></p></html>',
+    '<style media="print">p { color: red }</style><p></p></html><script>say("$& <\\/script>")</script>',
   ],
   ['<script src="app.js">own()</script><script src="empty.js"></script>'],
 ] as const) {

@@ -3,7 +3,7 @@ import { resolveWorkspaceAssetPath } from './paths.ts';
 
 const ABSOLUTE_ADDRESS = /^(https?:\/\/|data:|\/\/)/i;
 const IMAGE = /<img(?<before>(?:\s[^>]*?)?)\ssrc=(?<quote>["'])(?<address>[^>]+?)\k<quote>(?<after>[^>]*)>/gi;
-const LINK = /<link(?:\s[^>]*?)?\shref=(?<quote>["'])(?<address>[^>]+?)\k<quote>[^>]*>/gi;
+const LINK = /<link(?<before>(?:\s[^>]*?)?)\shref=(?<quote>["'])(?<address>[^>]+?)\k<quote>(?<after>[^>]*)>/gi;
 const SCRIPT =
   /<script(?<before>(?:\s[^>]*?)?)\ssrc=(?<quote>["'])(?<address>[^>]+?)\k<quote>(?<after>[^>]*)>(?<end><\/script>)?/gi;
 const CSS_URL = /url\(\s*(?<quote>["']?)(?<address>[^"')]+?)\k<quote>\s*\)/gi;
@@ -53,7 +53,7 @@ export async function inlineWorkspaceAssets(
       try {
         const path = resolveWorkspaceAssetPath(from, toPath(address), workspace);
         const inlined = await inline({ path, before, after });
-        if (!inlined) continue;
+        if (inlined === null) continue;
         result += text.slice(position, match.index) + inlined;
         position = match.index + match[0].length;
       } catch (error) {
@@ -65,35 +65,42 @@ export async function inlineWorkspaceAssets(
 
   const withImages = await replaceEach(html, { pattern: IMAGE, what: 'image' }, async ({ path, before, after }) => {
     const data = await read.image({ path, workspace });
-    return data && `<img${before} src="${data}"${after}>`;
+    return data ? `<img${before} src="${data}"${after}>` : null;
   });
 
   const withStyles = await replaceEach(
     withImages,
     { pattern: LINK, what: 'CSS', isWanted: isStylesheet },
-    async ({ path: from }) => {
+    async ({ path: from, before, after }) => {
       const css = await read.text({ path: from, workspace });
       if (!css) return null;
       const complete = await replaceEach(css, { pattern: CSS_URL, what: 'CSS resource', from }, async ({ path }) => {
         const data = await read.image({ path, workspace });
-        return data && `url("${data}")`;
+        return data ? `url("${data}")` : null;
       });
-      return `<style>${complete.replace(/<\/(style)/gi, '<\\/$1')}</style>`;
+      // Or what is meant for paper would change the screen.
+      const [media = ''] = /\smedia=("[^"]*"|'[^']*')/i.exec(before + after) ?? [];
+      return `<style${media}>${complete.replace(/<\/(style)/gi, '<\\/$1')}</style>`;
     },
   );
 
   const isEmpty = ({ groups }: RegExpExecArray) => groups?.end !== undefined;
-  return replaceEach(
+  // A script without an address cannot be deferred, and would run before the elements that it looks for.
+  let deferred = '';
+  const withScripts = await replaceEach(
     withStyles,
     { pattern: SCRIPT, what: 'script', isWanted: isEmpty },
     async ({ path, before, after }) => {
       const code = await read.text({ path, workspace });
-      return (
-        code &&
-        `<script${(before + after).replace(LOAD_TIMING, '')}>${code.replace(/<\/(script)/gi, '<\\/$1')}</script>`
-      );
+      if (!code) return null;
+      const attributes = before + after;
+      const script = `<script${attributes.replace(LOAD_TIMING, '')}>${code.replace(/<\/(script)/gi, '<\\/$1')}</script>`;
+      if (!/\sdefer(?![\w-])/i.test(attributes)) return script;
+      deferred += script;
+      return '';
     },
   );
+  return withScripts + deferred;
 }
 
 function isStylesheet({ 0: tag, groups }: RegExpExecArray): boolean {
