@@ -33,14 +33,14 @@ interface SettingsTab {
 const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/account', label: 'settings.agents', icon: Bot },
   { path: '/settings/commerce', label: 'settings.model', icon: Cpu },
-  { path: '/settings/skills', label: 'settings.skills', icon: Sparkles },
+  { path: '/settings/skills', label: 'settings.skills', icon: Sparkles, group: 'settings.groupAiCore' },
   { path: '/settings/tools', label: 'settings.tools', icon: Plug },
   { path: '/settings/appearance', label: 'settings.appearancePanel', icon: Palette, group: 'settings.groupApp' },
   { path: '/settings/webui', label: 'settings.webui', icon: Globe },
   ...(isDesktopApp() ? [{ path: '/settings/pet', label: 'pet.desktopPet', icon: PawPrint }] : []),
   { path: '/settings/system', label: 'settings.system', icon: SlidersHorizontal },
-  { path: '/settings/memory', label: 'settings.memory.title', icon: Brain, group: 'settings.groupAbout' },
-  { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive },
+  { path: '/settings/memory', label: 'settings.memory.title', icon: Brain },
+  { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive, group: 'settings.archived.title' },
 ];
 
 /** They take the places of the tabs with the same paths. */
