@@ -24,7 +24,21 @@ import { SpeechTest } from './SpeechTest.tsx';
 import styles from './speech.module.css';
 
 const SOURCE_NAMES = { openai: 'OpenAI', deepgram: 'Deepgram', custom: 'Custom' };
-const LANGUAGES = ['zh-CN', 'zh-TW', 'en', 'ja', 'ko', 'es', 'fr', 'de', 'pt', 'ru', 'tr', 'uk'];
+/** Each in its own words. What is spoken need not be the language of the window. */
+const LANGUAGES = [
+  { value: 'zh-CN', label: '中文（简体）' },
+  { value: 'zh-TW', label: '中文（繁體）' },
+  { value: 'en', label: 'English' },
+  { value: 'ja', label: '日本語' },
+  { value: 'ko', label: '한국어' },
+  { value: 'es', label: 'Español' },
+  { value: 'fr', label: 'Français' },
+  { value: 'de', label: 'Deutsch' },
+  { value: 'pt', label: 'Português' },
+  { value: 'ru', label: 'Русский' },
+  { value: 'tr', label: 'Türkçe' },
+  { value: 'uk', label: 'Українська' },
+];
 /** OpenAI knows only "zh", and writes in the script of its prompt. */
 const TRADITIONAL_CHINESE_PROMPT = '以下是普通話的句子。';
 
@@ -57,7 +71,7 @@ async function store(config: SpeechToTextConfig): Promise<SpeechToTextConfig> {
 }
 
 function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [source, setSource] = useState(getSpeechSource(stored));
   /** Text fields that are being typed in; they are stored when they lose the focus. */
   const [typed, setTyped] = useState<{ base_url?: string; api_key?: string; model?: string }>({});
@@ -108,7 +122,6 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
       {t(isRequired ? 'settings.speechToTextRequired' : 'settings.speechToTextOptional')}
     </span>
   );
-  const languageNames = new Intl.DisplayNames(i18n.language, { type: 'language' });
 
   return (
     <div className={styles.fields}>
@@ -176,10 +189,7 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
           <KestSelect<string>
             {...control}
             value={fields.language}
-            options={[
-              { value: '', label: t('settings.speechToTextLanguageAuto') },
-              ...LANGUAGES.map((value) => ({ value, label: languageNames.of(value) })),
-            ]}
+            options={[{ value: '', label: t('settings.speechToTextLanguageAuto') }, ...LANGUAGES]}
             onChange={(language) => save({ language, prompt: language === 'zh-TW' ? TRADITIONAL_CHINESE_PROMPT : '' })}
           />
         )}
