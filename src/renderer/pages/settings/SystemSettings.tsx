@@ -4,6 +4,7 @@ import { isDesktopApp } from '../../base/platform/platform.ts';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
 import { SpeechCard } from './speech/SpeechCard.tsx';
 import { BrowserDataSettings } from './system/BrowserDataSettings.tsx';
+import { CdpSettings } from './system/CdpSettings.tsx';
 import { ClientSwitchRow, TimeoutRow } from './system/ClientSettingRows.tsx';
 import { CrossSessionRow } from './system/CrossSessionRow.tsx';
 import { CloseToTrayRow, DevToolsRow, HardwareAccelerationRow, StartOnBootRow } from './system/DesktopRows.tsx';
@@ -33,6 +34,7 @@ export function SystemSettings() {
       </div>
       <SpeechCard />
       {isDesktop && <BrowserDataSettings />}
+      {isDesktop && <CdpSettings />}
     </SettingsPageWrapper>
   );
 }
