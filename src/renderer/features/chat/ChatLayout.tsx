@@ -59,7 +59,7 @@ export function ChatLayout({
           <div className={styles.titleArea}>
             {headerLeading}
             <ChatTitleEditor conversationId={conversation_id} title={title} onRename={onRenameTitle} />
-            {minimap}
+            {minimap && <div className={styles.search}>{minimap}</div>}
           </div>
           <div className={styles.extra}>{headerExtra}</div>
         </div>

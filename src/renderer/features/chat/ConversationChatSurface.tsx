@@ -63,8 +63,8 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
       headerLeading={!isLoading && logo}
       headerExtra={
         <>
-          {conversation.type === 'acp' && !isMobile && restartButton}
           <CronJobManager conversation_id={id} cron_job_id={context.cron_job_id} />
+          {conversation.type === 'acp' && !isMobile && restartButton}
         </>
       }
     >
