@@ -8,6 +8,7 @@ import { linkManifest } from './app/installed-app/manifest.ts';
 import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
+import { fetchChatPageEarly } from './app/routes/early-chat.ts';
 import { initLanguage } from './base/language/language.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
@@ -38,4 +39,5 @@ function renderRoot(): void {
   const element = document.getElementById('root');
   if (!element) throw new Error('The page has no root element');
   createRoot(element).render(<Root />);
+  fetchChatPageEarly();
 }

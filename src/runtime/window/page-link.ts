@@ -40,6 +40,8 @@ export class PageLink extends Emitter<{ message: [message: PageMessage] }> {
   async install(startScript: string): Promise<void> {
     await Promise.all([
       this.#page.send('Runtime.enable'),
+      // Each line that the page logs would carry its whole stack, and each request too. We tell only where it began.
+      this.#page.send('Runtime.setMaxCallStackSizeToCapture', { size: 1 }).catch(ignoreIfGone),
       this.#page.send('Runtime.addBinding', { name: NAMES.binding }),
       this.setStartScript(startScript),
     ]);
