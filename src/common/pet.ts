@@ -13,6 +13,8 @@ export interface BubbleChoice {
   label: string;
   isChecked?: boolean;
   beginsGroup?: boolean;
+  /** Names the group that begins here. */
+  heading?: string;
 }
 
 /** In the person's language already. */

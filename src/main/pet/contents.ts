@@ -26,7 +26,7 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
   const sizes = PET_SIZES.map(({ px, label }, index) => ({
     label: t(label, { px }),
     isChecked: px === size,
-    beginsGroup: index === 0,
+    heading: index === 0 ? t('pet.size') : undefined,
     run: () => actions.setSize(px),
   }));
   return {
@@ -35,7 +35,7 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
       { label: t('pet.pat'), run: actions.pat },
       ...sizes,
       { label: t('pet.dnd'), isChecked: dnd, beginsGroup: true, run: () => actions.setDnd(!dnd) },
-      { label: t('pet.resetPosition'), run: actions.resetPosition },
+      { label: t('pet.resetPosition'), beginsGroup: true, run: actions.resetPosition },
       { label: t('pet.hide'), run: actions.hide },
     ],
   };

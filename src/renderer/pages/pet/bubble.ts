@@ -20,7 +20,7 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
     dir: direction,
     role: isMenu ? 'menu' : 'alertdialog',
   });
-  const addText = (tag: 'h1' | 'pre' | 'p', textContent?: string) =>
+  const addText = (tag: 'h1' | 'h2' | 'pre' | 'p', textContent?: string) =>
     textContent &&
     box.append(Object.assign(document.createElement(tag), { textContent, dir: tag === 'pre' ? 'ltr' : 'auto' }));
 
@@ -31,7 +31,8 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
     box.disabled = true;
     setTimeout(() => box.removeAttribute('disabled'), ARMING_DELAY_MS);
   }
-  for (const [index, { label, isChecked, beginsGroup }] of choices.entries()) {
+  for (const [index, { label, isChecked, beginsGroup, heading }] of choices.entries()) {
+    addText('h2', heading);
     const button = Object.assign(document.createElement('button'), {
       textContent: label,
       className: beginsGroup ? 'apart' : '',
