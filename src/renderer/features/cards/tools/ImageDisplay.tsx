@@ -5,6 +5,7 @@ import { Image, toast } from '../../../base/kit/index.ts';
 import { copyImageToClipboard, saveImage } from '../../../base/platform/image-export.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
+import { getLastSegment } from '../../../state/files/file-names.ts';
 import { getImageFileName } from '../../../state/messages/tool-result.ts';
 import { Note } from '../parts/marks.tsx';
 import { resolveImageSource } from './image-files.ts';
@@ -41,7 +42,7 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
   const download = () => saveImage(source, name);
   return (
     <div className={styles.picture}>
-      <Image src={source} alt={name} referrerPolicy="no-referrer" onError={() => setLoaded({ image })} />
+      <Image src={source} alt={getLastSegment(path) || t('acp.image.generated_alt')} referrerPolicy="no-referrer" onError={() => setLoaded({ image })} />
       <div className={styles.pictureActions}>
         <IconButton
           size="small"
