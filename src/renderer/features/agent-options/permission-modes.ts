@@ -35,6 +35,16 @@ export function describeMode(
   };
 }
 
+/** On a phone each agent's modes keep their own names. */
+export function describeModeInSheet(mode: SelectChoice, backend: string | undefined, t: TFunction): SelectChoice {
+  const key = `agentMode.managedDescription.${mode.value}`;
+  const description =
+    backend === 'codex'
+      ? t(key, { defaultValue: mode.description ?? '' })
+      : describeMode(mode, backend, t).description;
+  return { value: mode.value, label: translateModeLabel(mode, t), description };
+}
+
 export function translateModeLabel({ value, label }: SelectChoice, t: TFunction): string {
   return t(`agentMode.${value}`, { defaultValue: label });
 }

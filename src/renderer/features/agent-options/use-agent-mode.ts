@@ -22,7 +22,7 @@ export interface AgentModeSource {
 }
 
 /** The permission mode, for its pill and for the action sheet of a phone. */
-export function useAgentMode(source: AgentModeSource) {
+export function useAgentMode(source: AgentModeSource, describe: typeof describeMode = describeMode) {
   const { backend, conversation_id = '', initialMode, dynamicModes = [], onModeSelect, onModeChanged } = source;
   const { t } = useTranslation();
   const config = useAcpConfigOptions({
@@ -34,7 +34,7 @@ export function useAgentMode(source: AgentModeSource) {
   });
   const option = config.mode ?? { id: 'mode', category: 'mode', currentValue: null, options: [] };
   const offered = option.options.length > 0 ? option.options : dynamicModes;
-  const modes = offered.map((mode) => describeMode(mode, backend, t, source.modeLabelFormatter));
+  const modes = offered.map((mode) => describe(mode, backend, t, source.modeLabelFormatter));
   const shownMode =
     option.currentValue ?? (findChoice(modes, initialMode) ?? modes[0])?.value ?? initialMode ?? 'default';
   const selectedMode = config.pendingValues[option.id] ?? shownMode;

@@ -9,6 +9,7 @@ import {
   type MobileActionSheetEntry,
   type MobileActionSheetOption,
 } from '../../../base/menus/sheet-entries.ts';
+import { describeModeInSheet } from '../../agent-options/permission-modes.ts';
 import { type AgentModeSource, useAgentMode } from '../../agent-options/use-agent-mode.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
 import type { SendBoxAttachMenu } from '../../composer/SendBoxAttachMenu.tsx';
@@ -26,7 +27,7 @@ interface ToolsSheetProps {
 /** The composer's tools on a phone. */
 export function ToolsSheet({ open, onClose, modelEntries, modeSource, fileSources, loadedSkills }: ToolsSheetProps) {
   const { t } = useTranslation();
-  const mode = useAgentMode(modeSource);
+  const mode = useAgentMode(modeSource, describeModeInSheet);
   const upload = useLocalFileUploadEntries(fileSources);
 
   const entries: MobileActionSheetEntry[] = [

@@ -10,7 +10,7 @@ import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import { buildModelEntries } from '../../../features/agent-options/model-entries.tsx';
 import { findProviderModel, listProviderModels, toModelEntryId } from '../../../features/agent-options/model-menu.ts';
-import { describeMode } from '../../../features/agent-options/permission-modes.ts';
+import { describeModeInSheet } from '../../../features/agent-options/permission-modes.ts';
 import { getSkillDisplayDescription, getSkillDisplayName } from '../../../state/skills/available-skills.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { describeTools } from './mcp-wording.ts';
@@ -31,7 +31,7 @@ export function GuidActionSheet({ choices, fileEntries, ...sheet }: GuidActionSh
       key: 'permission',
       label: t('agentMode.permission'),
       icon: <ShieldCheck />,
-      choices: choices.modes.map((mode) => describeMode(mode, choices.backend, t)),
+      choices: choices.modes.map((mode) => describeModeInSheet(mode, choices.backend, t)),
       current: choices.mode,
       onSelect: choices.setMode,
     }),
