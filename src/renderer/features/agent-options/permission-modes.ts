@@ -39,9 +39,7 @@ export function describeMode(
 export function describeModeInSheet(mode: SelectChoice, backend: string | undefined, t: TFunction): SelectChoice {
   const key = `agentMode.managedDescription.${mode.value}`;
   const description =
-    backend === 'codex'
-      ? t(key, { defaultValue: mode.description ?? '' })
-      : describeMode(mode, backend, t).description;
+    backend === 'codex' ? t(key, { defaultValue: mode.description ?? '' }) : describeMode(mode, backend, t).description;
   return { value: mode.value, label: translateModeLabel(mode, t), description };
 }
 

@@ -42,7 +42,12 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
   const download = () => saveImage(source, name);
   return (
     <div className={styles.picture}>
-      <Image src={source} alt={getLastSegment(path) || t('acp.image.generated_alt')} referrerPolicy="no-referrer" onError={() => setLoaded({ image })} />
+      <Image
+        src={source}
+        alt={getLastSegment(path) || t('acp.image.generated_alt')}
+        referrerPolicy="no-referrer"
+        onError={() => setLoaded({ image })}
+      />
       <div className={styles.pictureActions}>
         <IconButton
           size="small"
