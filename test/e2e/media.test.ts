@@ -83,8 +83,10 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   await gallery.waitFor({ state: 'detached' });
   await page.getByTestId('media-prompt').pressSequentially('At night: @');
   await page.keyboard.press('Enter');
+  await page.getByTestId('media-composer').getByRole('button', { name: 'Reference', exact: true }).click();
+  await page.getByRole('option', { name: 'Image1' }).click();
   await page.keyboard.press('Enter');
-  await jobsIn(page, 'completed').getByText('At night: @Image1').waitFor();
+  await jobsIn(page, 'completed').getByText('At night: @Image1 @Image1').waitFor();
   assert.equal(service.orders.at(-1)?.path, '/v1/images/edits');
 
   service.state.intercept = (_, response) =>
@@ -226,7 +228,8 @@ test('at a start, the built-in image server follows the chosen model, and the jo
   const wish = { kind: 'image', profileId: 'p', model: 'm', prompt: 'A cat', ratio: '4:3', count: 2 } as const;
   const job: MediaJob = { ...wish, id: 'j', conversationId, createdAt: Date.now(), status: 'running', results };
   const [studioFolder = ''] = globSync(`${folder.path}/*/media-studio`);
-  writeFileSync(join(studioFolder, 'jobs.json'), JSON.stringify([{ ...job, managedBinding: { runId: 'run' } }]));
+  const stored = { ...job, managedBinding: { runId: 'run' }, options: { files: [] }, orders: [] };
+  writeFileSync(join(studioFolder, 'jobs.json'), JSON.stringify([stored]));
 
   await using app = await startApplication({ userDataDir: folder.path });
   await app.visit(`/conversation/${conversationId}`);

@@ -83,7 +83,12 @@ export interface MediaJob {
   model: string;
   prompt: string;
   ratio: string;
+  resolution?: string;
+  /** Seconds, of a video. */
+  duration?: number;
   count: number;
+  /** What the account was told that it would cost. */
+  estimatedCredits?: number;
   createdAt: number;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
   /** In the order of their arrival. */

@@ -67,7 +67,9 @@ function createManagedStudioPolicy(workspaces: AccountWorkspaces, workspace: Acc
       }),
     quote,
     async admit(request, profile) {
-      if (!(await quote(request, profile)).affordable) throw new Error('orvel_credits_insufficient');
+      const { credits, affordable } = await quote(request, profile);
+      if (!affordable) throw new Error('orvel_credits_insufficient');
+      return credits;
     },
   };
 }

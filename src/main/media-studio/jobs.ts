@@ -32,8 +32,8 @@ export interface StoredJob extends MediaJob {
 
 export type JobStore = Awaited<ReturnType<typeof openJobStore>>;
 
-export function describeJob({ options: _options, orders: _orders, ...job }: StoredJob): MediaJob {
-  return structuredClone(job);
+export function describeJob({ options: { resolution, duration }, orders: _orders, ...job }: StoredJob): MediaJob {
+  return structuredClone({ ...job, resolution, duration });
 }
 
 /** Jobs are changed in place; `save` resolves when all that has changed so far is on disk. */

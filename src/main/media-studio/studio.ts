@@ -19,8 +19,8 @@ export interface StudioPolicy {
   checkSession(): void;
   listProfiles(): Promise<KeyedProfile[]>;
   quote(request: MediaRequest, profile: KeyedProfile): Promise<MediaQuote>;
-  /** Asked before a job is made; fails when it may not run. */
-  admit(request: MediaRequest, profile: KeyedProfile): Promise<void>;
+  /** Asked before a job is made for its price in credits; fails when it may not run. */
+  admit(request: MediaRequest, profile: KeyedProfile): Promise<number>;
 }
 
 export type MediaStudio = Awaited<ReturnType<typeof createMediaStudio>>;
@@ -63,7 +63,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     const references = await Promise.all(files.map(readReference));
     for (const reference of references) checkReference(profile, reference);
     const duration = profile.kind === 'video' ? chooseDuration(profile, options.duration) : undefined;
-    await policy?.admit(request, profile);
+    const estimatedCredits = await policy?.admit(request, profile);
 
     const orderCount = profile.kind === 'video' ? 1 : count;
     const copies = await Promise.all(references.map((reference) => storeAsset(assetsFolder, reference)));
@@ -76,6 +76,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       prompt,
       ratio: ratio && !automaticRatio ? ratio : findNearestRatio(references.find(({ aspect }) => aspect)?.aspect ?? 1),
       count: orderCount,
+      estimatedCredits,
       createdAt: Date.now(),
       status: 'queued',
       results: [],

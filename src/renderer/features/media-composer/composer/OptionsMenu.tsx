@@ -1,8 +1,8 @@
 import { SlidersHorizontal } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { MAX_IMAGE_COUNT, MEDIA_RATIOS, type MediaProfile } from '../../../../common/records/media.ts';
+import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { Checkbox, Slider } from '../../../base/kit/index.ts';
-import { formatNumber } from '../../../base/language/format.ts';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
 import { clamp } from '../../../base/values/clamp.ts';
@@ -11,10 +11,14 @@ import { AUTO, changeMediaOptions, type MediaOptions, useMediaOptions } from './
 
 const RESOLUTIONS = { image: [AUTO, '1K', '2K', '4K'], video: ['480P', '720P', '1080P'] };
 const COUNTS = Array.from({ length: MAX_IMAGE_COUNT }, (_, index) => index + 1);
+/** Of the account's models. */
+const MAX_MANAGED_COUNT = 4;
 const REFERENCE_MODES = { auto: 'smartReference', first_frame: 'firstFrame', first_last: 'firstLast' };
 
 export function OptionsMenu({ profile: { kind, durationRange } }: { profile: MediaProfile }) {
-  const { t, i18n } = useTranslation(undefined, { keyPrefix: 'settings.media' });
+  const { t } = useTranslation(undefined, { keyPrefix: 'settings.media' });
+  const label = useTranslation().t('settings.nodes.parameters');
+  const { commercial } = useAuth();
   const options = useMediaOptions(kind);
   const change = (changes: Partial<MediaOptions>) => changeMediaOptions(kind, changes);
   const duration = clamp(options.duration, ...durationRange);
@@ -29,7 +33,7 @@ export function OptionsMenu({ profile: { kind, durationRange } }: { profile: Med
   return (
     <Popup
       kind="dialog"
-      label={t('outputTab')}
+      label={label}
       className={styles.options}
       renderTrigger={(trigger) => (
         <RuntimeSelectorPill
@@ -61,7 +65,8 @@ export function OptionsMenu({ profile: { kind, durationRange } }: { profile: Med
             <Choice
               label={t('count')}
               values={COUNTS}
-              name={(count) => formatNumber(count, i18n.language)}
+              name={(count) => t('countLabel', { count })}
+              isOffered={(count) => !commercial || count <= MAX_MANAGED_COUNT}
               value={options.count}
               onChange={(count) => change({ count })}
             />
@@ -114,10 +119,13 @@ interface ChoiceProps<Value> {
   values: readonly Value[];
   value: Value;
   name(value: Value): string;
+  isOffered?(value: Value): boolean;
   onChange(value: Value): void;
 }
 
-function Choice<Value extends string | number>({ label, hint, values, value, name, onChange }: ChoiceProps<Value>) {
+function Choice<Value extends string | number>(props: ChoiceProps<Value>) {
+  const { label, hint, values, value, name, isOffered = () => true, onChange } = props;
+  const { t } = useTranslation();
   return (
     <fieldset>
       <legend title={hint}>{label}</legend>
@@ -127,7 +135,8 @@ function Choice<Value extends string | number>({ label, hint, values, value, nam
             key={each}
             type="button"
             aria-pressed={each === value}
-            title={each === AUTO ? hint : undefined}
+            disabled={!isOffered(each)}
+            title={isOffered(each) ? (each === AUTO ? hint : undefined) : t('settings.media.unsupportedParameters')}
             onClick={() => onChange(each)}
           >
             {name(each)}

@@ -20,9 +20,9 @@ export function PriceNote({ request }: { request: MediaRequest }) {
     { keepPreviousData: true },
   );
 
-  function describe(): string | undefined {
+  function describe(): string {
     if (error) return t('settings.media.quoteUnavailable');
-    if (!quote) return undefined;
+    if (!quote) return t('settings.media.quoting');
     const credits = formatNumber(quote.credits, i18n.language, { maximumFractionDigits: 3 });
     if (quote.affordable) return t('settings.media.estimatedCredits', { credits });
     return t('settings.media.admissionInsufficient', { estimated: credits, available: toCredits(availableQuota) });

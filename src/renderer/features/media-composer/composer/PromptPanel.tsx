@@ -1,5 +1,5 @@
-import { Images, Plus, Settings, Upload, WandSparkles } from 'lucide-react';
-import { useState } from 'react';
+import { AtSign, Images, Plus, Settings, Upload, WandSparkles } from 'lucide-react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
@@ -26,7 +26,7 @@ import { OptionsMenu } from './OptionsMenu.tsx';
 import { describeMediaFailure, optimizeDraft } from './optimize.ts';
 import { PriceNote } from './PriceNote.tsx';
 import { PromptText } from './PromptText.tsx';
-import { addReferences, importReferences, takesReference } from './references.ts';
+import { addReferences, importReferences, nameReferences, takesReference } from './references.ts';
 
 interface Props {
   kind: MediaKind;
@@ -44,6 +44,8 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const [work, setWork] = useState<'generating' | 'optimizing'>();
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const isUploading = useIsUploading('sendbox');
+  const text = useRef<HTMLTextAreaElement>(null);
+  const [mentionIndex, setMentionIndex] = useState<number>();
 
   const profiles = data?.filter((each) => each.kind === kind && each.enabled && each.hasKey) ?? [];
   const profile = profiles.find(({ id }) => id === options.profileId) ?? profiles[0];
@@ -56,6 +58,11 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const intakeProps = useFileIntake(undefined, attachUploads);
   const { openDevicePicker, hiddenFileInput } = useDeviceUpload(undefined, attachUploads);
   const pickFiles = isDesktopApp() ? createFileSelector(attach).openFileSelector : openDevicePicker;
+  function openMentions(): void {
+    text.current?.focus();
+    setMentionIndex(0);
+  }
+
   const configure = () => navigate(mediaSettingsPath(kind));
 
   async function generate(): Promise<void> {
@@ -85,7 +92,15 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   return (
     <div className={styles.card} data-testid="media-composer">
       <ComposerPanel {...intakeProps}>
-        <PromptText kind={kind} draftKey={draftKey} isReadOnly={work === 'generating'} onSubmit={generate} />
+        <PromptText
+          ref={text}
+          kind={kind}
+          draftKey={draftKey}
+          activeIndex={mentionIndex}
+          setActiveIndex={setMentionIndex}
+          isReadOnly={work === 'generating'}
+          onSubmit={generate}
+        />
         <UploadProgressList source="sendbox" />
         <div className={styles.row}>
           <Popup
@@ -110,6 +125,12 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
               </>
             )}
           </Popup>
+          <IconButton
+            icon={AtSign}
+            label={t('settings.media.referenceAssets')}
+            disabled={!hasMediaStudio() || work === 'generating'}
+            onClick={openMentions}
+          />
           {profile && <OptionsMenu profile={profile} />}
           <span className={styles.space} />
           {profile && (
@@ -142,10 +163,16 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           {t(work === 'optimizing' ? 'settings.media.optimizing' : 'settings.media.optimizeAction')}
         </Button>
       </div>
-      {(obstacle || draft.skillNames.length > 0) && (
-        <p className={styles.note} role={obstacle ? 'alert' : undefined}>
-          {obstacle || t('settings.media.skillGenerationHint')}
+      {obstacle && (
+        <p className={styles.note} role="alert">
+          {obstacle}
         </p>
+      )}
+      {!obstacle && nameReferences(draft.files).size > 0 && (
+        <p className={styles.note}>{t('settings.media.referencePromptHint')}</p>
+      )}
+      {!obstacle && draft.skillNames.length > 0 && (
+        <p className={styles.note}>{t('settings.media.skillGenerationHint')}</p>
       )}
       {commercial && profile && hasPrompt && <PriceNote request={buildMediaRequest(profile, draft, options)} />}
       {hiddenFileInput}

@@ -1,5 +1,5 @@
 import { FileAudio, FileVideo, X } from 'lucide-react';
-import { type KeyboardEvent, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useId } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { MediaKind } from '../../../../common/records/media.ts';
@@ -14,17 +14,18 @@ interface Props {
   kind: MediaKind;
   draftKey: string;
   isReadOnly: boolean;
+  ref: RefObject<HTMLTextAreaElement | null>;
+  /** In the list of pictures to mention. Absent while it is closed. */
+  activeIndex?: number;
+  setActiveIndex(index?: number): void;
   onSubmit(): void;
 }
 
 /** The references and the prompt, in which "@" mentions one of them. */
-export function PromptText({ kind, draftKey, isReadOnly, onSubmit }: Props) {
+export function PromptText({ ref: text, kind, draftKey, activeIndex, setActiveIndex, isReadOnly, onSubmit }: Props) {
   const { t } = useTranslation();
   const { prompt, files } = useMediaDraft(draftKey);
-  const text = useRef<HTMLTextAreaElement>(null);
   const listId = useId();
-  /** Absent while the list of mentions is closed. */
-  const [activeIndex, setActiveIndex] = useState<number>();
   const names = nameReferences(files);
   const mentions = [...names];
 

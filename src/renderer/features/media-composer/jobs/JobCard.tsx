@@ -5,7 +5,7 @@ import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
 import { Button } from '../../../base/kit/index.ts';
-import { formatDateTime } from '../../../base/language/format.ts';
+import { formatDateTime, formatNumber } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
@@ -23,6 +23,7 @@ const TONES: Record<MediaJob['status'], Tone> = {
   interrupted: 'warning',
 };
 const WHEN = { dateStyle: 'medium', timeStyle: 'short' } as const;
+const CREDITS = { maximumFractionDigits: 3 };
 const SMALL = { type: 'text', size: 'small' } as const;
 
 interface Props {
@@ -33,7 +34,7 @@ interface Props {
 
 export function JobCard({ job, onReference, onChanged }: Props) {
   const { t, i18n } = useTranslation();
-  const { id, kind, prompt, ratio, status, results } = job;
+  const { id, kind, prompt, ratio, resolution, duration, estimatedCredits, status, results } = job;
   const { cancel, resume, download } = ipcBridge.mediaStudio;
   const isBusy = isJobBusy(job);
   const paths = results.map(({ path }) => path);
@@ -57,6 +58,13 @@ export function JobCard({ job, onReference, onChanged }: Props) {
         <Status tone={TONES[status]}>{t(`settings.media.status.${status}`)}</Status>
         <bdi>{job.model}</bdi>
         <bdi>{ratio}</bdi>
+        {resolution && <bdi>{resolution}</bdi>}
+        {duration && <span>{t('settings.media.secondsLabel', { count: duration })}</span>}
+        {estimatedCredits !== undefined && (
+          <span>
+            {t('settings.media.estimatedCredits', { credits: formatNumber(estimatedCredits, i18n.language, CREDITS) })}
+          </span>
+        )}
         <span>{formatDateTime(job.createdAt, i18n.language, WHEN)}</span>
       </div>
       {slots.length > 0 && <ImageGenerationBlock slots={slots} />}
