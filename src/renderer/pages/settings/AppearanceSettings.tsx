@@ -18,7 +18,7 @@ export function AppearanceSettings() {
         ))}
       </Section>
       {isDesktopApp() && (
-        <Section title={t('settings.scale')} description={t('settings.scaleDescription')}>
+        <Section title={t('settings.scale')}>
           <UiScaleSlider />
         </Section>
       )}

@@ -32,9 +32,9 @@ export function SystemSettings() {
         {isDesktop && <FolderRows />}
         {isDesktop && <DevToolsRow />}
       </div>
+      {isDesktop && <CdpSettings />}
       <SpeechCard />
       {isDesktop && <BrowserDataSettings />}
-      {isDesktop && <CdpSettings />}
     </SettingsPageWrapper>
   );
 }

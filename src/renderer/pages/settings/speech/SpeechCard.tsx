@@ -117,11 +117,8 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
         ? 'settings.speechToTextStreamingBadge'
         : 'settings.speechToTextWholeBadge',
     );
-  const note = (isRequired: boolean) => (
-    <span className={styles.note}>
-      {t(isRequired ? 'settings.speechToTextRequired' : 'settings.speechToTextOptional')}
-    </span>
-  );
+  const labelOf = (key: string, isRequired: boolean) =>
+    `${t(key)} (${t(isRequired ? 'settings.speechToTextRequired' : 'settings.speechToTextOptional')})`;
 
   return (
     <div className={styles.fields}>
@@ -140,8 +137,7 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
       </Field>
       {source === 'custom' && (
         <Field
-          label={t('settings.speechToTextBaseUrl')}
-          aside={note(true)}
+          label={labelOf('settings.speechToTextBaseUrl', true)}
           error={lacksAddress && fields.base_url ? t('settings.speechToTextBaseUrlInvalid') : undefined}
         >
           {(control) => (
@@ -154,7 +150,7 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
           )}
         </Field>
       )}
-      <Field label={t('settings.speechToTextApiKey')} aside={note(source !== 'custom')}>
+      <Field label={labelOf('settings.speechToTextApiKey', source !== 'custom')}>
         {(control) => (
           <Input.Password
             {...control}

@@ -1,31 +1,33 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Alert, Button } from '../../../base/kit/index.ts';
+import { formatNumber } from '../../../base/language/format.ts';
 import { describeSpeechError } from '../../../features/speech/errors.ts';
 import { pickAudioFile, useSpeechInput } from '../../../features/speech/use-speech-input.ts';
 import styles from './speech.module.css';
 
 const TEST_RECORDING_MS = 5000;
+const ONE_DECIMAL = { minimumFractionDigits: 1, maximumFractionDigits: 1 };
 
 /** `prepare` stores the settings, and resolves to whether they can be tried. */
 export function SpeechTest({ prepare }: { prepare(): Promise<boolean> }) {
   const { t, i18n } = useTranslation();
   const [result, setResult] = useState<{ text: string; elapsedMs: number }>();
-  const waitingSince = useRef(0);
+  const startedAt = useRef(0);
   const speech = useSpeechInput({
-    onTranscript: (text) => setResult({ text, elapsedMs: Date.now() - waitingSince.current }),
+    onTranscript: (text) => setResult({ text, elapsedMs: Date.now() - startedAt.current }),
   });
   const { status, error, availability } = speech;
 
   const stop = useEffectEvent(speech.stopRecording);
   useEffect(() => {
-    if (status === 'transcribing') waitingSince.current = Date.now();
     if (status !== 'recording') return;
     const timer = setTimeout(() => stop(), TEST_RECORDING_MS);
     return () => clearTimeout(timer);
   }, [status]);
 
   async function begin(): Promise<void> {
+    startedAt.current = Date.now();
     setResult(undefined);
     speech.clearError();
     if (!(await prepare())) return;
@@ -40,7 +42,7 @@ export function SpeechTest({ prepare }: { prepare(): Promise<boolean> }) {
     idle: idleNote,
     error: idleNote,
   }[status];
-  const seconds = result && (result.elapsedMs / 1000).toLocaleString(i18n.language, { maximumFractionDigits: 1 });
+  const seconds = result && formatNumber(result.elapsedMs / 1000, i18n.language, ONE_DECIMAL);
   return (
     <div className={styles.test}>
       <div className={styles.line}>
@@ -55,8 +57,12 @@ export function SpeechTest({ prepare }: { prepare(): Promise<boolean> }) {
       {result && (
         <Alert
           type="success"
-          title={`${t('settings.speechToTextTestResult')} · ${t('settings.speechToTextTestElapsed', { seconds })}`}
-          description={<bdi>{result.text}</bdi>}
+          title={
+            <>
+              {t('settings.speechToTextTestResult')} ({t('settings.speechToTextTestElapsed', { seconds })}):{' '}
+              <bdi>{result.text}</bdi>
+            </>
+          }
         />
       )}
     </div>

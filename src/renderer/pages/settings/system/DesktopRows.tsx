@@ -51,7 +51,8 @@ export function CloseToTrayRow() {
 export function HardwareAccelerationRow() {
   const { t } = useTranslation();
   const { data: status, mutate } = useSWR('system.gpu', () => application.getGpuStatus.invoke().then(unwrap));
-  const isOn = status?.userOverride ? status.userOverride === 'force-on' : !status?.autoDisabled;
+  if (!status) return null;
+  const isOn = status.userOverride ? status.userOverride === 'force-on' : !status.autoDisabled;
 
   async function storeAndRestart(isWanted: boolean): Promise<void> {
     await mutate(application.setGpuOverride.invoke({ override: isWanted ? 'force-on' : 'force-off' }).then(unwrap));
@@ -69,10 +70,10 @@ export function HardwareAccelerationRow() {
     });
   }
 
-  const description = t(`settings.hardwareAcceleration${status?.autoDisabled ? 'AutoDisabled' : 'Desc'}`);
+  const description = t(`settings.hardwareAcceleration${status.autoDisabled ? 'AutoDisabled' : 'Desc'}`);
   return (
     <SettingRow label={t('settings.hardwareAcceleration')} description={description}>
-      {(id) => <Switch id={id} checked={isOn} disabled={!status} onChange={confirm} />}
+      {(id) => <Switch id={id} checked={isOn} onChange={confirm} />}
     </SettingRow>
   );
 }
