@@ -18,14 +18,18 @@ export function Plans({ plans, toCredits }: { plans: readonly Plan[]; toCredits(
           <p className={styles.note}>
             <bdi>{subtitle}</bdi>
           </p>
-          <p className={styles.price}>{formatCurrency(price_amount, currency, i18n.language)}</p>
+          <p className={styles.price}>
+            <bdi>{formatCurrency(price_amount, currency, i18n.language)}</bdi>{' '}
+            <span className={styles.note}>
+              /{' '}
+              <bdi>
+                {formatNumber(duration_value, i18n.language, { style: 'unit', unit: 'day', unitDisplay: 'long' })}
+              </bdi>
+            </span>
+          </p>
           <p>
             <bdi>
               {toCredits(total_amount)} {t('settings.commerce.credits')}
-            </bdi>
-            {' · '}
-            <bdi>
-              {formatNumber(duration_value, i18n.language, { style: 'unit', unit: 'day', unitDisplay: 'long' })}
             </bdi>
           </p>
           <p className={styles.note}>{t('settings.commerce.allCapabilities')}</p>

@@ -5,6 +5,7 @@ import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, toast } from '../../../base/kit/index.ts';
 
+const CODE_LENGTH = 32;
 const CODE = /^[a-z0-9]{32}$/i;
 const WORDED_FAILURES = ['active_plan_conflict', 'networkError', 'sessionExpired'];
 
@@ -16,7 +17,7 @@ export function RedeemDialog({ onClosed }: { onClosed(): void }) {
 
   /** Gives the name of the text that says what went wrong. */
   async function tryCode(): Promise<string | undefined> {
-    if (!CODE.test(code.trim())) return 'invalidCode';
+    if (!CODE.test(code)) return 'invalidCode';
     const answer = await ipcBridge.rezuAccount.commerce.invoke({ kind: 'redeem', input: { code } });
     if (answer.success) return undefined;
     return WORDED_FAILURES.find((name) => name === answer.code) ?? 'redemptionFailed';
@@ -33,7 +34,13 @@ export function RedeemDialog({ onClosed }: { onClosed(): void }) {
     <FormDialog title={text('redeem')} saveText={text('redeem')} onSave={redeem} onClosed={onClosed}>
       <Field label={text('codePlaceholder')} hint={text('redemptionHint')} error={failure && text(failure)}>
         {(control) => (
-          <Input {...control} autoFocus dir="ltr" value={code} onChange={({ target }) => setCode(target.value)} />
+          <Input
+            {...control}
+            autoFocus
+            dir="ltr"
+            value={code}
+            onChange={({ target }) => setCode(target.value.trim().slice(0, CODE_LENGTH))}
+          />
         )}
       </Field>
     </FormDialog>
