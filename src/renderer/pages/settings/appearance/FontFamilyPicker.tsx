@@ -38,6 +38,9 @@ export function FontFamilyPicker({ label, value, onChange }: FontFamilyPickerPro
       aria-label={label}
       value={value}
       options={options}
+      optionRender={({ value: family, label }) => (
+        <span style={{ fontFamily: family === DEFAULT_FONT_FAMILY ? undefined : JSON.stringify(family) }}>{label}</span>
+      )}
       showSearch={{ optionFilterProp: 'label' }}
       notFoundContent={families ? t('settings.fontFamilyNoResults') : ' '}
       popupRender={(list) => (

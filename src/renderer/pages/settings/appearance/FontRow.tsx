@@ -41,6 +41,9 @@ export function FontRow({ target }: { target: FontTarget }) {
         aria-label={`${label}: ${t('settings.fontWeight')}`}
         value={fontWeights[target]}
         options={WEIGHTS.map(({ value, labelKey }) => ({ value, label: t(labelKey) }))}
+        optionRender={({ value: weight, label: name }) => (
+          <span style={{ fontWeight: weight === DEFAULT_FONT_WEIGHT ? undefined : weight }}>{name}</span>
+        )}
         popupMatchSelectWidth={false}
         onChange={(weight) => setFontWeight(target, weight)}
       />

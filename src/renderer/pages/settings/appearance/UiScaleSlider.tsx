@@ -1,4 +1,4 @@
-import { RotateCcw } from 'lucide-react';
+import { Minus, Plus, RotateCcw } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { FONT_SCALE_DEFAULT, FONT_SCALE_MAX, FONT_SCALE_MIN, FONT_SCALE_STEP } from '../../../../common/font-scale.ts';
@@ -22,16 +22,29 @@ export function UiScaleSlider() {
 
   return (
     <div className={styles.controls}>
+      <IconButton
+        icon={Minus}
+        label={t('settings.fontSizeDecrease')}
+        disabled={fontScale <= FONT_SCALE_MIN}
+        onClick={() => zoom(fontScale - FONT_SCALE_STEP)}
+      />
       <Slider
         className={styles.slider}
         ariaLabelForHandle={t('settings.scale')}
         min={FONT_SCALE_MIN}
         max={FONT_SCALE_MAX}
         step={FONT_SCALE_STEP}
+        marks={{ 1: ' ' }}
         value={shown}
         tooltip={{ open: false }}
         onChange={setDragged}
         onChangeComplete={zoom}
+      />
+      <IconButton
+        icon={Plus}
+        label={t('settings.fontSizeIncrease')}
+        disabled={fontScale >= FONT_SCALE_MAX}
+        onClick={() => zoom(fontScale + FONT_SCALE_STEP)}
       />
       <output className={styles.percent}>{formatNumber(shown, i18n.language, { style: 'percent' })}</output>
       <IconButton
