@@ -154,13 +154,13 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
         <Button
           type="text"
           size="small"
-          title={t('settings.media.optimize')}
+          title={t(work === 'optimizing' ? 'settings.media.optimizing' : 'settings.media.optimize')}
           icon={<WandSparkles size={14} />}
           loading={work === 'optimizing'}
           disabled={!profile || !hasPrompt || work === 'generating'}
           onClick={optimize}
         >
-          {t(work === 'optimizing' ? 'settings.media.optimizing' : 'settings.media.optimizeAction')}
+          {t('settings.media.optimizeAction')}
         </Button>
       </div>
       {obstacle && (

@@ -37,6 +37,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
           <Input
             {...control}
             dir="auto"
+            maxLength={20}
             value={input.displayName}
             onChange={({ target }) => setChanges({ ...changes, displayName: target.value })}
           />
@@ -47,6 +48,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
           <Input.TextArea
             {...control}
             dir="auto"
+            maxLength={160}
             autoSize={{ minRows: 2, maxRows: 6 }}
             placeholder={t('settings.account.signaturePlaceholder')}
             value={input.signature}
@@ -55,7 +57,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
         )}
       </Field>
       <div>
-        <Button type="primary" htmlType="submit" disabled={!isChanged} loading={isSaving}>
+        <Button type="primary" htmlType="submit" disabled={!isChanged || !input.displayName.trim()} loading={isSaving}>
           {t('settings.account.save')}
         </Button>
       </div>
