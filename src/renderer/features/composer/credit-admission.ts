@@ -1,6 +1,6 @@
-import { type CreditAdmission, QUOTA_PER_CREDIT } from '../../../common/api/account.ts';
+import type { CreditAdmission } from '../../../common/api/account.ts';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { formatNumber } from '../../base/language/format.ts';
+import { formatCredits } from '../../state/account/credits.ts';
 
 type Wording = [english: string, chinese: string];
 
@@ -36,10 +36,6 @@ export function formatCreditAdmissionMessage(admission: CreditAdmission, locale:
       ? describeShortfall(admission, locale)
       : (REFUSALS[admission.reason ?? ''] ?? UNKNOWN_REFUSAL);
   return locale.startsWith('zh') ? chinese : english;
-}
-
-export function formatCredits(quota: number, locale: string): string {
-  return formatNumber(quota / QUOTA_PER_CREDIT, locale, { maximumFractionDigits: 3 });
 }
 
 function describeShortfall(admission: CreditAdmission, locale: string): Wording {

@@ -1,9 +1,9 @@
 import { useEffect, useReducer, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
-import { QUOTA_PER_CREDIT, type WalletSummary } from '../../../common/api/account.ts';
+import type { WalletSummary } from '../../../common/api/account.ts';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { formatNumber } from '../../base/language/format.ts';
+import { formatCredits } from './credits.ts';
 import { followWallet, summarizeWallet } from './wallet.ts';
 
 const { commerce, balanceChanged } = ipcBridge.rezuAccount;
@@ -34,7 +34,6 @@ export function useWallet() {
     };
   }, [key, round]);
 
-  const toCredits = (quota: number | undefined) =>
-    quota === undefined ? '—' : formatNumber(quota / QUOTA_PER_CREDIT, language, { maximumFractionDigits: 3 });
+  const toCredits = (quota: number | undefined) => (quota === undefined ? '—' : formatCredits(quota, language));
   return { ...state, summary: state.wallet && summarizeWallet(state.wallet), toCredits, restart: () => restart() };
 }

@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaRequest } from '../../../../common/records/media.ts';
-import { formatNumber } from '../../../base/language/format.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { formatCreditCount } from '../../../state/account/credits.ts';
 import { useWallet } from '../../../state/account/use-wallet.ts';
 import styles from './composer.module.css';
 
@@ -23,7 +23,7 @@ export function PriceNote({ request }: { request: MediaRequest }) {
   function describe(): string {
     if (error) return t('settings.media.quoteUnavailable');
     if (!quote) return t('settings.media.quoting');
-    const credits = formatNumber(quote.credits, i18n.language, { maximumFractionDigits: 3 });
+    const credits = formatCreditCount(quote.credits, i18n.language);
     if (quote.affordable) return t('settings.media.estimatedCredits', { credits });
     return t('settings.media.admissionInsufficient', { estimated: credits, available: toCredits(availableQuota) });
   }

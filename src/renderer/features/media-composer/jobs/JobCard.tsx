@@ -5,9 +5,10 @@ import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
 import { Button } from '../../../base/kit/index.ts';
-import { formatDateTime, formatNumber } from '../../../base/language/format.ts';
+import { formatDateTime } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { formatCreditCount } from '../../../state/account/credits.ts';
 import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
 import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
 import { offerAsReference } from '../../pictures/reference-actions.tsx';
@@ -23,7 +24,6 @@ const TONES: Record<MediaJob['status'], Tone> = {
   interrupted: 'warning',
 };
 const WHEN = { dateStyle: 'medium', timeStyle: 'short' } as const;
-const CREDITS = { maximumFractionDigits: 3 };
 const SMALL = { type: 'text', size: 'small' } as const;
 
 interface Props {
@@ -62,7 +62,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
         {duration && <span>{t('settings.media.secondsLabel', { count: duration })}</span>}
         {estimatedCredits !== undefined && (
           <span>
-            {t('settings.media.estimatedCredits', { credits: formatNumber(estimatedCredits, i18n.language, CREDITS) })}
+            {t('settings.media.estimatedCredits', { credits: formatCreditCount(estimatedCredits, i18n.language) })}
           </span>
         )}
         <span>{formatDateTime(job.createdAt, i18n.language, WHEN)}</span>

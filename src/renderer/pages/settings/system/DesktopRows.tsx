@@ -7,6 +7,7 @@ import { toastFailure } from '../../../base/forms/feedback.ts';
 import { SettingRow } from '../../../base/forms/Section.tsx';
 import { Button, dialog, Switch, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { restartApplication } from './restart.ts';
 
 /** Rows that the host answers, which a page in a browser does not have. */
 
@@ -56,8 +57,7 @@ export function HardwareAccelerationRow() {
 
   async function storeAndRestart(isWanted: boolean): Promise<void> {
     await mutate(application.setGpuOverride.invoke({ override: isWanted ? 'force-on' : 'force-off' }).then(unwrap));
-    const { manualRestartRequired } = await application.restart.invoke();
-    if (manualRestartRequired) toast.info(t('settings.restartManualRequired'));
+    await restartApplication();
   }
 
   function confirm(isWanted: boolean): void {

@@ -5,10 +5,11 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SystemFolders } from '../../../../common/records/application.ts';
 import { SettingRow } from '../../../base/forms/Section.tsx';
-import { Alert, dialog, Input, toast } from '../../../base/kit/index.ts';
+import { Alert, dialog, Input } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { FeedbackButton } from '../../../features/feedback/FeedbackButton.tsx';
+import { restartApplication } from './restart.ts';
 import styles from './system.module.css';
 
 const { application } = ipcBridge;
@@ -30,8 +31,7 @@ export function FolderRows() {
   async function storeAndRestart(next: SystemFolders): Promise<void> {
     await application.updateSystemInfo.invoke(next);
     await mutate(next, { revalidate: false });
-    const { manualRestartRequired } = await application.restart.invoke();
-    if (manualRestartRequired) toast.info(t('settings.restartManualRequired'));
+    await restartApplication();
   }
 
   function askToChange(name: FolderName, path: string | undefined): void {

@@ -5,6 +5,7 @@ import type { SuccessAnswer } from '../../../../common/records/host-answer.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { Alert, Button, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { restartApplication } from './restart.ts';
 
 /** Two sections of the page show the same setting: to people as a permission, to developers as an address. */
 
@@ -30,18 +31,13 @@ export async function tellOutcome(call: Promise<SuccessAnswer<unknown>>, doneTex
 
 export function RestartNotice({ text }: { text: string }) {
   const { t } = useTranslation();
-
-  async function restart(): Promise<void> {
-    if ((await application.restart.invoke()).manualRestartRequired) toast.info(t('settings.restartManualRequired'));
-  }
-
   return (
     <Alert
       type="warning"
       showIcon
       title={text}
       action={
-        <Button size="small" onClick={() => restart().catch(toastFailure('common.failed'))}>
+        <Button size="small" onClick={() => restartApplication().catch(toastFailure('common.failed'))}>
           {t('settings.restartNow')}
         </Button>
       }
