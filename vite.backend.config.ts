@@ -1,6 +1,6 @@
 import { relative, resolve } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
-import { installation } from './src/main/platform/installation.ts';
+import { installation } from './src/main/base/platform/installation.ts';
 
 const root = import.meta.dirname;
 const outDir = installation.backendFolder;

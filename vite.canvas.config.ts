@@ -2,7 +2,7 @@ import { cpSync } from 'node:fs';
 import { resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
-import { installation } from './src/main/platform/installation.ts';
+import { installation } from './src/main/base/platform/installation.ts';
 
 const root = import.meta.dirname;
 const outDir = installation.canvasFolder;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
-import { installation } from '../src/main/platform/installation.ts';
+import { installation } from '../src/main/base/platform/installation.ts';
 import { startApplication } from '../test/support/application.ts';
 import { startTestBackend } from '../test/support/backend.ts';
 import { driveChatPage } from '../test/support/chat-page.ts';

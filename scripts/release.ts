@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-import { installation } from '../src/main/platform/installation.ts';
+import { installation } from '../src/main/base/platform/installation.ts';
 import { buildRelease } from './release/build.ts';
 import { ensureBuilt } from './setup/builds.ts';
 import { fail, ROOT } from './setup/run.ts';

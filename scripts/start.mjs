@@ -21,7 +21,7 @@ const { enableCompileCache } = await import('node:module');
 // Before the first TypeScript, so that a later start needs no compiler at all.
 enableCompileCache();
 const { ensureBrowser } = await import('./setup/browser.ts');
-const { mode } = await import('../src/main/launch/flags.ts');
+const { mode } = await import('../src/main/base/launch/flags.ts');
 if (mode === 'desktop') await ensureBrowser();
 const { runApplication } = await import('../src/main/application.ts');
 await runApplication(async () => (await import('./setup/builds.ts')).ensureBuilt());

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expectedLayout, expectedManifest } from '../../src/main/backend/codex-bundle.ts';
+import { expectedLayout, expectedManifest } from '../../src/main/backend/process/codex-bundle.ts';
 
 const { platform, arch } = process;
 const ENTRYPOINT = platform === 'win32' ? 'bin/codex-acp.exe' : 'bin/codex-acp';

@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { findImportFaults } from './imports.ts';
 
 for (const [path, source, isAllowed] of [
-  ['src/main/tray/tray.ts', "import { a } from '../../runtime/index.ts';", true],
+  ['src/main/desktop/tray/icon.ts', "import { a } from '../../../runtime/index.ts';", true],
   ['src/runtime/tray.ts', "import type { A } from '../common/values.ts';", false],
   ['src/kestcore/app.ts', "export * from '../main/main.ts';", false],
   ['src/renderer/base/a/View.tsx', "await import('../../../kestcore/app.ts');", false],
@@ -47,7 +47,9 @@ for (const [process, imports, advice] of [
   ['kestcore', ['data/start.ts > data/a/x.ts', 'drivers/a/x.ts > running/b/turn/x.ts'], undefined],
   ['kestcore', ['data/a/x.ts > running/b/x.ts'], /running stands above data/],
   ['kestcore', ['data/a/x.ts > data/b/x.ts', 'data/b/y.ts > data/a/y.ts'], /^Folders/],
-  ['main', ['a/x.ts > b/x.ts', 'b/deep/y.ts > a/y.ts'], /^Folders.*move what they share/],
+  ['main', ['main.ts > modes/x.ts', 'modes/x.ts > desktop/a/x.ts', 'services/a/x.ts > base/b/deep/x.ts'], undefined],
+  ['main', ['backend/a/x.ts > services/b/x.ts'], /services stands above backend; move/],
+  ['main', ['base/a/x.ts > base/b/x.ts', 'base/b/deep/y.ts > base/a/y.ts'], /^Folders.*move what they share/],
   ['common', ['a/x.ts > a/y.ts', 'a/y.ts > a/x.ts'], /^Files.*move what they share/],
 ] as const) {
   test(`${process} ${advice ? 'refuses' : 'allows'} ${imports.join(', ')}`, () => {

@@ -23,7 +23,7 @@ const RUNS_IN_WINDOWS = ['common', 'renderer', 'canvas'];
 /** Libraries that have one place which imports them. */
 const HOME_OF_PACKAGE: Record<string, readonly string[]> = {
   antd: ['src/renderer/base/kit/'],
-  'node:sqlite': ['src/kestcore/base/database/', 'src/main/legacy-database/'],
+  'node:sqlite': ['src/kestcore/base/database/', 'src/main/services/former/'],
 };
 
 /** One sentence for each fault among these files: their sources by their paths, from the checkout and with slashes. */

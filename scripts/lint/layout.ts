@@ -1,5 +1,6 @@
-/** The tiers of the two large processes, from the highest down. */
+/** The tiers of the large processes, from the highest down. */
 const TIERS: Record<string, readonly string[]> = {
+  main: ['modes', 'desktop', 'services', 'backend', 'base'],
   renderer: ['app', 'pages', 'features', 'state', 'base'],
   kestcore: ['drivers', 'running', 'data', 'base'],
 };

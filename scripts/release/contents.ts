@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join, posix, relative } from 'node:path';
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import { ROOT } from '../setup/run.ts';
 
 interface LockedPackage {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { SOURCE_DESCRIPTOR_FILE } from '../../src/main/backend/managed-codex.ts';
-import { productEnvironment } from '../../src/main/platform/packaged-environment.ts';
+import { SOURCE_DESCRIPTOR_FILE } from '../../src/main/backend/process/managed-codex.ts';
+import { productEnvironment } from '../../src/main/base/platform/packaged-environment.ts';
 import { listPlaced } from './contents.ts';
 
 const CODEX_FOLDER = `resources/bundled-codex/${process.platform}-${process.arch}`;

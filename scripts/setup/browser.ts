@@ -1,4 +1,4 @@
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import { findBrowser } from '../../src/runtime/find-browser.ts';
 import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';

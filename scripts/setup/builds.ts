@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import { fail, ROOT, runTool } from './run.ts';
 
 const SHARED_SOURCES = ['package-lock.json', 'src/common'];

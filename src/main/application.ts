@@ -1,16 +1,16 @@
 import { honourProxyVariables } from '../common/proxy.ts';
 import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
-import { findDeepLink } from './deep-links/deep-links.ts';
-import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './launch/flags.ts';
-import { applyLogLevel } from './log/console.ts';
-import { surviveUncaughtErrors } from './log/failures.ts';
-import { DesktopPlatformServices } from './platform/desktop-services.ts';
-import { getPlatformFolder } from './platform/folders.ts';
-import { installation } from './platform/installation.ts';
-import { readPackagedEnvironment } from './platform/packaged-environment.ts';
-import { registerPlatformServices } from './platform/services.ts';
-import { isMultiInstance } from './platform/user-data.ts';
-import { captureUncaughtError, initSentry, setSentryDeviceId } from './reporting/sentry.ts';
+import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './base/launch/flags.ts';
+import { applyLogLevel } from './base/log/console.ts';
+import { surviveUncaughtErrors } from './base/log/failures.ts';
+import { DesktopPlatformServices } from './base/platform/desktop-services.ts';
+import { getPlatformFolder } from './base/platform/folders.ts';
+import { installation } from './base/platform/installation.ts';
+import { readPackagedEnvironment } from './base/platform/packaged-environment.ts';
+import { registerPlatformServices } from './base/platform/services.ts';
+import { isMultiInstance } from './base/platform/user-data.ts';
+import { findDeepLink } from './desktop/application/deep-links.ts';
+import { captureUncaughtError, initSentry, setSentryDeviceId } from './services/reporting/sentry.ts';
 
 /** `prepare` is what a checkout has to do before the backend and the page can load, such as building them. */
 export async function runApplication(prepare = async (): Promise<void> => {}): Promise<void> {

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { buildRelease } from '../../scripts/release/build.ts';
-import { digestFile } from '../../src/main/updates/download.ts';
+import { digestFile } from '../../src/main/services/updates/download.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
 import { installPackage, NEEDS_DPKG } from '../support/installation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';

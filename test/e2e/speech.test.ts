@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import { readSpeechConfig, SPEECH_SETTING, STT_SAMPLE_RATE } from '../../src/common/records/speech.ts';
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import { encodeWavFromPcm } from '../../src/renderer/features/speech/recording/pcm.ts';
 import { findBrowser } from '../../src/runtime/index.ts';
 import { startApplication } from '../support/application.ts';

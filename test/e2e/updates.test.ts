@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { getInstallerLastFailureMarkerPath } from '../../src/main/updates/installer-marker.ts';
+import { getInstallerLastFailureMarkerPath } from '../../src/main/services/updates/installer-marker.ts';
 import { startApplication } from '../support/application.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
 import { recordHostEvents } from '../support/host-calls.ts';

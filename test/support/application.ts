@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
-import type { TestRunAddresses } from '../../src/main/test-run.ts';
+import type { TestRunAddresses } from '../../src/main/modes/test-run.ts';
 import { createBackendClient } from './backend-client.ts';
 import { listProcesses } from './processes.ts';
 import { createTemporaryFolder } from './temporary-folder.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import {
   type DesktopOptions,
   findBrowser,

@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock } from 'node:test';
 import { LEGACY_DATABASE_FILE } from '../../src/common/legacy-database.ts';
-import { getColumns, openSqliteDriver } from '../../src/main/legacy-database/driver.ts';
-import { runMigrations } from '../../src/main/legacy-database/runner.ts';
+import { getColumns, openSqliteDriver } from '../../src/main/services/former/driver.ts';
+import { runMigrations } from '../../src/main/services/former/runner.ts';
 
 export const OLD_TIME = 1_700_000_000_000;
 

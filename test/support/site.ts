@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import { join } from 'node:path';
-import { startGateway } from '../../src/main/gateway/gateway.ts';
-import { openSite } from '../../src/main/gateway/site.ts';
+import { startGateway } from '../../src/main/desktop/gateway/gateway.ts';
+import { openSite } from '../../src/main/desktop/gateway/site.ts';
 import { createTemporaryFolder } from './temporary-folder.ts';
 
 export const SITE_SECRET = 'secret of the host';

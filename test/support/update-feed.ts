@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { resolveCdnChannelFile } from '../../src/main/updates/manifest.ts';
+import { resolveCdnChannelFile } from '../../src/main/services/updates/manifest.ts';
 import { t } from './english.ts';
 import { startServer } from './site.ts';
 

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
-import { installation } from '../../src/main/platform/installation.ts';
+import { installation } from '../../src/main/base/platform/installation.ts';
 import { findBrowser } from '../../src/runtime/index.ts';
 import { type ApplicationOptions, startHost } from './application.ts';
 import { startDisplay } from './display.ts';

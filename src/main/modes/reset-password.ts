@@ -1,8 +1,8 @@
 import { styleText } from 'node:util';
 import { errorMessage } from '../../common/values.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
-import { getSwitchValue } from '../launch/flags.ts';
-import { ensureAdminUserOnce, fetchAdministrator, resetAdminPassword } from '../webui/administrator.ts';
+import { getSwitchValue } from '../base/launch/flags.ts';
+import { ensureAdminUserOnce, fetchAdministrator, resetAdminPassword } from '../services/webui/administrator.ts';
 import { startHost } from './start.ts';
 
 const STYLES = { info: 'cyan', success: 'green', value: 'bold', warning: 'yellow', error: 'red' } as const;

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import type { InstanceLock, Lifecycle } from '../../runtime/index.ts';
-import { openSite } from '../gateway/site.ts';
-import { createGpuRecovery } from '../gpu/recovery.ts';
-import { isCommercialWorkspace } from '../launch/flags.ts';
-import { getPlatformFolder } from '../platform/folders.ts';
-import { locateBrowser, startBrowser } from '../window/browser.ts';
+import { isCommercialWorkspace } from '../base/launch/flags.ts';
+import { getPlatformFolder } from '../base/platform/folders.ts';
+import { openSite } from '../desktop/gateway/site.ts';
+import { createGpuRecovery } from '../desktop/gpu/recovery.ts';
+import { locateBrowser, startBrowser } from '../desktop/window/browser.ts';
 
 /** The port in the address that windows see. What they store belongs to it, so it must never change. */
 const WINDOW_PORT = 13399;

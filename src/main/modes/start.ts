@@ -1,29 +1,30 @@
 import type { Lifecycle } from '../../runtime/index.ts';
-import { createBackendState } from '../backend/state.ts';
-import { startAgentControl } from '../browser-bridge/agent-control.ts';
-import { isCommercialWorkspace, mode } from '../launch/flags.ts';
-import { installQuitCleanup, type QuitSteps } from '../launch/shutdown.ts';
-import { copyLogTo } from '../log/console.ts';
-import { startMilestones } from '../log/milestones.ts';
-import { scheduleBackendMigrations } from '../migration/schedule.ts';
-import { createPreferences } from '../preferences/preferences.ts';
-import { captureBackendStartupFailure, flushReports } from '../reporting/sentry.ts';
-import { servePowerToSchedules } from '../schedules/power.ts';
-import { whenStoresWritten } from '../storage/json-store.ts';
-import { initStorage } from '../storage/storage.ts';
-import { provideMediaStudio } from '../window-calls/media.ts';
+import { servePowerToSchedules } from '../backend/power/power.ts';
+import { createPreferences } from '../backend/preferences/preferences.ts';
+import { createBackendState } from '../backend/process/state.ts';
+import { isCommercialWorkspace, mode } from '../base/launch/flags.ts';
+import { copyLogTo } from '../base/log/console.ts';
+import { startMilestones } from '../base/log/milestones.ts';
+import { whenStoresWritten } from '../base/storage/json-store.ts';
+import { initStorage } from '../base/storage/storage.ts';
+import { startAgentControl } from '../services/agent-control/agent-control.ts';
+import { runLegacyDatabaseMigrations } from '../services/former/start.ts';
+import { provideMediaStudio } from '../services/media-studio/media.ts';
+import { scheduleBackendMigrations } from '../services/migration/schedule.ts';
+import { captureBackendStartupFailure, flushReports } from '../services/reporting/sentry.ts';
+import { installQuitCleanup, type QuitSteps } from './shutdown.ts';
 
 /** What every mode begins with: the stores, the log, and a backend that is on its way. */
 export async function startHost(lifecycle: Lifecycle) {
   const mark = startMilestones('[Orvel Rure:ready]');
   mark('start');
-  const storage = await initStorage(copyLogTo);
+  const storage = await initStorage({ startLog: copyLogTo, upgradeOldDatabase: runLegacyDatabaseMigrations });
   mark('initializeProcess');
   const agentControl = await startAgentControl(storage.ProcessConfig, mode === 'desktop');
   if (agentControl.getCdpStatus().enabled) mark('cdpBridge');
 
   const account = isCommercialWorkspace()
-    ? await (await import('../account/edition.ts')).openAccountEdition(storage.getSystemDir().rezuDir)
+    ? await (await import('../services/account/edition.ts')).openAccountEdition(storage.getSystemDir().rezuDir)
     : undefined;
   const backend = createBackendState(storage, captureBackendStartupFailure, account?.tenancy);
   account?.provideAccount(backend);

@@ -1,9 +1,9 @@
 import type { Lifecycle } from '../../runtime/index.ts';
-import { getSwitchValue, hasSwitch } from '../launch/flags.ts';
-import { installation } from '../platform/installation.ts';
-import { ensureAdminUserOnce, fetchNeedsSetup } from '../webui/administrator.ts';
-import { loadUserWebUIConfig, resolveRemoteAccess, resolveWebUIPort } from '../webui/config.ts';
-import { startWebHost, type WebHostHandle } from '../webui/front-server.ts';
+import { getSwitchValue, hasSwitch } from '../base/launch/flags.ts';
+import { installation } from '../base/platform/installation.ts';
+import { ensureAdminUserOnce, fetchNeedsSetup } from '../services/webui/administrator.ts';
+import { loadUserWebUIConfig, resolveRemoteAccess, resolveWebUIPort } from '../services/webui/config.ts';
+import { startWebHost, type WebHostHandle } from '../services/webui/front-server.ts';
 import { startHost } from './start.ts';
 
 /** Serves browsers until it is told to quit. It needs no display and no browser of its own. */

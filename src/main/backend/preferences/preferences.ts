@@ -1,0 +1,61 @@
+import { httpGetClientSetting } from '../../../common/api/system.ts';
+import { httpRequest } from '../../../common/backend-client/request.ts';
+import { getSystemLanguages } from '../../../runtime/index.ts';
+import { logFailure } from '../../base/log/failures.ts';
+import type { JsonStore } from '../../base/storage/json-store.ts';
+import type { BackendState } from '../process/state.ts';
+
+const LANGUAGE_KEY = 'language';
+const NOTIFICATIONS_KEY = 'system.notificationEnabled';
+const CLOSE_TO_TRAY_KEY = 'system.closeToTray';
+const LEGACY_CLOSE_TO_TRAY_KEY = 'closeToTray';
+
+export type Preferences = ReturnType<typeof createPreferences>;
+
+/** The settings that the host acts on. It keeps copies of them, since it needs them without a backend too. */
+export function createPreferences(config: JsonStore, backend: Pick<BackendState, 'isReady'>) {
+  /** The backend's value; nothing while it cannot be asked. */
+  async function askBackend(key: string): Promise<unknown> {
+    if (!backend.isReady()) return undefined;
+    return httpGetClientSetting(key)
+      .invoke()
+      .catch(logFailure(`[Orvel Rure] Failed to read the setting "${key}":`));
+  }
+
+  /** For a setting that windows change in the backend, without telling the host. */
+  async function follow(key: string): Promise<unknown> {
+    const value = await askBackend(key);
+    if (value !== undefined && value !== config.getSync(key)) await keepCopy(key, value);
+    return config.getSync(key);
+  }
+
+  async function keepCopy(key: string, value: unknown): Promise<void> {
+    await config.set(key, value).catch(() => {
+      // The store has logged it, and holds the value in memory.
+    });
+  }
+
+  return {
+    async readLanguage(): Promise<string> {
+      const saved = await follow(LANGUAGE_KEY);
+      return typeof saved === 'string' && saved ? saved : ((await getSystemLanguages())[0] ?? 'en-US');
+    },
+    readNotificationsEnabled: async () => (await follow(NOTIFICATIONS_KEY)) !== false,
+
+    /** The host's own value decides. */
+    async readCloseToTraySetting(): Promise<boolean> {
+      const own = config.getSync(CLOSE_TO_TRAY_KEY);
+      if (typeof own === 'boolean') return own;
+      const values = await Promise.all([CLOSE_TO_TRAY_KEY, LEGACY_CLOSE_TO_TRAY_KEY].map(askBackend));
+      const inherited = values.find((value) => typeof value === 'boolean');
+      if (inherited !== undefined) await keepCopy(CLOSE_TO_TRAY_KEY, inherited);
+      return inherited ?? false;
+    },
+    async writeCloseToTraySetting(isOn: boolean): Promise<void> {
+      await config.set(CLOSE_TO_TRAY_KEY, isOn);
+      await httpRequest('PUT', '/api/settings/client', { [CLOSE_TO_TRAY_KEY]: isOn }).catch(
+        logFailure('[Orvel Rure] Failed to mirror close-to-tray to the backend:'),
+      );
+    },
+  };
+}

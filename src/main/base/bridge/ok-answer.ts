@@ -1,0 +1,19 @@
+import type { BridgeProvider } from '../../../common/bridge/endpoints.ts';
+import type { OkAnswer } from '../../../common/records/host-answer.ts';
+import { errorMessage } from '../../../common/values.ts';
+
+/** Answers a call with an ok record. With a `failureCode`, the reason goes to the log and the window gets the code. */
+export function provideOk<Data, Params>(
+  call: BridgeProvider<OkAnswer<Data>, Params>,
+  work: (params: Params) => Promise<Data>,
+  failureCode?: string,
+): void {
+  call.provider(async (params) => {
+    try {
+      return { ok: true, data: await work(params) };
+    } catch (error) {
+      if (failureCode) console.warn(`[Orvel Rure] ${failureCode}:`, errorMessage(error));
+      return { ok: false, error: failureCode ?? errorMessage(error) };
+    }
+  });
+}

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { getDataPath } from '../platform/folders.ts';
+import { registerPlatformServices } from '../platform/services.ts';
+import { StandalonePlatformServices } from '../platform/standalone-services.ts';
+import { JsonFileBuilder } from './json-store.ts';
+import { initStorage } from './storage.ts';
+
+/** A machine of its own in a temporary folder. */
+function useMachine(t: TestContext, { needsLinks = false } = {}) {
+  const { path, remove } = createTemporaryFolder();
+  t.after(remove);
+  for (const level of ['info', 'error'] as const) t.mock.method(console, level, () => {});
+  const userData = join(path, 'Application Support');
+  const services = StandalonePlatformServices({ DATA_DIR: userData, IS_PACKAGED: 'true' });
+  const paths = { getTempDir: () => path, getHomeDir: () => path, needsCliSafeSymlinks: () => needsLinks };
+  registerPlatformServices({ ...services, paths: { ...services.paths, ...paths } });
+  return { root: path, userData, oldFolder: join(path, 'kestui') };
+}
+
+test('the data of an old installation moves in', async (t) => {
+  const { oldFolder } = useMachine(t);
+  await JsonFileBuilder(join(oldFolder, 'kestui-config.txt')).set('language', 'de-DE');
+  assert.equal((await initStorage()).ProcessConfig.getSync('language'), 'de-DE');
+  assert.ok(!existsSync(oldFolder));
+});
+
+test('a move that failed is tried again at the next start', async (t) => {
+  const { root, oldFolder } = useMachine(t);
+  await JsonFileBuilder(join(oldFolder, 'kestui-config.txt')).set('language', 'de-DE');
+  symlinkSync(join(root, 'nowhere'), join(oldFolder, 'linked'));
+  await initStorage();
+  assert.ok(existsSync(oldFolder));
+
+  mkdirSync(join(root, 'nowhere'));
+  const storage = await initStorage();
+  assert.equal(storage.ProcessConfig.getSync('language'), 'de-DE');
+});
+
+test('old data never replaces settings that are there', async (t) => {
+  const { oldFolder } = useMachine(t);
+  await (await initStorage()).ProcessConfig.set('language', 'fr-FR');
+  await JsonFileBuilder(join(oldFolder, 'kestui-config.txt')).set('language', 'de-DE');
+  assert.equal((await initStorage()).ProcessConfig.getSync('language'), 'fr-FR');
+  assert.ok(existsSync(oldFolder));
+});
+
+test('a new cache folder gets the settings and serves from the next start; one inside the old is refused', async (t) => {
+  const { root } = useMachine(t);
+  const first = await initStorage();
+  await first.ProcessConfig.set('language', 'fr-FR');
+  const before = first.getSystemDir();
+  const picked = { cacheDir: join(root, 'cache'), rezuDir: join(root, 'work') };
+  await assert.rejects(first.updateSystemDir({ ...picked, cacheDir: join(before.cacheDir, 'inner') }), /subdirectory/);
+  await assert.rejects(first.updateSystemDir({ ...picked, rezuDir: '' }), /Not a full path/);
+  await assert.rejects(first.updateSystemDir({ ...picked, rezuDir: join(import.meta.filename, 'work') }), /ENOTDIR/);
+
+  await first.updateSystemDir(picked);
+  assert.deepEqual(first.getSystemDir(), before);
+  const second = await initStorage();
+  assert.deepEqual(second.getSystemDir(), { ...before, ...picked });
+  assert.equal(second.ProcessConfig.getSync('language'), 'fr-FR');
+});
+
+test('where paths with blanks fail, the data folder is reached by a link, unless a real folder has its name', (t) => {
+  const { root, userData } = useMachine(t, { needsLinks: true });
+  const link = join(root, '.kestui');
+  symlinkSync(join(root, 'elsewhere'), link);
+  assert.equal(getDataPath(), link);
+  assert.equal(readlinkSync(link), join(userData, 'kestui'));
+
+  rmSync(link);
+  mkdirSync(link);
+  assert.equal(getDataPath(), join(userData, 'kestui'));
+});

@@ -1,0 +1,20 @@
+import { hash, timingSafeEqual } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import type { Site } from '../../../runtime/index.ts';
+
+/**
+ * The cookie keeps out other programs and other browsers. The headers, which a page cannot forge, keep out what else
+ * runs in our own browser, such as a previewed HTML file.
+ */
+export function isFromWindow({ headers }: IncomingMessage, site: Site, kind: 'page' | 'call' | 'socket'): boolean {
+  if (`http://${headers.host}` !== site.origin || !hasCookie(headers.cookie, site.cookie)) return false;
+  if (kind === 'socket') return headers.origin === site.origin;
+  if (headers.origin !== undefined && headers.origin !== site.origin) return false;
+  // "none" is a load that the host itself has started.
+  return headers['sec-fetch-site'] === 'same-origin' || (kind === 'page' && headers['sec-fetch-site'] === 'none');
+}
+
+function hasCookie(header: string | undefined, { name, value }: Site['cookie']): boolean {
+  const expected = hash('sha256', `${name}=${value}`, 'buffer');
+  return (header ?? '').split(';').some((cookie) => timingSafeEqual(hash('sha256', cookie.trim(), 'buffer'), expected));
+}

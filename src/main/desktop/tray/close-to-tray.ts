@@ -1,0 +1,96 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { TrayEventDetails } from '../../../common/host-interface.ts';
+import type { AppWindow } from '../../../runtime/index.ts';
+import type { Preferences } from '../../backend/preferences/preferences.ts';
+import { logFailure } from '../../base/log/failures.ts';
+import { resolveUpdateFeedUrl } from '../../services/updates/feed.ts';
+import type { Pet } from '../pet/pet.ts';
+import type { MainWindow } from '../window/main-window.ts';
+import type { TrayIcon } from './icon.ts';
+
+interface CloseToTrayOptions {
+  mainWindow: MainWindow;
+  preferences: Preferences;
+  pet: Pick<Pet, 'showPetWindow' | 'resizePetWindow'>;
+  restart(): void;
+  quit(): void;
+}
+
+export type CloseToTray = ReturnType<typeof createCloseToTray>;
+
+/** While it is on there is a tray icon, and closing the window only puts it away. */
+export function createCloseToTray({ mainWindow, preferences, pet, restart, quit }: CloseToTrayOptions) {
+  const failed = logFailure('[Tray] Action failed:');
+  let isOn = false;
+  let icon: TrayIcon | undefined;
+  let lastChange = Promise.resolve();
+
+  /** Without an icon to bring it back, a hidden window would be an application that nobody can see or quit. */
+  function putAway(window: AppWindow): Promise<void> {
+    return icon?.isShown() ? window.hide() : window.minimize();
+  }
+
+  function showAndSend<Name extends keyof TrayEventDetails>(name: Name, detail?: TrayEventDetails[Name]): void {
+    mainWindow.show().then((window) => window.send(name, detail), failed);
+  }
+
+  const actions = {
+    show: () => void mainWindow.show().catch(failed),
+    hide: () => void mainWindow.get()?.hide().catch(failed),
+    toggle() {
+      const window = mainWindow.get();
+      if (window?.isVisible && window.state !== 'minimized') actions.hide();
+      else actions.show();
+    },
+    newChat: () => showAndSend('tray:navigate-to-guid'),
+    openChat: (id: string) => showAndSend('tray:navigate-to-conversation', { conversation_id: id }),
+    pauseAll: () => showAndSend('tray:pause-all-tasks'),
+    checkUpdate: resolveUpdateFeedUrl() ? () => showAndSend('tray:check-update') : undefined,
+    showPet: () => void pet.showPetWindow().catch(failed),
+    resizePet: (px: number) => void pet.resizePetWindow(px).catch(failed),
+    restart,
+    quit,
+  };
+
+  /** Changes take turns, or a quick on and off would leave an icon behind. */
+  function apply(next: boolean): Promise<void> {
+    isOn = next;
+    lastChange = lastChange.then(updateTray).catch(logFailure('[Tray] Failed to create tray:'));
+    return lastChange;
+  }
+
+  async function updateTray(): Promise<void> {
+    await mainWindow.get()?.setCloseGuard(isOn);
+    if (isOn) {
+      const { startTrayIcon } = await import('./icon.ts');
+      icon ??= await startTrayIcon(actions, preferences.readLanguage);
+    } else {
+      const stopping = icon?.stop();
+      icon = undefined;
+      await stopping;
+    }
+  }
+
+  mainWindow.events.on('created', (window) => {
+    if (isOn) window.setCloseGuard(true).catch(failed);
+    window.on('close', (event) => {
+      if (!isOn) return;
+      event.preventDefault();
+      putAway(window).catch(failed);
+    });
+  });
+
+  ipcBridge.systemSettings.getCloseToTray.provider(preferences.readCloseToTraySetting);
+  ipcBridge.systemSettings.setCloseToTray.provider(async ({ enabled }) => {
+    await preferences.writeCloseToTraySetting(enabled);
+    await apply(enabled);
+  });
+
+  return {
+    apply,
+    openChat: actions.openChat,
+    /** Whether the person can reach the application without a window. */
+    hasIcon: () => icon?.isShown() === true,
+    closeWindow: (window: AppWindow) => (isOn ? putAway(window) : window.close()),
+  };
+}

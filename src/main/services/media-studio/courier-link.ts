@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { trustPeer } from '../../../common/bridge/endpoints.ts';
+import { readJsonFile } from '../../base/files/json-file.ts';
+import type { Courier } from './jobs.ts';
+import type { KeyedProfile } from './profiles.ts';
+import type { Wish } from './template.ts';
+
+export const LONGEST_ERRAND_MS = 10 * 60_000;
+const LOOK_INTERVAL_MS = 100;
+
+export interface Errand {
+  profile: KeyedProfile;
+  wish: Wish;
+  files: string[];
+  answerPath: string;
+  /** Of its failures. */
+  language: string;
+}
+
+/** The service's task, or the result's address or Base64 text. */
+export type Outcome =
+  | { taskId: string }
+  | { source: string }
+  /** `isUnsent` when the service has surely not acted on the order. */
+  | { failure: string; isUnsent: boolean };
+
+/** A courier that waits for its errand. It goes without one when `send` is never called and the host ends. */
+export async function callCourier() {
+  const child = spawn(process.execPath, [fileURLToPath(new URL('courier.ts', import.meta.url))], {
+    detached: true,
+    windowsHide: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+  });
+  await once(child, 'spawn');
+  child.unref();
+  child.stdin.on('error', (error) => console.warn('[MediaStudio] An order did not leave:', error));
+  return {
+    courier: { pid: child.pid ?? 0, until: Date.now() + LONGEST_ERRAND_MS } satisfies Courier,
+    send: (errand: Errand) => child.stdin.end(JSON.stringify(errand)),
+    dismiss: () => child.stdin.end(),
+  };
+}
+
+/** Nothing when the courier has gone without leaving an answer. */
+export async function awaitOutcome(
+  answerPath: string,
+  { pid, until }: Courier,
+  signal: AbortSignal,
+): Promise<Outcome | undefined> {
+  for (;;) {
+    // Looked at first, since the answer is written before the end.
+    const isGone = !isRunning(pid) || Date.now() > until;
+    const outcome = await readJsonFile(answerPath);
+    if (outcome || isGone) return trustPeer(outcome);
+    await sleep(LOOK_INTERVAL_MS, undefined, { signal });
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,28 @@
+// A process of its own, which carries one order to its service and keeps the answer for the host. The answer is paid
+// for and comes only once, so it must not be lost when the host ends in the meantime.
+import { json } from 'node:stream/consumers';
+import { trustPeer } from '../../../common/bridge/endpoints.ts';
+import { honourProxyVariables } from '../../../common/proxy.ts';
+import { errorMessage } from '../../../common/values.ts';
+import { switchLanguage } from '../../base/language/translator.ts';
+import { WriteFile } from '../../base/storage/json-store.ts';
+import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
+import { placeOrder, ServiceFailure } from './driver.ts';
+import { readReference } from './media-files.ts';
+
+async function carry({ profile, wish, files, language }: Errand): Promise<Outcome> {
+  await switchLanguage(language);
+  let hasLeft = false;
+  try {
+    const references = await Promise.all(files.map(readReference));
+    hasLeft = true;
+    return await placeOrder(profile, wish, references, AbortSignal.timeout(LONGEST_ERRAND_MS));
+  } catch (error) {
+    return { failure: errorMessage(error), isUnsent: !hasLeft || (error instanceof ServiceFailure && error.isRefusal) };
+  }
+}
+
+honourProxyVariables(process);
+// A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
+const errand = trustPeer<Errand>(await json(process.stdin));
+await WriteFile(errand.answerPath, JSON.stringify(await carry(errand)));

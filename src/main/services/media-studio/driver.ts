@@ -1,0 +1,139 @@
+import { errorMessage, hasErrorCode, isRecord, parseJson } from '../../../common/values.ts';
+import { readBody } from '../../base/http/server.ts';
+import { translate } from '../../base/language/translator.ts';
+import type { Reference, ResultContent } from './media-files.ts';
+import type { KeyedProfile } from './profiles.ts';
+import { fillTemplate, type Wish } from './template.ts';
+
+type Service = Pick<KeyedProfile, 'baseUrl' | 'apiKey'>;
+
+const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
+const QUESTION_TIMEOUT_MS = 30_000;
+const MAX_DETAIL_LENGTH = 400;
+const TASK_ID_FIELD = 'task_id|id|data.task_id|data.id|output.task_id';
+const MESSAGE_FIELD = 'error.message|error|message|fail_reason|data.fail_reason';
+const SUCCEEDED = /^(succe|complete|done|finished)/i;
+const FAILED = /^(fail|error|cancel|expired|rejected)/i;
+const NEVER_CONNECTED = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT'];
+
+export class ServiceFailure extends Error {
+  /** The service has surely not acted on the request. */
+  isRefusal = false;
+  /** Asking again may help. */
+  isPassing = false;
+}
+
+/** Answers the service's task, or the result's address or Base64 text. */
+export async function placeOrder(
+  profile: KeyedProfile,
+  wish: Wish,
+  references: Reference[],
+  signal: AbortSignal,
+): Promise<{ taskId: string } | { source: string }> {
+  const isEdit = references.length > 0;
+  const fields = fillTemplate(profile, wish, references);
+  const body = isEdit && profile.protocol === 'openai' ? toForm(fields, references) : JSON.stringify(fields);
+  const answer = await ask(profile, (isEdit && profile.editPath) || profile.createPath, signal, body);
+  const taskId = profile.queryPath && readField(answer, TASK_ID_FIELD);
+  return taskId ? { taskId } : { source: requireResult(profile, answer) };
+}
+
+/** The task's result; nothing while it is at work. */
+export async function askTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string | undefined> {
+  const path = profile.queryPath.replaceAll(':task_id', encodeURIComponent(taskId));
+  const answer = await ask(profile, path, AbortSignal.any([signal, AbortSignal.timeout(QUESTION_TIMEOUT_MS)]));
+  const status = readField(answer, profile.statusField);
+  if (status === undefined) return readField(answer, profile.resultField);
+  if (FAILED.test(status)) {
+    throw new Error(withDetail(translate('settings.media.failures.taskEnded', { status }), answer, profile));
+  }
+  return SUCCEEDED.test(status) ? requireResult(profile, answer) : undefined;
+}
+
+export function isWebAddress(source: string): boolean {
+  return /^https?:\/\//i.test(source);
+}
+
+export async function openResult(service: Service, source: string, signal: AbortSignal): Promise<ResultContent> {
+  if (!isWebAddress(source)) {
+    const bytes = Buffer.from(source.replace(/^data:[^,]*,/, ''), 'base64');
+    return { chunks: [bytes], length: bytes.length };
+  }
+  // Results mostly lie with another host, which must not get the key.
+  const isOwn = new URL(source).origin === new URL(service.baseUrl).origin;
+  const response = await fetch(source, { signal, headers: isOwn ? authorize(service) : {} }).catch(explainNoAnswer);
+  if (!response.ok || !response.body) throw new Error(`Download failed (${response.status})`);
+  return { chunks: response.body, length: Number(response.headers.get('content-length')) };
+}
+
+export async function listModels(service: Service): Promise<string[]> {
+  const answer = await ask(service, '/models', AbortSignal.timeout(QUESTION_TIMEOUT_MS));
+  const entries: unknown[] = isRecord(answer) && Array.isArray(answer.data) ? answer.data : [];
+  return [...new Set(entries.flatMap((entry) => readField(entry, 'id') ?? []))].sort();
+}
+
+async function ask(service: Service, path: string, signal: AbortSignal, body?: string | FormData): Promise<unknown> {
+  const address = `${service.baseUrl.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+  const headers = { ...authorize(service), ...(typeof body === 'string' && { 'content-type': 'application/json' }) };
+  const response = await fetch(address, { method: body ? 'POST' : 'GET', headers, body, signal }).catch(
+    explainNoAnswer,
+  );
+  const bytes = response.body ? await readBody(response.body, MAX_ANSWER_BYTES).catch(explainNoAnswer) : Buffer.of();
+  if (!bytes) throw new Error(translate('settings.media.failures.answerTooLarge'));
+  const answer = parseJson(bytes.toString());
+  const { ok, status } = response;
+  if (ok && answer === undefined) throw new Error(translate('settings.media.failures.notJson'));
+  if (ok) return answer;
+  // Behind a gateway that fails or gives up, the service may still be at work.
+  const verdict = { isRefusal: status < 500 || status === 503, isPassing: status >= 500 || status === 429 };
+  throw Object.assign(
+    new ServiceFailure(withDetail(translate('settings.media.failures.answered', { status }), answer, service)),
+    verdict,
+  );
+}
+
+function explainNoAnswer(error: unknown): never {
+  const cause = (isRecord(error) && error.cause) || error;
+  const reason = errorMessage(cause);
+  const failure = new ServiceFailure(translate('settings.media.failures.noAnswer', { reason }), { cause: error });
+  throw Object.assign(failure, { isRefusal: hasErrorCode(cause, ...NEVER_CONNECTED), isPassing: true });
+}
+
+function authorize({ apiKey }: Service): Record<string, string> {
+  return { authorization: `Bearer ${apiKey}` };
+}
+
+function toForm(fields: Record<string, unknown>, references: Reference[]): FormData {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) {
+    form.append(name, typeof value === 'string' ? value : JSON.stringify(value));
+  }
+  for (const [index, { bytes, mime, extension }] of references.entries()) {
+    const file = new File([bytes], `image${index + 1}.${extension}`, { type: mime });
+    form.append(references.length > 1 ? 'image[]' : 'image', file);
+  }
+  return form;
+}
+
+function requireResult(profile: KeyedProfile, answer: unknown): string {
+  const source = readField(answer, profile.resultField);
+  if (source) return source;
+  const field = profile.resultField;
+  throw new Error(withDetail(translate('settings.media.failures.noResult', { field }), answer, profile));
+}
+
+/** Services quote the key that they refuse. */
+function withDetail(sentence: string, answer: unknown, { apiKey }: Service): string {
+  const message = readField(answer, MESSAGE_FIELD);
+  if (!message) return sentence;
+  return `${sentence}: ${(apiKey ? message.replaceAll(apiKey, '***') : message).slice(0, MAX_DETAIL_LENGTH)}`;
+}
+
+function readField(answer: unknown, field: string): string | undefined {
+  return field
+    .split('|')
+    .map((path) => (path.match(/[^.[\]\s]+/g) ?? []).reduce((node, name) => Reflect.get(Object(node), name), answer))
+    .filter((value) => typeof value === 'string' || typeof value === 'number')
+    .map(String)
+    .find(Boolean);
+}

@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import { isJobBusy, type MediaJob, type MediaRequest } from '../../../common/records/media.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
+import { readJsonFile } from '../../base/files/json-file.ts';
+import { WriteFile } from '../../base/storage/json-store.ts';
+
+/** The process that carries an order. */
+export interface Courier {
+  pid: number;
+  /** Whoever has its process number later is another. */
+  until: number;
+}
+
+/**
+ * One picture or video, on its way from the service. "sent" is written before the request leaves, so an order that
+ * stays so may have been paid for, and is never sent again.
+ */
+export type Order =
+  | { stage: 'unsent' | 'stored' }
+  /** The courier is missing in what older versions have stored. */
+  | { stage: 'sent'; courier?: Courier }
+  | { stage: 'accepted'; taskId: string }
+  | { stage: 'ready'; url: string };
+
+export interface StoredJob extends MediaJob {
+  /** `files` are copies among the assets. */
+  options: Pick<MediaRequest, 'resolution' | 'duration' | 'generateAudio' | 'cameraFixed' | 'referenceMode'> & {
+    files: string[];
+  };
+  orders: Order[];
+}
+
+export type JobStore = Awaited<ReturnType<typeof openJobStore>>;
+
+export function describeJob({ options: { resolution, duration }, orders: _orders, ...job }: StoredJob): MediaJob {
+  return structuredClone({ ...job, resolution, duration });
+}
+
+/** Jobs are changed in place; `save` resolves when all that has changed so far is on disk. */
+export async function openJobStore(folder: string) {
+  const path = join(folder, 'jobs.json');
+  const stored = (await readJsonFile(path)) ?? [];
+  if (!Array.isArray(stored)) throw new Error(`${path} holds no list of jobs`);
+  let jobs: StoredJob[] = stored;
+  const inTurn = createSerialQueue();
+  const save = () => inTurn(() => WriteFile(path, JSON.stringify(jobs)));
+
+  const leftOver = jobs.filter(isJobBusy);
+  for (const job of leftOver) job.status = 'interrupted';
+  if (leftOver.length > 0) await save();
+
+  return {
+    save,
+    /** Newest first. */
+    list: (): readonly StoredJob[] => jobs,
+
+    require(id: string): StoredJob {
+      const job = jobs.find((each) => each.id === id);
+      if (!job) throw new Error('Unknown media task');
+      return job;
+    },
+
+    async add(job: StoredJob): Promise<void> {
+      jobs = [job, ...jobs];
+      await save().catch((error: unknown) => {
+        jobs = jobs.filter((each) => each !== job);
+        throw error;
+      });
+    },
+  };
+}

@@ -1,0 +1,236 @@
+import assert from 'node:assert/strict';
+import { globSync, readFileSync, statSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { createPng, MEDIA_KEY, startMediaService } from '../../../../test/support/media-service.ts';
+import { startServer } from '../../../../test/support/site.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { MediaKind, MediaRequest } from '../../../common/records/media.ts';
+import { switchLanguage } from '../../base/language/translator.ts';
+import { createMediaStudio } from './studio.ts';
+
+async function setUp(t: TestContext, kind: MediaKind = 'image') {
+  const { path: folder, remove } = createTemporaryFolder();
+  const service = await startMediaService();
+  const studio = await createMediaStudio(folder);
+  t.after(() => studio.dispose().then(service.stop).then(remove));
+  const profile = await studio.saveProfile(service.profile(kind));
+  const start = (request?: Partial<MediaRequest>) =>
+    studio.generate({ profileId: profile.id, prompt: 'A cat', ...request });
+  const ending = ({ id }: { id: string }) => studio.whenEnded(id).then(() => studio.findJob(id));
+  return { folder, service, studio, profile, start, ending };
+}
+
+const reply =
+  (body: unknown, status = 200) =>
+  (response: ServerResponse) =>
+    response.writeHead(status).end(JSON.stringify(body));
+
+test('a key is stored encrypted, is not listed, and goes to no other server', async (t) => {
+  const { folder, service, studio, profile } = await setUp(t);
+  for (const path of globSync(`${folder}/*`)) {
+    assert.ok(!readFileSync(path, 'utf8').includes(MEDIA_KEY));
+    assert.equal(statSync(path).mode & 0o077, 0);
+  }
+  await studio.saveProfile({ ...profile, name: 'Renamed', apiKey: '' });
+  const reopened = await createMediaStudio(folder);
+  assert.deepEqual(await reopened.listProfiles(), [{ ...profile, name: 'Renamed', hasKey: true }]);
+  assert.deepEqual(await reopened.discover({ id: profile.id, baseUrl: service.baseUrl, apiKey: '' }), [
+    'director',
+    'painter',
+  ]);
+
+  const elsewhere = { ...profile, baseUrl: 'http://127.0.0.1:9/v1', apiKey: '' };
+  await assert.rejects(studio.saveProfile(elsewhere), /Enter the API key again/);
+  await assert.rejects(studio.discover(elsewhere), /Enter the API key again/);
+  await assert.rejects(
+    studio.discover({ baseUrl: service.baseUrl, apiKey: 'sk-wrong' }),
+    /401: Incorrect API key: \*\*\*$/,
+  );
+});
+
+test('a job is on disk before its request arrives, and a prompt cannot change the shape of that request', async (t) => {
+  const { folder, service, start, ending } = await setUp(t);
+  const prompt = '", "n": 100, "x": "{{model}}';
+  const stagesAtArrival: string[] = [];
+  service.state.intercept = () => {
+    const [{ orders }] = JSON.parse(readFileSync(join(folder, 'jobs.json'), 'utf8'));
+    stagesAtArrival.push(orders[0].stage);
+    return false;
+  };
+  const job = await ending(await start({ prompt, ratio: '16:9' }));
+  assert.deepEqual(stagesAtArrival, ['sent']);
+  assert.deepEqual(JSON.parse(service.orders[0]?.text ?? ''), { model: 'painter', prompt, size: '1360x768' });
+  assert.deepEqual(readFileSync(job.results[0]?.path ?? ''), createPng(640, 480, 1));
+});
+
+test('references are checked by their content, go to the editing endpoint, and set an automatic ratio', async (t) => {
+  const { folder, service, studio, start, ending } = await setUp(t);
+  const large = Buffer.concat([createPng(1, 1), Buffer.alloc(20 * 1024 * 1024)]);
+  writeFiles(folder, { 'tall.png': createPng(90, 160), 'fake.png': 'a secret text', 'large.png': large });
+  await assert.rejects(start({ files: [join(folder, 'fake.png')] }), /no picture/);
+  await assert.rejects(start({ files: [join(folder, 'large.png')] }), /20 MB/);
+  await assert.rejects(start({ files: Array(5).fill(join(folder, 'tall.png')) }), /files/);
+  await assert.rejects(start({ count: 6 }), /count/);
+  assert.deepEqual([studio.jobs(), service.orders], [[], []]);
+
+  const job = await ending(await start({ files: [join(folder, 'tall.png')], automaticRatio: true, ratio: '1:1' }));
+  assert.deepEqual([job.status, job.ratio, service.orders[0]?.path], ['completed', '9:16', '/v1/images/edits']);
+  assert.match(service.orders[0]?.text ?? '', /name="image"; filename="image1.png"/);
+  assert.equal((await studio.assets()).length, 2);
+});
+
+const FAILURES = [
+  {
+    name: 'a refusal',
+    answer: reply({ error: { message: 'Not allowed' } }, 400),
+    words: /400: Not allowed/,
+    isOrderedAgain: true,
+  },
+  { name: 'a gateway that gives up', answer: reply({}, 504), words: /answered 504/ },
+  { name: 'a cut connection', answer: (response: ServerResponse) => response.destroy(), words: /did not answer/ },
+  { name: 'an answer without a result', answer: reply({ data: [] }), words: /without a result/ },
+  {
+    name: 'a result that is no picture',
+    answer: reply({ data: [{ b64_json: btoa('<html>') }] }),
+    words: /is no image/,
+  },
+];
+for (const { name, answer, words, isOrderedAgain = false } of FAILURES) {
+  test(`${name} fails its picture in words, and a resume ${isOrderedAgain ? 'orders' : 'does not order'} it again`, async (t) => {
+    const { service, studio, start, ending } = await setUp(t);
+    service.state.intercept = (_, response) => {
+      service.state.intercept = undefined;
+      answer(response);
+      return true;
+    };
+    const job = await ending(await start({ count: 2 }));
+    assert.deepEqual([job.status, job.results.length], ['failed', 1]);
+    assert.match(job.error ?? '', words);
+
+    const resumed = await ending(await studio.resume(job.id));
+    assert.deepEqual([resumed.status, service.orders.length], isOrderedAgain ? ['completed', 3] : ['failed', 2]);
+  });
+}
+
+for (const isAnnounced of [true, false]) {
+  test(`a download of 2 GB, ${isAnnounced ? '' : 'un'}announced, is given up and leaves nothing`, async (t) => {
+    const { folder, service, start, ending } = await setUp(t);
+    const keys: unknown[] = [];
+    using store = await startServer(({ headers }, response) => {
+      keys.push(headers.authorization);
+      response.writeHead(200, isAnnounced ? { 'content-length': 2 ** 31 } : {});
+      const pour = () => response.write(Buffer.alloc(1024 * 1024));
+      response.on('drain', pour);
+      pour();
+    });
+    service.state.intercept = (_, response) =>
+      Boolean(reply({ data: [{ url: `http://127.0.0.1:${store.port}/a.png` }] })(response));
+    assert.equal((await ending(await start())).error, 'The result is larger than 40 MB.');
+    assert.deepEqual([keys, globSync(`${folder}/results/*/*`)], [[undefined], []]);
+  });
+}
+
+test('a video is ordered once, through a cancel, two resumes at a time and a failing poll', async (t) => {
+  const { folder, service, studio, start, ending } = await setUp(t, 'video');
+  writeFiles(folder, { 'a.png': createPng(4, 4) });
+  await assert.rejects(start({ duration: 60 }), /4 to 12 seconds/);
+  const job = await start({
+    count: 3,
+    resolution: '720P',
+    files: [join(folder, 'a.png')],
+    referenceMode: 'first_frame',
+  });
+  await waitFor('a poll', () => service.state.polls > 0);
+  const { content, ...fields } = JSON.parse(service.orders[0]?.text ?? '');
+  assert.deepEqual(fields, { model: 'director', ratio: '1:1', resolution: '720p', duration: 4 });
+  assert.deepEqual(
+    content.map(({ type, role }: Record<string, string>) => role ?? type),
+    ['text', 'first_frame'],
+  );
+
+  assert.equal((await studio.cancel(job.id)).status, 'interrupted');
+  await assert.rejects(studio.cancel('nobody'), /Unknown media task/);
+  service.state.taskStatus = 'succeeded';
+  service.state.intercept = (_, response) => {
+    service.state.intercept = undefined;
+    return Boolean(reply({}, 502)(response));
+  };
+  await Promise.all([studio.resume(job.id), studio.resume(job.id)]);
+  const { status, results } = await ending(job);
+  assert.deepEqual([status, results.map(({ mime }) => mime), service.orders.length], ['completed', ['video/mp4'], 1]);
+});
+
+for (const { kind, isResumedAtOnce } of [
+  { kind: 'image', isResumedAtOnce: false },
+  { kind: 'image', isResumedAtOnce: true },
+  { kind: 'video', isResumedAtOnce: true },
+] as const) {
+  test(`a cancel before the service has answered does not lose the ${kind}${isResumedAtOnce ? ' to a resume' : ''}`, async (t) => {
+    const { service, studio, start } = await setUp(t, kind);
+    const answer = Promise.withResolvers<void>();
+    Object.assign(service.state, { hold: answer.promise, taskStatus: 'succeeded' });
+    const { id } = await start();
+    await waitFor('the order', () => service.orders.length > 0);
+    assert.equal((await studio.cancel(id)).status, 'interrupted');
+    if (isResumedAtOnce) await studio.resume(id);
+    answer.resolve();
+    await waitFor('the result', () => studio.findJob(id).status === 'completed');
+    assert.deepEqual([studio.findJob(id).results.length, service.orders.length], [1, 1]);
+  });
+}
+
+test('failures are told in the language of the application', async (t) => {
+  const { service, start, ending } = await setUp(t);
+  await switchLanguage('de');
+  t.after(() => switchLanguage('en'));
+  service.state.intercept = (_, response) => Boolean(reply({ error: { message: 'Not allowed' } }, 400)(response));
+  assert.equal((await ending(await start())).error, 'Der Dienst antwortete mit 400: Not allowed');
+});
+
+for (const isAnsweredMeanwhile of [true, false]) {
+  test(`a picture that was on its way when the studio closed is fetched ${isAnsweredMeanwhile ? '' : 'and waited for '}by a resume`, async (t) => {
+    const { folder, service, studio, start } = await setUp(t);
+    const answer = Promise.withResolvers<void>();
+    service.state.hold = answer.promise;
+    const { id } = await start();
+    await waitFor('the order', () => service.orders.length > 0);
+    await studio.dispose();
+    assert.equal(studio.findJob(id).status, 'interrupted');
+
+    if (isAnsweredMeanwhile) {
+      answer.resolve();
+      await waitFor('the answer', () => globSync(`${folder}/results/*/answer-1.json`).length > 0);
+    }
+    const reopened = await createMediaStudio(folder);
+    await reopened.resume(id);
+    answer.resolve();
+    await reopened.whenEnded(id);
+    const { status, results } = reopened.findJob(id);
+    assert.deepEqual([status, service.orders.length], ['completed', 1]);
+    assert.deepEqual(globSync(`${folder}/results/*/*`), [results[0]?.path]);
+  });
+}
+
+test('a task that the service ends as failed fails its job', async (t) => {
+  const { service, start, ending } = await setUp(t, 'video');
+  service.state.taskStatus = 'failed';
+  assert.equal((await ending(await start())).error, 'The service ended the task as "failed"');
+});
+
+test('with a policy the models are the account’s, and a job that it does not admit is never made', async (t) => {
+  const { folder, service } = await setUp(t);
+  const studio = await createMediaStudio(join(folder, 'managed'), {
+    checkSession() {},
+    listProfiles: async () => [{ ...service.profile('image'), id: 'managed' }],
+    quote: async () => ({ credits: 3, affordable: false }),
+    admit: () => Promise.reject(new Error('No credits')),
+  });
+  const request = { profileId: 'managed', prompt: 'A cat' };
+  assert.deepEqual(await studio.quote(request), { credits: 3, affordable: false });
+  await assert.rejects(studio.generate(request), /No credits/);
+  await assert.rejects(studio.remove('managed'), /Models are managed by Orvel Rure/);
+  assert.deepEqual(studio.jobs(), []);
+});

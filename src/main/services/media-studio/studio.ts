@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { MediaJob, MediaProfileDraft, MediaQuote, MediaRequest } from '../../../common/records/media.ts';
+import { translate } from '../../base/language/translator.ts';
+import { listModels } from './driver.ts';
+import { parseInput, requestSchema } from './input.ts';
+import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
+import { listPictures, type Reference, readReference, storeAsset } from './media-files.ts';
+import { findProfilesInProviders, readProfilesFile } from './profile-sources.ts';
+import { type KeyedProfile, openProfileStore, withoutKey } from './profiles.ts';
+import { createJobRunner } from './runner.ts';
+import { copyToDownloads } from './save.ts';
+import { findNearestRatio } from './template.ts';
+
+/** For a studio whose models an account provides and pays for. */
+export interface StudioPolicy {
+  /** Fails when the account is no longer signed in. */
+  checkSession(): void;
+  listProfiles(): Promise<KeyedProfile[]>;
+  quote(request: MediaRequest, profile: KeyedProfile): Promise<MediaQuote>;
+  /** Asked before a job is made for its price in credits; fails when it may not run. */
+  admit(request: MediaRequest, profile: KeyedProfile): Promise<number>;
+}
+
+export type MediaStudio = Awaited<ReturnType<typeof createMediaStudio>>;
+
+export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
+  const assetsFolder = join(folder, 'assets');
+  const [profiles, jobs] = await Promise.all([openProfileStore(folder), openJobStore(folder)]);
+  const runner = createJobRunner(jobs, join(folder, 'results'));
+  let isDisposed = false;
+
+  const listKeyedProfiles = async () => (policy ? policy.listProfiles() : profiles.list());
+
+  function checkSession(): void {
+    if (isDisposed) throw new Error('The media studio is closed');
+    policy?.checkSession();
+  }
+
+  function getOwnProfiles() {
+    if (policy) throw new Error('Models are managed by Orvel Rure');
+    return profiles;
+  }
+
+  async function requireProfile(id: string): Promise<KeyedProfile> {
+    const profile = (await listKeyedProfiles()).find((each) => each.id === id);
+    if (!profile) throw new Error(translate('settings.media.failures.noModel'));
+    if (!profile.enabled) throw new Error(translate('settings.media.failures.modelOff', { name: profile.name }));
+    if (!profile.apiKey) throw new Error(translate('settings.media.failures.modelWithoutKey', { name: profile.name }));
+    return profile;
+  }
+
+  async function prepare(input: MediaRequest) {
+    checkSession();
+    const request = parseInput(requestSchema, input);
+    return { request, profile: await requireProfile(request.profileId) };
+  }
+
+  async function generate(input: MediaRequest, managedBinding?: MediaJob['managedBinding']): Promise<MediaJob> {
+    const { request, profile } = await prepare(input);
+    const { profileId, prompt, conversationId, files, automaticRatio, ratio, count, ...options } = request;
+    const references = await Promise.all(files.map(readReference));
+    for (const reference of references) checkReference(profile, reference);
+    const duration = profile.kind === 'video' ? chooseDuration(profile, options.duration) : undefined;
+    const estimatedCredits = await policy?.admit(request, profile);
+
+    const orderCount = profile.kind === 'video' ? 1 : count;
+    const copies = await Promise.all(references.map((reference) => storeAsset(assetsFolder, reference)));
+    const job: StoredJob = {
+      id: randomUUID(),
+      kind: profile.kind,
+      conversationId,
+      profileId,
+      model: profile.model,
+      prompt,
+      ratio: ratio && !automaticRatio ? ratio : findNearestRatio(references.find(({ aspect }) => aspect)?.aspect ?? 1),
+      count: orderCount,
+      estimatedCredits,
+      createdAt: Date.now(),
+      status: 'queued',
+      results: [],
+      managedBinding,
+      options: { ...options, duration, files: copies },
+      // Many services make one picture a request. This way each also arrives, or fails, by itself.
+      orders: Array.from({ length: orderCount }, () => ({ stage: 'unsent' })),
+    };
+    checkSession();
+    await jobs.add(job);
+    if (!isDisposed) runner.start(job, profile);
+    return describeJob(job);
+  }
+
+  return {
+    checkSession,
+    generate,
+    hasEverHadProfiles: profiles.hasEverBeenWritten,
+    jobs: () => jobs.list().map(describeJob),
+    findJob: (id: string) => describeJob(jobs.require(id)),
+    whenEnded: runner.whenEnded,
+    listProfiles: async () => (await listKeyedProfiles()).map(withoutKey),
+    saveProfile: async (draft: MediaProfileDraft) => withoutKey(await getOwnProfiles().save(draft)),
+    remove: async (id: string) => getOwnProfiles().remove(id),
+
+    discover: async (form: Pick<MediaProfileDraft, 'id' | 'baseUrl' | 'apiKey'>) =>
+      listModels({ baseUrl: form.baseUrl, apiKey: getOwnProfiles().keyFor(form) }),
+
+    /** From a file; without one, from the model providers. */
+    async importProfiles(source?: string) {
+      const { addMissing } = getOwnProfiles();
+      const drafts = source
+        ? await readProfilesFile(source)
+        : findProfilesInProviders(await ipcBridge.mode.listProviders.invoke());
+      return (await addMissing(drafts)).map(withoutKey);
+    },
+
+    async quote(input: MediaRequest): Promise<MediaQuote | null> {
+      const { request, profile } = await prepare(input);
+      return policy ? policy.quote(request, profile) : null;
+    },
+
+    async resume(id: string): Promise<MediaJob> {
+      const job = jobs.require(id);
+      const profile = await requireProfile(job.profileId);
+      checkSession();
+      if (job.status !== 'completed' && !runner.isRunning(id)) runner.start(job, profile);
+      return describeJob(job);
+    },
+
+    /** Stops waiting. What the service has accepted it goes on with, and `resume` can still fetch it. */
+    async cancel(id: string): Promise<MediaJob> {
+      const job = jobs.require(id);
+      await runner.stop(id);
+      return describeJob(job);
+    },
+
+    /** Where the results of an agent's job were copied to. */
+    async noteExports(id: string, exports: { path: string; checksum: string }[]): Promise<void> {
+      const { managedBinding } = jobs.require(id);
+      if (managedBinding) managedBinding.exports = exports;
+      await jobs.save();
+    },
+
+    async download(id: string, index: number): Promise<string> {
+      const result = jobs.require(id).results[index];
+      if (!result) throw new Error('This task has no such result');
+      return copyToDownloads(result.path);
+    },
+
+    /** The uploaded and the generated pictures, newest first. */
+    async assets(): Promise<{ path: string }[]> {
+      const generated = jobs
+        .list()
+        .flatMap(({ kind, results, createdAt }) =>
+          kind === 'image' ? results.map((one) => ({ ...one, createdAt })) : [],
+        );
+      const all = [...generated, ...(await listPictures(assetsFolder))];
+      return all.sort((a, b) => b.createdAt - a.createdAt).map(({ path }) => ({ path }));
+    },
+
+    async importAssets(paths: readonly string[]): Promise<{ path: string }[]> {
+      const assets = [];
+      for (const path of paths) assets.push({ path: await storeAsset(assetsFolder, await readReference(path)) });
+      return assets;
+    },
+
+    async dispose(): Promise<void> {
+      isDisposed = true;
+      await runner.stopAll();
+    },
+  };
+}
+
+function checkReference(profile: KeyedProfile, { kind }: Reference): void {
+  const { supportsReferenceImage: image, supportsReferenceVideo: video, supportsReferenceAudio: audio } = profile;
+  if (!{ image, video, audio }[kind]) throw new Error(`The model "${profile.name}" takes no ${kind} as a reference`);
+}
+
+function chooseDuration({ name, durationRange: [least, most] }: KeyedProfile, wished = least): number {
+  if (wished < least || wished > most) throw new Error(`The model "${name}" makes ${least} to ${most} seconds`);
+  return wished;
+}

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { mock, type TestContext, test } from 'node:test';
+import { startTestBackend } from '../../../../../test/support/backend.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { McpServer } from '../../../../common/records/mcp.ts';
+import { JsonFileBuilder } from '../../../base/storage/json-store.ts';
+import { runBackendMigrations } from './run.ts';
+
+for (const level of ['debug', 'info', 'warn', 'error'] as const) mock.method(console, level, () => {});
+
+const KEY = 'old-secret-key';
+const stdio = (name: string, env = {}) => ({ name, transport: { type: 'stdio', command: name, env } });
+
+/** May answer in the backend's place, or fail. `send` passes the request on. */
+type Meddler = (call: string, send: () => Promise<Response>) => Promise<Response>;
+
+async function startInstallation(t: TestContext, former: Record<string, unknown>) {
+  const backend = await startTestBackend();
+  t.after(() => backend.stop());
+  globalThis.__backendPort = backend.port;
+  globalThis.__orvelCoreHeaders = () => backend.asHost.headers;
+  const config = JsonFileBuilder(join(backend.dataDir, 'former-config'));
+  await config.setJson(former);
+
+  /** Resolves to the calls that were made. */
+  async function handOver(meddle: Meddler = (_call, send) => send()): Promise<string[]> {
+    const { fetch } = globalThis;
+    const calls: string[] = [];
+    const meddling = mock.method(globalThis, 'fetch', (url: string, init: RequestInit) => {
+      const call = `${init.method} ${new URL(url).pathname}`;
+      calls.push(call);
+      return meddle(call, () => fetch(url, init));
+    });
+    await runBackendMigrations(config, join(backend.dataDir, 'former-rules'));
+    meddling.mock.restore();
+    return calls;
+  }
+
+  const get = <Answer>(path: string) => backend.call<Answer>('GET', `/api/${path}`);
+  const listOwnServers = async () => (await get<McpServer[]>('mcp/servers')).filter(({ builtin }) => !builtin);
+  return { backend, config, handOver, get, listOwnServers };
+}
+
+test('wherever the backend goes away, everything arrives once, no key is shown, and the next start only reads', async (t) => {
+  const { handOver, get, listOwnServers } = await startInstallation(t, {
+    'model.config': [
+      { id: 'a', name: 'A', platform: 'custom', baseUrl: 'http://127.0.0.1:9', apiKey: KEY, model: ['painter'] },
+      { name: '', platform: 'nameless', modelHealth: { painter: null } },
+    ],
+    'tools.imageGenerationModel': { id: 'a', apiKey: KEY, useModel: 'painter', switch: true },
+    'mcp.config': [stdio('one'), stdio('two'), { ...stdio('old', { KEY }), id: 'builtin-image-gen', builtin: true }],
+    assistants: [{ id: 'poet', name: 'Poet' }, { name: 'Anonymous' }],
+    'assistant.telegram.agent': 'kestrix',
+  });
+
+  for (let allowed = 0, left = -1; left < 0; allowed += 1) {
+    left = allowed;
+    await handOver(async (_call, send) => {
+      left -= 1;
+      if (left >= 0) return send();
+      // The last one is carried out, but its answer is lost.
+      if (left === -1) await send();
+      throw new Error('The backend is away');
+    });
+  }
+
+  const names = (records: { name: string }[]) => records.map(({ name }) => name);
+  assert.deepEqual(names(await get('providers')), ['A', 'nameless']);
+  assert.deepEqual(names(await listOwnServers()), ['one', 'two']);
+  const assistants = await get<Assistant[]>('assistants');
+  assert.deepEqual(names(assistants.filter(({ source }) => source === 'user')), ['Poet', 'Anonymous']);
+  assert.match(JSON.stringify(await get('mcp/servers')), /KESTUI_IMAGE_MODEL/);
+  const writes = (await handOver()).filter((call) => !/^GET|test-connection/.test(call));
+  assert.deepEqual(writes, ['PUT /api/settings/client']);
+  assert.doesNotMatch(JSON.stringify(await get('settings/client')), new RegExp(KEY));
+});
+
+test('servers that the backend does not take stay in the old list, and do not bring back one that was deleted', async (t) => {
+  const left = [stdio('ONE'), { name: 'bad', builtin: true, transport: { type: 'http', url: '', headers: { KEY } } }];
+  const { backend, config, handOver, get, listOwnServers } = await startInstallation(t, {
+    'mcp.config': [stdio('one'), stdio('two'), ...left],
+  });
+  await backend.call('PUT', '/api/settings/client', { 'mcp.config': [] });
+  await handOver();
+  const [one, two] = await listOwnServers();
+  await backend.call('DELETE', `/api/mcp/servers/${two?.id}`);
+  await handOver();
+  assert.deepEqual(await listOwnServers(), [one]);
+  assert.deepEqual(config.getSync('mcp.config'), left);
+  assert.doesNotMatch(JSON.stringify(await get('settings/client')), new RegExp(KEY));
+});
+
+test('settings that cannot be read are not overwritten with old ones', async (t) => {
+  const { backend, handOver, get } = await startInstallation(t, { language: 'de-DE', 'mcp.config': [stdio('one')] });
+  const present = { language: 'fr-FR', 'mcp.config': [stdio('two')] };
+  await backend.call('PUT', '/api/settings/client', present);
+  await handOver(async (call, send) =>
+    call === 'GET /api/settings/client' ? Response.json({}, { status: 500 }) : send(),
+  );
+  assert.deepEqual(await get('settings/client'), present);
+});
+
+test('a backend without assistant definitions is told the choices about built-in assistants that it still has', async (t) => {
+  const { config, handOver, get } = await startInstallation(t, {
+    assistants: [
+      { id: 'builtin-cowork', enabled: false, presetAgentType: 'claude' },
+      { id: 'builtin-retired', enabled: false },
+    ],
+  });
+  await handOver(async (call, send) =>
+    call.startsWith('GET /api/assistants/') ? Response.json({ data: {} }) : send(),
+  );
+  assert.partialDeepStrictEqual(await get('assistants'), [{ id: 'cowork', enabled: false, agent_id: 'claude' }]);
+  assert.equal(config.getSync('migration.assistantsMigrated_v1'), true);
+});

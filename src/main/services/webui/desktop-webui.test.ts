@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { setPassword, signIn } from '../../../../test/support/front-server.ts';
+import { silenceConsole } from '../../../../test/support/page-globals.ts';
+import { startServer } from '../../../../test/support/site.ts';
+import { findFreePort } from '../../../../test/support/webui.ts';
+import { bridge } from '../../../common/bridge/bridge.ts';
+import { broadcastToAll } from '../../base/bridge/browsers.ts';
+import { initWebuiBridge } from './desktop-webui.ts';
+
+silenceConsole();
+const backend = await startTestBackend();
+after(() => backend.stop());
+globalThis.__backendPort = backend.port;
+globalThis.__orvelCoreHeaders = () => backend.asHost.headers;
+
+async function launchWith(port: number) {
+  await backend.call('PUT', '/api/settings/client', { 'webui.desktop.enabled': true, 'webui.desktop.port': port });
+  const { stop } = initWebuiBridge(
+    { getPort: () => backend.port, isReady: () => true, onChange: () => () => {} },
+    true,
+  );
+  return { [Symbol.asyncDispose]: stop };
+}
+
+test('the server of the last session is back before the first window hears its state', async () => {
+  const port = await findFreePort();
+  await using _ = await launchWith(port);
+  const expected = { running: true, port, allowRemote: false, adminUsername: 'admin', initialPassword: undefined };
+  assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), expected);
+  assert.equal((await fetch(`http://127.0.0.1:${port}/api/auth/status`)).status, 200);
+});
+
+test('a server that cannot come back is not tried again', async () => {
+  using other = await startServer();
+  await using _ = await launchWith(other.port);
+  assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), { running: false, port: 25808 });
+  assert.partialDeepStrictEqual(await backend.call('GET', '/api/settings/client'), { 'webui.desktop.enabled': false });
+});
+
+test('the first password is told until it is changed, also after a restart for remote access', async () => {
+  const port = await findFreePort();
+  await using _ = await launchWith(port);
+  const { initialPassword } = Object(await bridge.invokeLocal('webui.start', { port }));
+  await signIn(backend.url, { password: initialPassword });
+  assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.start', { port }), { initialPassword });
+  await setPassword(backend);
+  assert.equal(Object(await bridge.invokeLocal('webui.get-status')).initialPassword, undefined);
+});
+
+test("browsers hear of the server, but neither its password nor the desktop's own events", async () => {
+  await setPassword(backend);
+  using events = await (await signIn(backend.url)).openSocket();
+  broadcastToAll('deep-link.received', { api_key: 'secret' });
+  broadcastToAll('webui.status-changed', { running: true, initialPassword: 'secret' });
+  assert.deepEqual(await events.waitForEvent('webui.status-changed'), { running: true });
+  assert.equal(events.frames.length, 1);
+});
