@@ -5,8 +5,8 @@ import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { PreviewSplit } from '../preview/PreviewSplit.tsx';
 import styles from './ChatLayout.module.css';
-import { ChatTitleEditor } from './layout/ChatTitleEditor.tsx';
 import { ConversationTitleMinimap } from './minimap/ConversationTitleMinimap.tsx';
+import { ChatTitleEditor } from './title/ChatTitleEditor.tsx';
 
 type ChatLayoutProps = PropsWithChildren<{
   conversation_id: string;

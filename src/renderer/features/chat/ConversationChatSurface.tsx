@@ -14,11 +14,11 @@ import { getCronJobIdFromExtra } from '../../state/schedules/jobs.ts';
 import { MessageList } from '../message-list/MessageList.tsx';
 import { useActiveLease } from './active-lease.ts';
 import { ChatLayout } from './ChatLayout.tsx';
-import { ChatColumn } from './chat/ChatColumn.tsx';
-import { ConversationEmptyState } from './chat/ConversationEmptyState.tsx';
-import { LiveChat } from './chat/LiveChat.tsx';
 import { RuntimeRestartButton } from './RuntimeRestartButton.tsx';
 import { createAgentSession } from './stream/agent-session.ts';
+import { ChatColumn } from './surface/ChatColumn.tsx';
+import { ConversationEmptyState } from './surface/ConversationEmptyState.tsx';
+import { LiveChat } from './surface/LiveChat.tsx';
 import type { TeamRuntimeBinding } from './team-binding.ts';
 import { ConversationWorkspacePanel } from './workspace-panel.ts';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { BackendHttpError } from '../../../common/backend-client/error.ts';
-import { classifyConversationBusyError } from '../../state/conversations/busy-error.ts';
+import { classifyConversationBusyError } from '../../state/failures/read.ts';
 import { formatCreditAdmissionMessage } from './credit-admission.ts';
 import { buildMessage, removeSentText } from './send-box/message-text.ts';
 import { type Recall, stepPromptHistory } from './send-box/prompt-history.ts';

@@ -11,7 +11,7 @@ import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { Page, PageHeading } from '../../base/widgets/Page.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
-import { getAgentErrorMessage } from '../../state/conversations/agent-error.ts';
+import { getAgentErrorMessage } from '../../state/failures/word.ts';
 import { useCronJob } from '../../state/schedules/job-lists.ts';
 import { SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
 import { formatCronTime } from '../../state/schedules/wording.ts';

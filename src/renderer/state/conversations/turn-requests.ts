@@ -3,7 +3,7 @@ import type { SendMessageRequest } from '../../../common/records/conversation.ts
 import { redactSecrets } from '../../../common/redact-error.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { eventBus } from '../events/event-bus.ts';
-import { classifyConversationBusyError } from './busy-error.ts';
+import { classifyConversationBusyError } from '../failures/read.ts';
 import { createRuntimeGate } from './runtime-gate.ts';
 import { getRuntimeView } from './runtime-view.ts';
 

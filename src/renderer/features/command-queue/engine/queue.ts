@@ -1,5 +1,5 @@
 import { createStore } from '../../../base/react/store.ts';
-import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
+import { classifyConversationBusyError } from '../../../state/failures/read.ts';
 import {
   type CommandDraft,
   type CommandQueueState,

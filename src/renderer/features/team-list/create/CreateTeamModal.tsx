@@ -7,7 +7,7 @@ import { Button, Input, toast } from '../../../base/kit/index.ts';
 import { generateId } from '../../../base/values/id.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
-import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
+import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { WorkspaceFolderPicker } from '../../workspace-picker/WorkspaceFolderPicker.tsx';
 import { type TeamAssistantOption, toMemberSpec, useTeamSelectableAssistants } from '../assistant-options.ts';
 import { TeamAssistantPicker, TeamAssistantPickerPopover } from '../TeamAssistantPicker.tsx';

@@ -12,8 +12,8 @@ import {
   useTeamSelectableAssistants,
 } from '../../../features/team-list/assistant-options.ts';
 import { TeamAssistantPickerPopover } from '../../../features/team-list/TeamAssistantPicker.tsx';
-import { formatConversationCreateError } from '../../../state/conversations/create-error.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
+import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { isLeader } from '../model/members.ts';
 import type { TeamMembership } from '../session/use-membership.ts';
 import styles from './tabs.module.css';

@@ -1,7 +1,7 @@
 import type { TipErrorInfo } from '../../../../common/records/tip.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { asText, firstText, oneOf } from '../../../base/values/fields.ts';
-import { INTERNAL, judgeDomainCode, LASTING, UPSTREAM, type Verdict } from '../error-verdicts.ts';
+import { INTERNAL, judgeDomainCode, LASTING, UPSTREAM, type Verdict } from '../../failures/verdict.ts';
 
 type StoredTip = Record<string, unknown>;
 

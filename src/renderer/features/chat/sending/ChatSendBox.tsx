@@ -19,12 +19,12 @@ import type { SendBoxProps } from '../../composer/send-box-props.ts';
 import { supportsSideQuestion } from '../../composer/side-question.ts';
 import { useSlashCommands } from '../../composer/use-slash-commands.ts';
 import { getChatSurfaceWidthClass } from '../../message-list/chat-surface.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
-import type { SendConditions } from '../send/use-send-message.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
 import styles from './ChatSendBox.module.css';
 import { TeamStatusLine } from './TeamStatusLine.tsx';
 import { useComposerActions } from './use-composer-actions.ts';
 import { useDraftEvents } from './use-draft-events.ts';
+import type { SendConditions } from './use-send-message.ts';
 
 const ToolsSheet = lazyView(() => import('./ToolsSheet.tsx'), 'ToolsSheet');
 

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { t } from '../../../../../test/support/english.ts';
-import { BackendHttpError } from '../../../../common/backend-client/error.ts';
-import type { TipErrorInfo } from '../../../../common/records/tip.ts';
-import { buildSendErrorDetail } from './error-detail.ts';
-import { describeSendFailure } from './failure-notice.ts';
+import { t } from '../../../../test/support/english.ts';
+import { BackendHttpError } from '../../../common/backend-client/error.ts';
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
+import { buildSendErrorDetail } from './verdict.ts';
+import { describeSendFailure, formatConversationCreateError } from './word.ts';
 
 const ACP = { type: 'acp', backend: 'gemini' } as const;
 
@@ -61,4 +61,23 @@ test('an archived conversation gets a long toast, and a failed sign-in a row wit
     kind: 'row',
     tip: { type: 'error', content: `gemini authentication failed:\n\n[ACP-AUTH-1] Expired\n\n${advice}` },
   });
+});
+
+const PATH_REFUSAL = { code: 'WORKSPACE_TRAILING_WHITESPACE_UNSUPPORTED', error: 'Bad folder' };
+
+test('a failed creation is explained by the most specific text there is', () => {
+  for (const [error, expected] of [
+    [refusal(400, 'task_budget_exhausted', 'model_unavailable'), /no active task budget/],
+    [new Error('Managed Codex bundle lacks responses'), /cannot use this model/],
+    [new Error('Managed Codex bundle is missing'), /runtime is unavailable/],
+    [refusal(400, PATH_REFUSAL.code, PATH_REFUSAL.error), /^Bad folder$/],
+    [
+      new Error(`400: ${JSON.stringify({ ...PATH_REFUSAL, details: { workspace_path: '/a ' } })}`),
+      /path "\/a " exists/,
+    ],
+    [refusal(400, 'TEAM_ASSISTANT_FIELD_UNSUPPORTED', ''), /instead of backend/],
+    ['', /^Failed to create conversation$/],
+  ] as const) {
+    assert.match(formatConversationCreateError(error, t), expected);
+  }
 });

@@ -2,17 +2,17 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { generateId } from '../../../base/values/id.ts';
-import { classifyConversationBusyError } from '../../../state/conversations/busy-error.ts';
 import { type FirstMessage, takeFirstMessage } from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
+import { classifyConversationBusyError } from '../../../state/failures/read.ts';
+import { describeSendFailure } from '../../../state/failures/word.ts';
 import { useAddOrUpdateMessage } from '../../../state/messages/use-messages.ts';
 import type { CommandDraft } from '../../command-queue/queue-state.ts';
 import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
 import { assertCreditAdmission } from '../../composer/credit-admission.ts';
 import { restoreToDraft } from '../../composer/drafts.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
-import { describeSendFailure } from './failure-notice.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
 
 export interface SendConditions {
   /** False while the conversation needs a model and has none. */

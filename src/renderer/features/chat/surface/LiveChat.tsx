@@ -1,15 +1,15 @@
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
-import { getAgentErrorMessage } from '../../../state/conversations/agent-error.ts';
 import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
+import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { useMessageStore } from '../../../state/messages/use-messages.ts';
 import { MessageList } from '../../message-list/MessageList.tsx';
 import { ConversationPlanBar } from '../plan/ConversationPlanBar.tsx';
 import { followLatestPlan } from '../plan/recover-plan.ts';
 import { followOpenRequests } from '../requests/follow-requests.ts';
-import { AcpSendBox } from '../send-box/AcpSendBox.tsx';
-import { KestrixSendBox } from '../send-box/KestrixSendBox.tsx';
+import { AcpSendBox } from '../sending/AcpSendBox.tsx';
+import { KestrixSendBox } from '../sending/KestrixSendBox.tsx';
 import { followStream } from '../stream/follow-stream.ts';
 import type { OpenChat } from './open-chat.ts';
 

@@ -4,8 +4,8 @@ import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { readStored } from '../../../base/platform/local-storage.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
-import { getAgentErrorMessage } from '../../../state/conversations/agent-error.ts';
 import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
+import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 import { AUTO_EFFORT, supportsReasoningEffort } from '../../../state/models/reasoning-effort.ts';
 import { isRuntimeConfigSetting } from '../../agent-options/config-options.ts';
@@ -14,7 +14,7 @@ import { buildModelEntries } from '../../agent-options/model-entries.tsx';
 import { findProviderModel, listProviderModels, toModelEntryId } from '../../agent-options/model-menu.ts';
 import { useAcpModelInfo } from '../../agent-options/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../agent-options/use-kestrix-model-selection.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
 import { ChatSendBox } from './ChatSendBox.tsx';
 
 const ENGINE_NAME = 'KestCLI';

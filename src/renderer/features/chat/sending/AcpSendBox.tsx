@@ -4,7 +4,7 @@ import { AcpModelSelector } from '../../agent-options/AcpModelSelector.tsx';
 import { isRuntimeConfigSetting } from '../../agent-options/config-options.ts';
 import { buildModelEntries } from '../../agent-options/model-entries.tsx';
 import { useAcpModelInfo } from '../../agent-options/use-acp-model-info.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
 import { ContextUsageIndicator } from '../usage/ContextUsageIndicator.tsx';
 import { mergeUsage, unlessUnused } from '../usage/token-usage.ts';
 import { ChatSendBox } from './ChatSendBox.tsx';

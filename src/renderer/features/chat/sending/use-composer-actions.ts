@@ -8,8 +8,8 @@ import { useConversationCommandQueue } from '../../command-queue/use-command-que
 import { getSendBoxDraft, removeDraftAttachments, restoreToDraft } from '../../composer/drafts.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
 import { mergeSendFileRefs } from '../../composer/send-files.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
-import { type SendConditions, useSendMessage } from '../send/use-send-message.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
+import { type SendConditions, useSendMessage } from './use-send-message.ts';
 
 /** What the buttons of the composer and of its queue do. */
 export function useComposerActions(chat: OpenChat, conditions: SendConditions) {

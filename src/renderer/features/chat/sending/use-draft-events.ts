@@ -3,7 +3,7 @@ import { isForConversation, useEventBusListener } from '../../../state/events/ev
 import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
 import { setSendBoxHandler } from '../../../state/preview-tabs/operations.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
-import type { OpenChat } from '../chat/open-chat.ts';
+import type { OpenChat } from '../surface/open-chat.ts';
 
 /** Lets other views put text and files into the open chat's draft. */
 export function useDraftEvents({ id, type, team }: OpenChat): void {

@@ -1,5 +1,10 @@
+import type { TFunction } from 'i18next';
+import type { TipsMessageContent } from '../../../common/records/tip.ts';
+import { redactSecrets } from '../../../common/redact-error.ts';
+import { hasErrorCode } from '../../../common/values.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
-import { getErrorWorkspacePath, getWorkspacePathErrorCode, toErrorPayload } from './error-payload.ts';
+import { getErrorWorkspacePath, getWorkspacePathErrorCode, toErrorPayload } from './read.ts';
+import { buildSendErrorDetail } from './verdict.ts';
 
 type Translate = (key: string, placeholders: Record<string, unknown>) => string;
 
@@ -15,6 +20,14 @@ const TEAM_ASSISTANT_CODES = [
   'TEAM_ASSISTANT_NOT_FOUND',
   'TEAM_ASSISTANT_FIELD_UNSUPPORTED',
 ];
+
+const PATH_TEXTS = 'conversation.agentError.codes.WORKSPACE_PATH_RUNTIME_UNAVAILABLE';
+
+const SIGN_IN_FAILURE = /\[ACP-AUTH-|authentication failed|认证失败/;
+const ARCHIVED_TOAST_SECONDS = 6;
+
+export type FailureNotice =
+  { kind: 'toast'; text: string; duration?: number } | { kind: 'row'; tip: TipsMessageContent };
 
 /** The text for a failure of the account's managed runtime; nothing for any other failure. */
 export function formatManagedRuntimeError(error: unknown, translate: Translate): string | undefined {
@@ -44,4 +57,30 @@ export function formatConversationCreateError(error: unknown, translate: Transla
     field: payload.details.field || 'backend',
     defaultValue,
   });
+}
+
+/** Why an agent did not start or take a message, fit to be shown and logged. */
+export function getAgentErrorMessage(error: unknown, translate: Translate): string {
+  const managed = formatManagedRuntimeError(error, translate);
+  if (managed) return managed;
+  if (getWorkspacePathErrorCode(error) === 'WORKSPACE_PATH_RUNTIME_UNAVAILABLE') {
+    const workspacePath = getErrorWorkspacePath(error);
+    return translate(`${PATH_TEXTS}.${workspacePath ? 'bodyWithPath' : 'body'}`, { workspacePath });
+  }
+  return redactSecrets(toErrorPayload(error)?.error || getErrorMessage(error)) || translate('common.unknownError', {});
+}
+
+/** How the person learns that a message was not sent. */
+export function describeSendFailure(
+  error: unknown,
+  { type, backend }: { type: 'acp' | 'kestrix'; backend: string },
+  t: TFunction,
+): FailureNotice {
+  const text = getAgentErrorMessage(error, t);
+  if (hasErrorCode(error, 'CONVERSATION_ARCHIVED')) return { kind: 'toast', text, duration: ARCHIVED_TOAST_SECONDS };
+  if (type === 'kestrix') return { kind: 'toast', text };
+  if (SIGN_IN_FAILURE.test(text)) {
+    return { kind: 'row', tip: { type: 'error', content: t('acp.auth.failed', { backend, error: text }) } };
+  }
+  return { kind: 'row', tip: { type: 'error', content: text, error: buildSendErrorDetail(error, text) } };
 }
