@@ -7,7 +7,7 @@ import { createTrueZoom } from './browser/zoom.ts';
 import { Emitter } from './emitter.ts';
 import { createOverlay } from './overlay/overlay.ts';
 import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
-import { createQueue } from './waiting.ts';
+import { createSerialQueue } from './waiting.ts';
 import { attachWindow } from './window/app-window.ts';
 
 /** Opens no window: start it early, beside other work. */
@@ -16,7 +16,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { browser, processId, devtoolsAddress } = running;
   const events = new Emitter<DesktopEvents>();
   const windows = new Set<AppWindow>();
-  const enqueueOpening = createQueue();
+  const enqueueOpening = createSerialQueue();
   const setTrueZoom = createTrueZoom(running);
   let isStopping = false;
 

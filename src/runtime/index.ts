@@ -11,4 +11,3 @@ export { keepAwake, onSystemResume } from './system/power.ts';
 export { registerUrlScheme } from './system/url-scheme.ts';
 export { startTray } from './tray/tray.ts';
 export type * from './types.ts';
-export { createQueue } from './waiting.ts';

@@ -23,7 +23,7 @@ export async function pollUntil(isDone: () => Promise<boolean>, timeoutMs: numbe
 }
 
 /** Runs the tasks given to it one after another; a failure reaches only the task's own caller. */
-export function createQueue() {
+export function createSerialQueue() {
   let last: Promise<unknown> = Promise.resolve();
   return <Value>(task: () => Promise<Value>): Promise<Value> => {
     const result = last.then(task, task);

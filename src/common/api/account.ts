@@ -17,7 +17,7 @@ export interface AccountProfile {
 
 export type SettingsRequest = { kind: 'profile' } | { kind: 'saveProfile'; input: AccountProfile };
 
-interface AccountSession {
+interface AccountSignIn {
   user: AccountUser;
   /** The account edition is on. */
   commercial: boolean;
@@ -93,10 +93,10 @@ export const rezuAccount = {
   sessionChanged: buildEmitter('rezu-account.session-changed'),
   commerce: buildProvider<AccountAnswer<Commerce>, CommerceRequest>('rezu-account.commerce'),
   settings: buildProvider<AccountAnswer<{ profile: AccountProfile }>, SettingsRequest>('rezu-account.settings'),
-  current: buildProvider<AccountAnswer<AccountSession>>('rezu-account.current'),
-  login: buildProvider<AccountAnswer<AccountSession>, Credentials>('rezu-account.login'),
+  current: buildProvider<AccountAnswer<AccountSignIn>>('rezu-account.current'),
+  login: buildProvider<AccountAnswer<AccountSignIn>, Credentials>('rezu-account.login'),
   register: buildProvider<AccountAnswer, Credentials>('rezu-account.register'),
   /** With `local` the window keeps the person signed in. */
   logout: buildProvider<AccountAnswer<{ local: boolean }>>('rezu-account.logout'),
-  open: buildProvider<AccountAnswer<Pick<AccountSession, 'user'>>, { page: string }>('rezu-account.open'),
+  open: buildProvider<AccountAnswer<Pick<AccountSignIn, 'user'>>, { page: string }>('rezu-account.open'),
 };

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { createQueue, pollUntil } from '../waiting.ts';
+import { createSerialQueue, pollUntil } from '../waiting.ts';
 import { type Connection, ignoreIfGone, type Session } from './connection.ts';
 
 const EXTENSION_FOLDER = join(import.meta.dirname, '../zoom-extension');
@@ -10,7 +10,7 @@ export type SetTrueZoom = (windowId: number, factor: number) => Promise<boolean>
 
 /** The extension costs a process, so it is loaded at the first change. The browser remembers the site's zoom. */
 export function createTrueZoom(connection: Connection): SetTrueZoom {
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let worker: Promise<Session | undefined> | undefined;
 
   return (windowId, factor) =>

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { ViewReport, ViewSource } from '../types.ts';
-import { createQueue, pollUntil } from '../waiting.ts';
+import { createSerialQueue, pollUntil } from '../waiting.ts';
 
 const HISTORY_PATIENCE_MS = 1_000;
 const HTML_HEADERS = [
@@ -19,7 +19,7 @@ export function followNavigation(
   prepareToLeave: () => Promise<void>,
 ) {
   // The history has to be asked for, and no later report may overtake the one that waits for it.
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   const tell = (entry: ViewReport) => void enqueue(async () => report(entry));
   const readHistory = () => page.send('Page.getNavigationHistory').catch(ignoreIfGone);
   let source: ViewSource = { url: 'about:blank' };

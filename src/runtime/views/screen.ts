@@ -1,13 +1,13 @@
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { EmbeddedView } from '../types.ts';
-import { createQueue, pollUntil } from '../waiting.ts';
+import { createSerialQueue, pollUntil } from '../waiting.ts';
 
 const JPEG_QUALITY = 80;
 const START_PATIENCE_MS = 3_000;
 
 /** The size of a page, and its frames. */
 export function createScreen(page: Session, onFrame: (picture: Uint8Array) => void) {
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let size: Parameters<EmbeddedView['setSize']>[0] = { width: 800, height: 600, zoom: 1 };
 
   page.on('Page.screencastFrame', ({ data, sessionId }) => {

@@ -5,7 +5,7 @@ import { getViewArguments } from '../browser/arguments.ts';
 import { ignoreIfGone } from '../browser/connection.ts';
 import { type Browser, launchBrowser } from '../browser/launch.ts';
 import type { EmbeddedView, Views, ViewsOptions } from '../types.ts';
-import { createQueue } from '../waiting.ts';
+import { createSerialQueue } from '../waiting.ts';
 import { collectDownloads } from './downloads.ts';
 import { attachView } from './view.ts';
 
@@ -22,7 +22,7 @@ interface OpenView {
  * windows, so nothing that steers a view can reach those.
  */
 export function createViews(options: ViewsOptions): Views {
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   const views = new Map<string, OpenView>();
   const downloadPath = join(options.profileFolder, 'Incoming');
   let running: (Browser & { isDownloading(): boolean }) | undefined;

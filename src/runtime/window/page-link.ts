@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { Unsubscribe } from '../types.ts';
-import { createQueue } from '../waiting.ts';
+import { createSerialQueue } from '../waiting.ts';
 import type { HostMessage, LinkNames, PageMessage, PageSite } from './messages.ts';
 
 const NAMES: LinkNames = { binding: '__runtimePost', receiver: '__runtimeReceiver' };
@@ -14,7 +14,7 @@ export class PageLink extends Emitter<{ message: [message: PageMessage] }> {
   readonly #page: Session;
   readonly #site: PageSite;
   readonly #handlers = new Map<string, (payload: unknown) => unknown>();
-  readonly #enqueueScript = createQueue();
+  readonly #enqueueScript = createSerialQueue();
   #scriptId: string | undefined;
   #context: { id: number; uniqueId: string } | undefined;
 

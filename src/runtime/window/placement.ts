@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { Emitter } from '../emitter.ts';
 import type { Bounds, Size, WindowEvents, WindowState } from '../types.ts';
-import { createQueue, pollUntil } from '../waiting.ts';
+import { createSerialQueue, pollUntil } from '../waiting.ts';
 
 /** No event tells of a move. */
 const WATCH_INTERVAL_MS = 500;
@@ -20,7 +20,7 @@ export class Placement {
   readonly #windowId: number;
   readonly #events: Emitter<WindowEvents>;
   readonly #minimumSize: Size;
-  readonly #enqueue = createQueue();
+  readonly #enqueue = createSerialQueue();
   readonly #settleTimer = setTimeout(() => this.#lookInTurn(), SETTLE_MS).unref();
   #stateBeforeMinimized: WindowState = 'normal';
 

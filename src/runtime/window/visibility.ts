@@ -1,5 +1,5 @@
 import { ignoreIfGone } from '../browser/connection.ts';
-import { createQueue } from '../waiting.ts';
+import { createSerialQueue } from '../waiting.ts';
 import type { HideNatively } from './hide-natively.ts';
 import type { Placement } from './placement.ts';
 
@@ -11,7 +11,7 @@ interface HiddenWindow {
 
 /** The browser has no hidden state for a window, so the window system is asked. */
 export function createVisibility(window: HiddenWindow, placement: Placement) {
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let reveal: (() => Promise<void>) | undefined;
 
   async function hideNatively(): ReturnType<HideNatively> {

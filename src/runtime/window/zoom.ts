@@ -1,7 +1,7 @@
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { Emitter } from '../emitter.ts';
 import type { WindowEvents } from '../types.ts';
-import { createQueue } from '../waiting.ts';
+import { createSerialQueue } from '../waiting.ts';
 
 const TOLERANCE = 0.001;
 
@@ -11,7 +11,7 @@ export function createZoom(
   setTrueZoom: (factor: number) => Promise<boolean>,
   events: Emitter<WindowEvents>,
 ): (factor: number) => Promise<void> {
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let wanted: number | undefined;
 
   async function apply(): Promise<void> {

@@ -28,7 +28,7 @@ export async function forkConversation(
   const { backend_turn_id: turnId, position } = messages.get(id, messageId);
   if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
   const binding = store.findBinding(id) ?? refuse('FORK_PARENT_UNBOUND');
-  const session = await live.runtime.ensure();
+  const session = await live.agent.ensure();
   if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
   if (!capabilitiesOf(session.connection).canFork) refuse('FORK_UNSUPPORTED');
   if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');

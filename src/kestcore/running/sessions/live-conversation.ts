@@ -7,8 +7,8 @@ import { capabilitiesOf, describeFailure } from '../../base/acp/service.ts';
 import { ApiError, isDiskFull } from '../../base/errors.ts';
 import { allowTime } from '../../base/waiting.ts';
 import type { Connections } from './agent/connections.ts';
+import { type AgentLife, createAgentLife } from './agent/life.ts';
 import { createOptionChanges } from './agent/option-changes.ts';
-import { createRuntime, type Runtime } from './agent/runtime.ts';
 import type { TurnListener } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
 import type { Origin } from './doors.ts';
@@ -39,12 +39,15 @@ export function createLiveConversation(context: SessionContext, connections: Con
   let turnsEnded: Promise<void> = Promise.resolve();
   let userSpokeAtMs = 0;
   let halting: Promise<void> | undefined;
-  const runtime: Runtime = createRuntime(context, connections, id, { isBusy: () => turn !== undefined, findListener });
+  const agent: AgentLife = createAgentLife(context, connections, id, {
+    isBusy: () => turn !== undefined,
+    findListener,
+  });
   const optionChanges = createOptionChanges(context, id);
   const closer = createTurnCloser(context, id);
 
   function describe(): ConversationRuntimeState {
-    const session = runtime.getSession();
+    const session = agent.getSession();
     const supports_midturn_delivery = session !== undefined && capabilitiesOf(session.connection).canSteer;
     if (!turn) return { ...IDLE, has_task: session !== undefined, supports_midturn_delivery };
     const pending_confirmations = turn.requests.count();
@@ -93,7 +96,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
 
   /** What an agent does by itself is a turn like any other: stored, shown, and ended by Stop. */
   function findListener(): TurnListener | undefined {
-    const session = runtime.getSession();
+    const session = agent.getSession();
     if (!turn && session && !halting) {
       const next = openTurn();
       track(next, 'agent', [], () => next.follow(session));
@@ -103,7 +106,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
 
   function openTurn(): Turn {
     closer.catchUp();
-    return createTurn(context, { launchable: conversations.getLaunchable(id), runtime, optionChanges });
+    return createTurn(context, { launchable: conversations.getLaunchable(id), agent, optionChanges });
   }
 
   function begin(next: Turn, message: UserMessage, following: UserMessage[]): void {
@@ -138,7 +141,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   /** A message that came too late for its turn gets the next one, unless the user has stopped the work. */
   function complete(ended: Turn, state: Outcome['state'], unread: UserMessage[]): void {
     turn = undefined;
-    runtime.keepAlive();
+    agent.keepAlive();
     const goesOn = state === 'ai_waiting_input' && !ended.isStopping();
     const [message, ...following] = goesOn ? unread : [];
     for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
@@ -196,11 +199,11 @@ export function createLiveConversation(context: SessionContext, connections: Con
     const ended = turnsEnded;
     turn?.cancel(cause);
     if (turn) await allowTime(ended, WIND_DOWN_MS);
-    await Promise.all([runtime.stop(), ended]);
+    await Promise.all([agent.stop(), ended]);
   }
 
   return {
-    runtime,
+    agent,
     optionChanges,
     describe,
     send,

@@ -57,7 +57,7 @@ export function startSessionService(parts: SessionParts) {
   markInterruptedTurns(context);
   // A conversation that is at work keeps the server until its next turn.
   parts.mcp.onRemoved(() =>
-    Promise.all([...lives.values()].map((live) => live.runtime.stopIfOutdated(() => !live.getTurn()))),
+    Promise.all([...lives.values()].map((live) => live.agent.stopIfOutdated(() => !live.getTurn()))),
   );
 
   /** For looking at what runs; starts nothing. */
@@ -83,7 +83,7 @@ export function startSessionService(parts: SessionParts) {
 
   async function ensure(id: string): Promise<ConfigOptionList> {
     await lives.get(id)?.getHalting();
-    const session = await asGateway(enter(id).runtime.ensure());
+    const session = await asGateway(enter(id).agent.ensure());
     return { config_options: session.options.list() };
   }
 
@@ -104,14 +104,14 @@ export function startSessionService(parts: SessionParts) {
   /** Only kestrix tells what it would do unasked; other agents keep their approvals to themselves. */
   async function checkApproval(id: string, { action, command_type }: { action: string; command_type?: string }) {
     if (!usesKestrix(conversations.getLaunchable(id))) return { approved: false };
-    const { id: sessionId, connection } = await asGateway(enter(id).runtime.ensure());
+    const { id: sessionId, connection } = await asGateway(enter(id).agent.ensure());
     return asGateway(connection.agent.request(CHECK_APPROVAL_METHOD, { sessionId, action, command: command_type }));
   }
 
   async function setOption(id: string, optionId: string, value: string) {
     const live = enter(id);
     if (live.getHalting()) throw new ApiError('runtime_restarting', 'The agent is restarting');
-    const session = await asGateway(live.runtime.ensure());
+    const session = await asGateway(live.agent.ensure());
     return asGateway(live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined));
   }
 
@@ -151,7 +151,7 @@ export function startSessionService(parts: SessionParts) {
   }
 
   async function killTerminal(id: string, terminalId: string): Promise<void> {
-    const terminal = peek(id)?.runtime.getSession()?.terminals.find(terminalId);
+    const terminal = peek(id)?.agent.getSession()?.terminals.find(terminalId);
     if (!terminal) throw new ApiError('NOT_FOUND', 'There is no such terminal');
     await terminal.kill();
   }
@@ -160,7 +160,7 @@ export function startSessionService(parts: SessionParts) {
     const launchable = conversations.getLaunchable(id);
     if (question.trim() === '') return { status: 'invalid' };
     if (usesKestrix(launchable)) return { status: 'unsupported' };
-    const session = await asGateway(enter(id).runtime.ensure());
+    const session = await asGateway(enter(id).agent.ensure());
     const ask = () => askOnTheSide(session, { question, workspace: launchable.workspace, signal });
     return asGateway(doors.warden.supervise({ launchable }, ask));
   }
@@ -199,7 +199,7 @@ export function startSessionService(parts: SessionParts) {
       const live = lives.get(id);
       const warn = (error: unknown) => console.warn('[sessions] The new model takes effect at the next turn:', error);
       // A session that is still starting has read the former model.
-      live?.runtime
+      live?.agent
         .awaitSession()
         .then((session) => session && live.optionChanges.followModel(session))
         .catch(warn);
@@ -249,7 +249,7 @@ export function startSessionService(parts: SessionParts) {
       context.messages.update(conversationId, messageId, { backend_turn_id: turnId });
       setUserMessageStatus(context, conversationId, messageId, 'finish');
     },
-    renewLease: (id: string) => peek(id)?.runtime.keepAlive(),
+    renewLease: (id: string) => peek(id)?.agent.keepAlive(),
     /** Whether the user has mentioned the second conversation in the first, or it has written to the first. */
     isPeer: store.isPeer,
     userSpokeAtMs: (id: string) => lives.get(id)?.getUserSpokeAtMs() ?? 0,
@@ -259,7 +259,7 @@ export function startSessionService(parts: SessionParts) {
         live.getTurn() ? { conversation_id, runtime: live.describe() } : [],
       ),
     listConfirmations: (id: string) => peek(id)?.getTurn()?.requests.list() ?? [],
-    listCommands: (id: string) => peek(id)?.runtime.getSession()?.getCommands() ?? [],
+    listCommands: (id: string) => peek(id)?.agent.getSession()?.getCommands() ?? [],
     getUsage(id: string) {
       conversations.assertExists(id);
       return store.findUsage(id) ?? null;

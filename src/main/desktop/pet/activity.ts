@@ -2,8 +2,8 @@ import { WebSocket } from 'ws';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getWsUrl } from '../../../common/backend-client/address.ts';
 import type { Confirmation } from '../../../common/records/confirmation.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isRecord, parseJson } from '../../../common/values.ts';
-import { createQueue } from '../../../runtime/index.ts';
 import { setPetNotifyHook } from '../../base/bridge/adapter.ts';
 import type { PetEvent } from './state-machine.ts';
 
@@ -36,7 +36,7 @@ interface ActivityListener {
 export function watchActivity({ listRunning, onEvent, onRequests }: ActivityListener): () => void {
   const requests = new Map<string, Confirmation[]>();
   // In turns, so that an older answer never replaces a newer one.
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let socket: WebSocket | undefined;
   let timer: NodeJS.Timeout | undefined;
   let isStopped = false;

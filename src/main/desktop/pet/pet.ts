@@ -1,7 +1,8 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { PET_SIZES } from '../../../common/pet.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isRecord } from '../../../common/values.ts';
-import { createQueue, type Desktop } from '../../../runtime/index.ts';
+import type { Desktop } from '../../../runtime/index.ts';
 import { isHiddenE2E } from '../../base/launch/flags.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import type { JsonStore } from '../../base/storage/json-store.ts';
@@ -20,7 +21,7 @@ export function startPet(
   host: Pick<PetOptions, 'readLanguage' | 'openChat'>,
 ) {
   // Changes take turns, or a quick on and off would leave a window behind.
-  const enqueue = createQueue();
+  const enqueue = createSerialQueue();
   let live: LivePet | undefined;
   let timer: NodeJS.Timeout | undefined;
 

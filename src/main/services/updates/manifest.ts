@@ -5,7 +5,7 @@ import { explainFailure, fetchWithAllowlistedRedirects, type UpdateChannel } fro
 
 const CDN_MANIFEST_TIMEOUT_MS = 15_000;
 
-export interface Runtime {
+export interface Target {
   platform: string;
   arch: string;
 }
@@ -20,7 +20,7 @@ export interface Manifest extends UpdateOffer {
   files: ManifestFile[];
 }
 
-export function resolveCdnChannelFile({ platform, arch }: Runtime = process): string {
+export function resolveCdnChannelFile({ platform, arch }: Target = process): string {
   const isArm = arch === 'arm64';
   if (platform === 'win32') return isArm ? 'latest-win-arm64.yml' : 'latest.yml';
   if (platform === 'darwin') return isArm ? 'latest-arm64-mac.yml' : 'latest-mac.yml';

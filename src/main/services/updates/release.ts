@@ -4,7 +4,7 @@ import { withoutAbsent } from '../../../common/values.ts';
 import { coerceVersion, isNewerVersion, parseVersion } from '../../../common/versions.ts';
 import type { UpdateChannel } from './channel.ts';
 import { resolveUpdateAssetUrl } from './feed.ts';
-import { fetchCdnManifest, type Manifest, type Runtime, resolveLatestVersionUrl } from './manifest.ts';
+import { fetchCdnManifest, type Manifest, resolveLatestVersionUrl, type Target } from './manifest.ts';
 
 type Arch = 'arm64' | 'ia32' | 'x64';
 
@@ -55,19 +55,19 @@ export function mapCdnManifestToRelease(manifest: Manifest, feedUrl: string): Ma
 }
 
 /** Of those that can be verified, the first with the best score. */
-export function pickRecommendedAsset(assets: ReleaseAsset[], runtime: Runtime = process): ReleaseAsset | undefined {
-  const score = ({ name }: ReleaseAsset) => scoreAsset(name, runtime);
+export function pickRecommendedAsset(assets: ReleaseAsset[], target: Target = process): ReleaseAsset | undefined {
+  const score = ({ name }: ReleaseAsset) => scoreAsset(name, target);
   return assets.filter((asset) => asset.sha512 && score(asset) >= 0).sort((one, other) => score(other) - score(one))[0];
 }
 
 /** -1 for an installer that was made for another processor. */
-export function scoreAsset(name: string, runtime: Runtime = process): number {
+export function scoreAsset(name: string, target: Target = process): number {
   const lowerName = name.toLowerCase();
-  const arch = normalizeArch(runtime.arch);
+  const arch = normalizeArch(target.arch);
   const named = detectAssetArchs(lowerName);
   if (named.length > 0 && !named.includes(arch)) return -1;
 
-  const { hints, bonus } = getPlatformHints(runtime.platform);
+  const { hints, bonus } = getPlatformHints(target.platform);
   const mentions = (words: string[]) => words.some((word) => lowerName.includes(word));
   return (
     (mentions(hints) ? 20 : 0) +

@@ -15,7 +15,7 @@ import { MessageList } from '../message-list/MessageList.tsx';
 import { useActiveLease } from './active-lease.ts';
 import { ChatLayout } from './ChatLayout.tsx';
 import { RuntimeRestartButton } from './RuntimeRestartButton.tsx';
-import { createAgentSession } from './stream/agent-session.ts';
+import { createAgentState } from './stream/agent-state.ts';
 import { ChatColumn } from './surface/ChatColumn.tsx';
 import { ConversationEmptyState } from './surface/ConversationEmptyState.tsx';
 import { LiveChat } from './surface/LiveChat.tsx';
@@ -32,9 +32,9 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
   const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
   const agentName = info?.name || extra.agent_name;
   const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
-  const session = useMemo(() => createAgentSession(id), [id]);
+  const agent = useMemo(() => createAgentState(id), [id]);
   const isMobile = useIsMobile();
-  const availability = useStore(session, ({ status }) => (status === 'starting' ? 'initializing' : 'ready'));
+  const availability = useStore(agent, ({ status }) => (status === 'starting' ? 'initializing' : 'ready'));
 
   useActiveLease({ type: 'conversation', id });
 
@@ -72,7 +72,7 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
         {context.hideSendBox ? (
           <MessageList isProcessing={false} emptySlot={emptySlot} />
         ) : (
-          <LiveChat {...{ id, type: context.type, conversation, backend, agentName, session }} emptySlot={emptySlot} />
+          <LiveChat {...{ id, type: context.type, conversation, backend, agentName, agent }} emptySlot={emptySlot} />
         )}
       </ChatColumn>
     </ChatLayout>
@@ -92,13 +92,13 @@ export function MemberChatSurface({ conversation, ...props }: MemberChatSurfaceP
   const { info } = useConversationAssistantInfo(conversation);
   const backend = getConversationBackend(conversation, info?.backend) ?? DEFAULT_ACP_BACKEND;
   const context = useMemo(() => toContextValue(conversation, info), [conversation, info]);
-  const session = useMemo(() => createAgentSession(id, { skipWarmup: true }), [id]);
+  const agent = useMemo(() => createAgentState(id, { skipWarmup: true }), [id]);
   return (
     <ChatColumn context={context}>
       {context.hideSendBox ? (
         <MessageList isProcessing={false} emptySlot={props.emptySlot} />
       ) : (
-        <LiveChat {...{ id, type: context.type, conversation, backend, session }} {...props} />
+        <LiveChat {...{ id, type: context.type, conversation, backend, agent }} {...props} />
       )}
     </ChatColumn>
   );

@@ -6,8 +6,8 @@ import { agentFailure, describeFailure, withSignInHint } from '../../../base/acp
 import { allowTime, untilAborted } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { preferProviderFailure, usesKestrix } from '../agent/kestrix.ts';
+import type { AgentLife } from '../agent/life.ts';
 import type { OptionChanges } from '../agent/option-changes.ts';
-import type { Runtime } from '../agent/runtime.ts';
 import type { AgentSession, TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { silenceLimitMs } from '../limits.ts';
@@ -23,14 +23,14 @@ const QUIET_MS = 5_000;
 
 interface TurnParts {
   launchable: LaunchableConversation;
-  runtime: Runtime;
+  agent: AgentLife;
   optionChanges: OptionChanges;
 }
 
 export type Turn = ReturnType<typeof createTurn>;
 
 /** One message and the agent's work on it, up to the last frame. */
-export function createTurn(context: SessionContext, { launchable, runtime, optionChanges }: TurnParts) {
+export function createTurn(context: SessionContext, { launchable, agent, optionChanges }: TurnParts) {
   const id = randomUUID();
   const conversationId = launchable.conversation.id;
   const { signInHint } = context.agents.traitsOf(launchable.launch.agentId);
@@ -81,8 +81,8 @@ export function createTurn(context: SessionContext, { launchable, runtime, optio
     // The sender must have its answer before anything else of this turn.
     await afterPendingWork();
     stopping.signal.throwIfAborted();
-    await untilAborted(runtime.stopIfOutdated(), stopping.signal);
-    const session = await untilAborted(runtime.ensure(), stopping.signal);
+    await untilAborted(agent.stopIfOutdated(), stopping.signal);
+    const session = await untilAborted(agent.ensure(), stopping.signal);
     await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
     const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
     // The engine ends its commands itself, and its other children belong to other conversations.

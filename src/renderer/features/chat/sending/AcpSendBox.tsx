@@ -36,8 +36,8 @@ export function AcpSendBox({ chat }: { chat: OpenChat }) {
   );
 }
 
-function SessionUsageRing({ chat: { session, conversation } }: { chat: OpenChat }) {
-  const { loadedUsage, reportedUsage } = useStore(session);
+function SessionUsageRing({ chat: { agent, conversation } }: { chat: OpenChat }) {
+  const { loadedUsage, reportedUsage } = useStore(agent);
   const { last_token_usage, last_context_limit } = conversation.extra;
   const storedUsage = unlessUnused({ tokenUsage: last_token_usage, contextLimit: last_context_limit });
   return <ContextUsageIndicator {...[loadedUsage, storedUsage, reportedUsage].reduce(mergeUsage)} />;

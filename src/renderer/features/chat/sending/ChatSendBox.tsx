@@ -40,7 +40,7 @@ interface ChatSendBoxProps extends SendConditions {
 
 /** The composer of every live chat, with its queue above it. */
 export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...props }: ChatSendBoxProps) {
-  const { id, type, backend, session, conversation, team } = chat;
+  const { id, type, backend, agent, conversation, team } = chat;
   const { extra } = conversation;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
@@ -49,10 +49,10 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   const attachments = useMemo(() => createSendBoxAttachments(id), [id]);
   const loadedCommands = useSlashCommands(
     id,
-    useStore(session, ({ status }) => status === 'ready'),
+    useStore(agent, ({ status }) => status === 'ready'),
   );
-  const announcedCommands = useStore(session, (state) => state.announcedCommands);
-  const dynamicModes = useStore(session, ({ modes }) => modes);
+  const announcedCommands = useStore(agent, (state) => state.announcedCommands);
+  const dynamicModes = useStore(agent, ({ modes }) => modes);
   useDraftEvents(chat);
 
   const teamConfig = useTeamConfig();

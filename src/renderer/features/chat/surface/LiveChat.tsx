@@ -16,7 +16,7 @@ import type { OpenChat } from './open-chat.ts';
 /** A conversation whose agent can be spoken to: its rows as they come, the running plan and the composer. */
 export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { emptySlot: ReactNode }) {
   const { t } = useTranslation();
-  const { id, type, session } = chat;
+  const { id, type, agent } = chat;
   const store = useMessageStore();
   const runtime = useConversationRuntimeView(id).view;
   const { isProcessing, activeTurnId } = runtime;
@@ -29,7 +29,7 @@ export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { e
   useEffect(() => followStream(id, type, store), [id, type, store]);
   useEffect(() => followOpenRequests(id, store), [id, store]);
   useEffect(() => (activeTurnId ? followLatestPlan(id, store) : undefined), [id, store, activeTurnId]);
-  useEffect(() => session.follow((error) => reportFailedStart(error)), [session]);
+  useEffect(() => agent.follow((error) => reportFailedStart(error)), [agent]);
 
   const SendBox = type === 'kestrix' ? KestrixSendBox : AcpSendBox;
   return (

@@ -1,6 +1,6 @@
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { ConversationRuntimeView } from '../../../state/conversations/runtime-view.ts';
-import type { AgentSession } from '../stream/agent-session.ts';
+import type { AgentState } from '../stream/agent-state.ts';
 import type { TeamRuntimeBinding } from '../team-binding.ts';
 
 /** What the parts of a live chat share. */
@@ -11,7 +11,7 @@ export interface OpenChat {
   conversation: Conversation;
   backend: string;
   agentName: string | undefined;
-  session: AgentSession;
+  agent: AgentState;
   runtime: ConversationRuntimeView;
   team?: TeamRuntimeBinding;
 }

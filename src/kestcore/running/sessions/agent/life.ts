@@ -11,10 +11,10 @@ interface Run {
   session?: AgentSession;
 }
 
-export type Runtime = ReturnType<typeof createRuntime>;
+export type AgentLife = ReturnType<typeof createAgentLife>;
 
 /** Whether a conversation's agent runs: one start at a time, a stop before the next start, and idling out. */
-export function createRuntime(
+export function createAgentLife(
   context: SessionContext,
   connections: Connections,
   conversationId: string,

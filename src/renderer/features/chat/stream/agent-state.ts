@@ -7,7 +7,7 @@ import { mapAcpSlashCommands, type SlashCommandItem } from '../../composer/slash
 import { mergeUsage, type SessionUsage, toSessionUsage, unlessUnused } from '../usage/token-usage.ts';
 import { onConversationFrame } from './follow-stream.ts';
 
-interface AgentSessionState {
+interface AgentFacts {
   /** How the last attempt to start the agent ended. */
   status: 'starting' | 'ready' | 'failed';
   /** The commands that the agent has announced since the chat was opened. */
@@ -20,17 +20,17 @@ interface AgentSessionState {
   reportedUsage: SessionUsage;
 }
 
-export type AgentSession = ReturnType<typeof createAgentSession>;
+export type AgentState = ReturnType<typeof createAgentState>;
 
 /** What an open chat knows of its agent besides the turns. */
-export function createAgentSession(conversation_id: string, { skipWarmup = false } = {}) {
-  const state = createStore<AgentSessionState>({
+export function createAgentState(conversation_id: string, { skipWarmup = false } = {}) {
+  const state = createStore<AgentFacts>({
     status: 'starting',
     modes: [],
     loadedUsage: {},
     reportedUsage: {},
   });
-  const change = (fields: Partial<AgentSessionState>) => state.update((current) => ({ ...current, ...fields }));
+  const change = (fields: Partial<AgentFacts>) => state.update((current) => ({ ...current, ...fields }));
 
   async function loadUsage(): Promise<void> {
     const usage = await ipcBridge.conversation.getUsage.invoke({ conversation_id });
