@@ -39,20 +39,21 @@ for (const [name, body, events, status] of [
   });
 }
 
-test('a relaunched application starts late enough to get the lock, with the same arguments', async () => {
+test('a relaunched application starts late enough to get the lock, with the same arguments and variables', async () => {
   using folder = createTemporaryFolder();
   runApplication(
     folder.path,
     `const lock = await acquireInstanceLock('.');
     if (fs.existsSync('first')) {
-      fs.writeFileSync('second', [Boolean(lock), process.argv[2]].join());
+      fs.writeFileSync('second', [Boolean(lock), process.argv[2], process.env.ADDED].join());
       app.exit(0);
     }
     fs.writeFileSync('first', '');
+    process.env.ADDED = 'by the first run';
     app.relaunch();
     setTimeout(() => app.quit(), 700);`,
   );
   const file = join(folder.path, 'second');
   const report = await waitFor('the successor', () => existsSync(file) && (readFileSync(file, 'utf8') || undefined));
-  assert.equal(report, 'true,--flag');
+  assert.equal(report, 'true,--flag,');
 });

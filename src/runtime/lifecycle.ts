@@ -7,6 +7,8 @@ import type { Lifecycle, LifecycleEvents } from './types.ts';
 export function createLifecycle(): Lifecycle {
   const events = new Emitter<LifecycleEvents>();
   const holds = new Set<() => Promise<void>>();
+  // What this run adds, such as folders on PATH, would look to the next one like a wish of whoever started it.
+  const ownEnvironment = { ...process.env };
   let isQuitting = false;
   let isRelaunching = false;
 
@@ -34,7 +36,12 @@ export function createLifecycle(): Lifecycle {
     quit,
     exit: (exitCode) => process.exit(exitCode),
     relaunch(options) {
-      if (!isRelaunching) startSuccessor(process.argv.slice(1).filter((argument) => !options?.without(argument)));
+      if (!isRelaunching) {
+        startSuccessor(
+          process.argv.slice(1).filter((argument) => !options?.without(argument)),
+          ownEnvironment,
+        );
+      }
       isRelaunching = true;
     },
     holdQuitFor(work) {
@@ -44,9 +51,10 @@ export function createLifecycle(): Lifecycle {
   };
 }
 
-function startSuccessor(args: readonly string[]): void {
+function startSuccessor(args: readonly string[], env: NodeJS.ProcessEnv): void {
   const waiter = join(import.meta.dirname, 'relaunch.ts');
   spawn(process.execPath, [waiter, ...process.execArgv, ...args], {
+    env,
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
     windowsHide: true,

@@ -12,6 +12,7 @@ import type {
 import type { ConfigOptionAnswer } from '../records/config-option.ts';
 import type { ModelHealth } from '../records/provider.ts';
 import { conversation } from './conversation.ts';
+import { backendEvent } from './emitters.ts';
 import type { ById } from './params.ts';
 
 const { sendMessage, responseStream } = conversation;
@@ -26,6 +27,8 @@ export const acpConversation = {
   getManagedAgents: httpGet<ManagedAgent[]>('/api/agents/management'),
   getAgentOverrides: httpGet<AgentOverrides, ById>(overridesPath),
   setAgentOverrides: httpPut<unknown, ById<AgentOverrides>>(overridesPath, withoutId),
+  /** Agents came, went, were found elsewhere or changed. */
+  agentsChanged: backendEvent('agents.changed'),
   refreshCustomAgents: httpPost<unknown>('/api/agents/refresh'),
   testCustomAgent: httpPost<AgentConnectionTest, UnsavedAgent>('/api/agents/custom/try-connect'),
   createCustomAgent: httpPost<ManagedAgent, CustomAgentDraft>('/api/agents/custom'),

@@ -41,6 +41,7 @@ export interface BackendEvents {
   'system-settings:language-changed': { language: string };
   'runtime.statusChanged': RuntimeStatus;
 
+  'agents.changed': object;
   'extensions.state-changed': unknown;
   'hub.state-changed': unknown;
 

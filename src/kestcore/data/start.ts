@@ -81,6 +81,7 @@ export async function startData(base: BaseServices, engine: Engine) {
   routes.push(...providerRoutes(providers));
 
   const agents = createAgentService(database, secrets, engine.command, { binary: codex?.binary, isSole: !!account });
+  agents.onChange(() => broadcast('agents.changed', {}));
   routes.push(...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)));
 
   const shell = createShellService(findCommand);

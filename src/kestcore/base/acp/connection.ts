@@ -67,6 +67,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
           typeof value === 'string' ? redact(value) : value,
         );
       }
+      group.noteActivity();
       yield message;
     }
     throw await explainEnd();

@@ -48,6 +48,18 @@ test('a known agent is detected as it comes and goes, and what it reported outli
   assert.equal((await find('codex'))?.status, 'missing');
 });
 
+test('a folder that PATH gains later is searched at once, and windows hear of what was found', async () => {
+  const late = join(folder.path, 'late');
+  mkdirSync(late);
+  installAgent(join(late, 'gemini'));
+  assert.equal((await find('gemini'))?.status, 'missing');
+  using socket = await backend.openSocket();
+  await backend.call('PUT', '/api/agents/search-path', { path: `${bin}:${late}` });
+  await socket.waitForEvent('agents.changed');
+  assert.equal((await find('gemini'))?.command, join(late, 'gemini'));
+  await backend.call('PUT', '/api/agents/search-path', { path: bin });
+});
+
 test('overrides name the program and give it variables that no window can read', async () => {
   const program = installAgent(join(folder.path, 'elsewhere'));
   const put = (overrides: AgentOverrides) =>

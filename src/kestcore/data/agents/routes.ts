@@ -17,12 +17,17 @@ const agentDraft = z.object({
 });
 const unsavedAgent = agentDraft.pick({ command: true, args: true, env: true }).extend({ id: z.string().optional() });
 const overrides = z.object({ command_override: text.trim().nullish(), env_override: variables.nullish() });
+const searchPath = z.object({ path: text });
 const enabledChange = z.object({ enabled: z.boolean() });
 
 export function agentRoutes(agents: AgentManagement, tester: ConnectionTester): Route[] {
   return [
     route('GET', '/api/agents/management', {}, () => agents.refresh()),
     route('POST', '/api/agents/refresh', {}, () => agents.refresh()),
+    route('PUT', '/api/agents/search-path', { body: searchPath, access: 'desktop' }, ({ body }) => {
+      process.env.PATH = body.path;
+      agents.refresh();
+    }),
     route('POST', '/api/agents/custom', { body: agentDraft }, ({ body }) => agents.createCustom(body)),
     route('POST', '/api/agents/custom/try-connect', { body: unsavedAgent }, ({ body, signal }) =>
       tester.testDraft(body, signal),

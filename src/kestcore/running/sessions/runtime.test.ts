@@ -155,6 +155,25 @@ for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
   });
 }
 
+for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
+  test(`what an agent has left running in groups of its own is gone after ${signal} and a new start`, async () => {
+    using folder = createTemporaryFolder();
+    await using first = await startScriptedBackend({ dataDir: folder.path });
+    const chat = await first.openChat();
+    const [server, command] = [createLongCommand(), createLongCommand()];
+    const script = join(folder.path, 'serve');
+    writeFileSync(script, `${server.line} >/dev/null 2>&1 &\nsleep 1`);
+    await chat.talk(`spawn sh ${script}`);
+    await chat.send(`spawn ${command.line}`);
+    const countEntries = () => pidsOf(chat, folder.path).length;
+    await waitFor('both to be noted', () => countEntries() === 3 && server.isRunning() && command.isRunning());
+    await first.stop(signal);
+
+    await using _second = await startScriptedBackend({ dataDir: folder.path });
+    await waitFor('both to be gone', () => !server.isRunning() && !command.isRunning());
+  });
+}
+
 test('a start leaves alone an unrelated process that has got a registered id', async (t) => {
   using folder = createTemporaryFolder();
   const bystander = createLongCommand();

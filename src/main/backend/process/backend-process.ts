@@ -53,6 +53,8 @@ export class BackendProcess {
       child.on('error', (error) => resolve({ kind: 'not-started', error }));
       child.once('exit', (exitCode, signal) => {
         process.off('exit', killWithHost);
+        // After a crash nobody asks what it had running in its group to end.
+        killWithHost();
         const finish = () => resolve({ kind: 'exited', exitCode: exitCode ?? undefined, signal: signal ?? undefined });
         const timer = setTimeout(finish, OUTPUT_DRAIN_LIMIT_MS);
         child.once('close', () => {

@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
+import { httpRequest } from '../../../common/backend-client/request.ts';
 import { CALLER_HEADER, HOST_SECRET_HEADER, HOST_SECRET_VARIABLE } from '../../../common/backend-protocol.ts';
 import type { BackendStartupFailureInfo } from '../../../common/records/startup-failure.ts';
 import { isE2ETestMode, mode } from '../../base/launch/flags.ts';
+import { logFailure } from '../../base/log/failures.ts';
 import { getDataPath } from '../../base/platform/folders.ts';
 import { installation } from '../../base/platform/installation.ts';
 import type { HostStorage } from '../../base/storage/storage.ts';
@@ -60,7 +62,7 @@ export function createBackendState(
     try {
       assertStartupArchitecture(installation);
       // A test decides by its own PATH which agents exist.
-      if (!isE2ETestMode) await completeSearchPath(storage.ProcessConfig);
+      if (!isE2ETestMode) await completeSearchPath(storage.ProcessConfig, passOnSearchPath);
       const appPath = (isE2ETestMode && process.env.KESTUI_E2E_CODEX_ROOT) || installation.appPath;
       const codex = configureManagedCodex({ ...installation, appPath, env: process.env, dataPath: getDataPath() });
       if (codex.enabled && !codex.available) console.warn('[Orvel] Managed Codex unavailable:', codex.errorCode);
@@ -79,6 +81,14 @@ export function createBackendState(
       // Without a window the process ends next.
       if (!hasWindow) await reported;
     }
+  }
+
+  /** For a PATH that was not complete yet when the backend was started with it. */
+  function passOnSearchPath(): void {
+    if (!isReady) return void events.once('change', passOnSearchPath);
+    httpRequest('PUT', '/api/agents/search-path', { path: process.env.PATH }).catch(
+      logFailure('[Orvel Rure] Failed to pass on PATH:'),
+    );
   }
 
   /** Only after the person confirmed: the backend sets the damaged database aside and begins an empty one. */

@@ -12,29 +12,47 @@ const SHELL_PATIENCE_MS = 100;
 const LOGIN_PATH_KEY = 'system.loginShellPath';
 const MARKER = '__ORVEL_PATH__';
 
-/** A program that the desktop starts lacks the PATH of the person's terminal, where their agents are found. */
-export async function completeSearchPath(config: JsonStore, env = process.env): Promise<void> {
+/**
+ * A program that the desktop starts lacks the PATH of the person's terminal, where their agents are found. Many shells
+ * take a second to tell it. When the last answer is known, a slow one is not waited for: it sets PATH when it comes,
+ * and `onLateChange` hears of it if that made a difference.
+ */
+export async function completeSearchPath(
+  config: JsonStore,
+  onLateChange: () => void,
+  env = process.env,
+): Promise<void> {
   if (process.platform === 'win32') {
     const { hydrateWindowsProcessPath } = await import('./windows-path.ts');
     await hydrateWindowsProcessPath(env);
     return;
   }
-  const [loginPath, nvmFolders] = await Promise.all([getLoginPath(config, env), listNvmFolders(env)]);
-  const login = splitPath(loginPath);
-  // What only our own PATH has was put there on purpose by whoever started us, so it stays in front.
-  const known = [...splitPath(env.PATH).filter((folder) => !login.includes(folder)), ...login];
-  env.PATH = [...new Set([...nvmFolders.filter((folder) => !known.includes(folder)), ...known])].join(delimiter);
-}
+  const inherited = splitPath(env.PATH);
+  const asking = readLoginShellPath(env);
+  const nvmFolders = await listNvmFolders(env);
+  const saved = config.getSync(LOGIN_PATH_KEY);
+  const remembered = typeof saved === 'string' ? saved : undefined;
+  let isLate = false;
 
-/** Many shells take a second to start. One that is slow answers for the next start, and its last answer serves now. */
-function getLoginPath(config: JsonStore, env: NodeJS.ProcessEnv): Promise<string | undefined> {
-  const remembered = config.getSync(LOGIN_PATH_KEY);
-  const fresh = readLoginShellPath(env).then((path) => {
+  function setPath(loginPath: string | undefined): void {
+    const login = splitPath(loginPath);
+    // What only our own PATH has was put there on purpose by whoever started us, so it stays in front.
+    const own = inherited.filter((folder) => !login.includes(folder));
+    // Agents run with the Node.js that the terminal has. The others only help to find what was installed under them.
+    const path = [...new Set([...own, ...login, ...nvmFolders])].join(delimiter);
+    const isChanged = path !== env.PATH;
+    env.PATH = path;
+    if (isChanged && isLate) onLateChange();
+  }
+
+  const answered = asking.then((path) => {
+    setPath(path ?? remembered);
     if (path && path !== remembered) config.set(LOGIN_PATH_KEY, path).catch(logFailure('[Orvel Rure] PATH not saved:'));
-    return path;
   });
-  if (typeof remembered !== 'string') return fresh;
-  return Promise.race([fresh.then((path) => path ?? remembered), delay(SHELL_PATIENCE_MS, remembered)]);
+  if (remembered === undefined) return answered;
+  setPath(remembered);
+  await Promise.race([answered, delay(SHELL_PATIENCE_MS)]);
+  isLate = true;
 }
 
 /** Nothing when the shell is missing, fails or hangs: the inherited PATH has to do then. */
@@ -61,11 +79,15 @@ function readLoginShellPath(env: NodeJS.ProcessEnv): Promise<string | undefined>
   return promise;
 }
 
+/** Newest first, for people whose shell loads nvm only when it is used. */
 async function listNvmFolders(env: NodeJS.ProcessEnv): Promise<string[]> {
   const versionsFolder = join(env.NVM_DIR || join(env.HOME || homedir(), '.nvm'), 'versions/node');
   // Most people have no nvm.
   const versions = await readdir(versionsFolder).catch(() => []);
-  return versions.map((version) => join(versionsFolder, version, 'bin')).filter((folder) => existsSync(folder));
+  return versions
+    .sort((a, b) => b.localeCompare(a, 'en', { numeric: true }))
+    .map((version) => join(versionsFolder, version, 'bin'))
+    .filter((folder) => existsSync(folder));
 }
 
 function splitPath(path = ''): string[] {

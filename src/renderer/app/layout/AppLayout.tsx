@@ -5,6 +5,7 @@ import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
+import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
@@ -22,6 +23,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   const path = createPath(useLocation());
 
   useConversationListSync();
+  useAgentSync();
   useDesktopNotification();
   useBrowserNotification();
   useGlobalShortcuts(layout);

@@ -1,12 +1,10 @@
 import { useState } from 'react';
-import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
-import { MANAGED_AGENTS_KEY } from '../../../state/agents/agent-runtime-catalog.ts';
-import { ASSISTANTS_KEY } from '../../../state/assistants/assistant-list.ts';
+import { refreshAgents } from '../../../state/assistants/agent-sync.ts';
 import type { AgentFailure } from './agent-status.ts';
 
 /** Nothing for an agent that passed or was not tested. */
@@ -14,10 +12,9 @@ type AgentTest = 'running' | AgentFailure | undefined;
 
 export type AgentTests = ReturnType<typeof useAgentTests>;
 
-/** Wraps every request that changes an agent: each agent has an assistant, which carries its name and status. */
+/** Wraps every request that changes an agent. */
 export function withAgentRefresh<Answer>(request: Promise<Answer>): Promise<Answer> {
-  const keys = [MANAGED_AGENTS_KEY, ASSISTANTS_KEY];
-  return request.finally(() => Promise.all(keys.map((key) => mutate(key))));
+  return request.finally(refreshAgents);
 }
 
 /** The connection tests made on this visit of the page, by agent id. */
