@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import type { BrowserContextOptions, Page, WebSocketRoute } from 'playwright-core';
+import type { BrowserContextOptions, Page, Route, WebSocketRoute } from 'playwright-core';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -122,10 +122,12 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   assert.match(readFileSync(join(project, 'notes.md'), 'utf8'), /The-first-line/);
 
   const composer = page.locator('[data-testid$="-sendbox"]');
+  await button(page, 'More').tap();
   await page
     .locator('input[type=file]')
     .setInputFiles({ name: 'up.txt', mimeType: 'text/plain', buffer: Buffer.from('From the phone') });
   await button(page, 'Remove up.txt').waitFor();
+  await page.keyboard.press('Escape');
   await composer.locator('textarea').first().fill('slow 60 50');
   await composer.getByRole('button', { name: /^Send/ }).tap();
   await messages.getByText('word2 ').waitFor();
@@ -178,6 +180,30 @@ test('the service worker keeps the shell for times without a network, and nothin
   await page.context().setOffline(true);
   const answer = await page.goto(`${server.url}/never/visited`);
   assert.deepEqual([answer?.status(), answer?.fromServiceWorker()], [200, true]);
+});
+
+test('what cannot be fetched closes and says why, keeps the words around it, and opens when it can be', async () => {
+  await using page = await openSignedIn();
+  await page.getByTestId('guid-input').fill('Half a sentence');
+  const search = button(page, 'Search messages');
+  const gone = (route: Route) => route.fulfill({ contentType: 'text/html', body: 'The page of a later version' });
+  await page.route(/\/assets\/.*js$|index\.html$/, gone);
+  await search.click();
+  await page.getByText('Orvel Rure has been updated').waitFor();
+  await page.unroute(/\/assets\/.*js$|index\.html$/);
+
+  await page.context().setOffline(true);
+  await search.click();
+  await page.getByText('This could not be loaded').waitFor();
+  await page.locator('aside').getByText('Scheduled Tasks').click();
+  await button(page, 'Retry').waitFor();
+  await page.context().setOffline(false);
+  await button(page, 'Retry').click();
+  await page.getByRole('heading', { name: 'Scheduled Tasks' }).waitFor();
+  await page.goBack();
+  assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a sentence');
+  await search.click();
+  await page.getByRole('dialog').waitFor();
 });
 
 test('an installed page reloads when it is pulled down from its top', async () => {

@@ -39,10 +39,9 @@ function AuthGuard({ children }: { children: ReactNode }) {
   return status === 'authenticated' ? children : <Redirect to={LOGIN_PATH} />;
 }
 
-/** A failure belongs to one path: going anywhere else recovers. */
 function RoutePage({ page: Page }: { page: ComponentType }) {
   return (
-    <RouteErrorBoundary key={useLocation().pathname} whileLoading={<LoadingState />}>
+    <RouteErrorBoundary>
       <Page />
     </RouteErrorBoundary>
   );

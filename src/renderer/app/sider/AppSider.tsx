@@ -6,12 +6,11 @@ import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { getLastNonSettingsPath } from '../../base/navigation/last-page.ts';
 import { HOME_PATH, isSettingsPath } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
-import { lazyView } from '../../base/react/lazy-view.ts';
+import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useLayoutContext } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { SiderNavEntry } from '../../base/widgets/SiderNavEntry.tsx';
 import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
-import { RouteErrorBoundary } from '../routes/RouteErrorBoundary.tsx';
 import styles from './AppSider.module.css';
 import { useLogoutShortcut } from './parts/logout-shortcut.ts';
 import { SiderFooter } from './parts/SiderFooter.tsx';
@@ -56,9 +55,9 @@ export function AppSider() {
     <>
       <div className={styles.body}>
         {isOnSettings && (
-          <RouteErrorBoundary whileLoading={null}>
+          <LazyBoundary>
             <SettingsSider onOpen={open} />
-          </RouteErrorBoundary>
+          </LazyBoundary>
         )}
         {!isOnSettings && (
           <>
@@ -103,9 +102,9 @@ export function AppSider() {
               ))}
             </nav>
             <hr className={`orvel-sider-divider ${styles.divider}`} />
-            <RouteErrorBoundary whileLoading={null}>
+            <LazyBoundary>
               <SiderLists batchMode={batchMode} onBatchModeChange={setBatchMode} onSessionClick={onSessionClick} />
-            </RouteErrorBoundary>
+            </LazyBoundary>
           </>
         )}
       </div>

@@ -55,9 +55,11 @@ interface FailedStateProps {
   title?: string;
   error?: unknown;
   onRetry?: () => void;
+  /** What `onRetry` does, when it isn't "Retry". */
+  retryText?: string;
 }
 
-export function FailedState({ title, error, onRetry }: FailedStateProps) {
+export function FailedState({ title, error, onRetry, retryText }: FailedStateProps) {
   const { t } = useTranslation();
   const detail = getErrorMessage(error);
   return (
@@ -69,7 +71,7 @@ export function FailedState({ title, error, onRetry }: FailedStateProps) {
           {detail}
         </p>
       )}
-      {onRetry && <Button onClick={() => onRetry()}>{t('common.retry')}</Button>}
+      {onRetry && <Button onClick={() => onRetry()}>{retryText ?? t('common.retry')}</Button>}
     </div>
   );
 }

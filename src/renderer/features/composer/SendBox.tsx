@@ -153,7 +153,7 @@ function Composer(props: SendBoxProps) {
         </div>
       </div>
       {sideQuestion.current && (
-        <LazyBoundary>
+        <LazyBoundary onClose={sideQuestion.dismiss}>
           <SideQuestionPanel
             {...sideQuestion.current}
             anchorRef={panelRef}

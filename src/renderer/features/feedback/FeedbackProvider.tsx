@@ -1,4 +1,5 @@
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
+import { fetchCode } from '../../base/react/fetch-code.ts';
 import type { BugReportModalProps } from './dialog/BugReportModal.tsx';
 import { getCurrentRoute, parseRouteContext } from './route.ts';
 import { captureWindowScreenshot, type WindowScreenshot } from './screenshot.ts';
@@ -21,7 +22,7 @@ export function FeedbackProvider({ children }: { children: ReactNode }) {
         const ofRoute = parseRouteContext(route);
         const diagnosticsContext = ofRoute ? { ...ofRoute, ...options.diagnosticsContext } : options.diagnosticsContext;
         const [dialog, screenshot] = await Promise.all([
-          import('./dialog/BugReportModal.tsx'),
+          fetchCode(() => import('./dialog/BugReportModal.tsx')),
           options.autoScreenshot ? captureWindowScreenshot() : undefined,
         ]);
         const next = { ...options, diagnosticsContext, route, screenshots: screenshot ? [screenshot] : [] };

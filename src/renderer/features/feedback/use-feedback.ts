@@ -1,4 +1,5 @@
 import { createContext, use } from 'react';
+import { tellViewFailure } from '../../base/widgets/FailedView.tsx';
 import type { FeedbackDiagnosticsContext } from './route.ts';
 
 export interface FeedbackOpenOptions {
@@ -25,4 +26,5 @@ export function useFeedback(): Feedback {
 
 export function logOpeningFailure(error: unknown): void {
   console.error('[FeedbackButton] Failed to open feedback:', error);
+  tellViewFailure(error);
 }

@@ -20,6 +20,7 @@ interface ConversationSearchPopoverProps {
 export function ConversationSearchPopover({ renderTrigger, onSessionClick }: ConversationSearchPopoverProps) {
   const navigate = useNavigate();
   const [isOpen, setOpen] = useState(false);
+  const close = () => setOpen(false);
 
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
@@ -40,7 +41,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   return (
     <>
       {renderTrigger({ onClick: () => setOpen(true), isActive: isOpen })}
-      <LazyBoundary>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={() => setOpen(false)} />}</LazyBoundary>
+      <LazyBoundary onClose={close}>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={close} />}</LazyBoundary>
     </>
   );
 }

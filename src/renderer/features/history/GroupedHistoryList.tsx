@@ -111,7 +111,12 @@ export function GroupedHistoryList({
           </FilledList>
         </LazyBoundary>
       )}
-      <LazyBoundary>
+      <LazyBoundary
+        onClose={() => {
+          startRename(undefined);
+          askToArchive(undefined);
+        }}
+      >
         {renaming && <RenameDialog key={renaming.id} conversation={renaming} onClosed={() => startRename(undefined)} />}
         {archiving && <ArchiveProjectDialog group={archiving} onClosed={() => askToArchive(undefined)} />}
       </LazyBoundary>

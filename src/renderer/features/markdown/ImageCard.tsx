@@ -73,7 +73,7 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
         />
         <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={consumeClick(save)} />
       </span>
-      <LazyBoundary>
+      <LazyBoundary onClose={() => setViewed(false)}>
         {isViewed && <ImageViewer src={src} alt={alt} onCopy={copy} onSave={save} onClose={() => setViewed(false)} />}
       </LazyBoundary>
     </span>

@@ -110,7 +110,7 @@ export function McpServerManagement() {
           </ul>
         </KestScrollArea>
       )}
-      <LazyBoundary>
+      <LazyBoundary onClose={forget}>
         {opened?.mode === 'json' && <McpJsonImportModal server={opened.edited} onSubmit={save} onClosed={forget} />}
         {opened?.mode === 'oneclick' && (
           <McpOneClickImportModal

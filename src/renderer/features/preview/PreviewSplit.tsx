@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useResizableSplit } from '../../base/split/use-resizable-split.tsx';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
-import { useIsPreviewMaximized, useIsPreviewOpen } from '../../state/preview-tabs/store.ts';
+import { closePreview, useIsPreviewMaximized, useIsPreviewOpen } from '../../state/preview-tabs/store.ts';
 import styles from './PreviewHost.module.css';
 
 const PreviewPanel = lazyView(() => import('./PreviewPanel.tsx'), 'PreviewPanel');
@@ -22,7 +22,8 @@ export function PreviewSplit({ previewHosted, children }: PreviewSplitProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   // Deferred, the chat stays as it is until the panel's code has come.
-  const isShown = useDeferredValue(useIsPreviewOpen() && (isMobile || !previewHosted));
+  const isWanted = useIsPreviewOpen() && (isMobile || !previewHosted);
+  const isShown = useDeferredValue(isWanted) && isWanted;
   const isAlone = (useIsPreviewMaximized() || isMobile) && isShown;
   const isBeside = isShown && !isAlone;
   const { splitRatio, createDragHandle } = useResizableSplit(SPLIT);
@@ -32,7 +33,7 @@ export function PreviewSplit({ previewHosted, children }: PreviewSplitProps) {
         {children}
         {isBeside && createDragHandle({ label: t('preview.preview'), lineClassName: styles.line })}
       </div>
-      <LazyBoundary>
+      <LazyBoundary onClose={closePreview}>
         {isShown && (
           <div className={clsx(styles.host, isMobile ? styles.card : styles.column)} data-testid="preview-column">
             <PreviewPanel />

@@ -9,5 +9,7 @@ const Dictation = lazyView(() => import('./button/SpeechInputButton.tsx'), 'Dict
 /** A composer's microphone. Nothing of it is loaded while speech is switched off. */
 export function SpeechInput(props: DictationProps) {
   const setting = useClientSetting(SPEECH_SETTING);
-  return <LazyBoundary>{isRecord(setting) && setting.enabled === true && <Dictation {...props} />}</LazyBoundary>;
+  return (
+    <LazyBoundary isSmall>{isRecord(setting) && setting.enabled === true && <Dictation {...props} />}</LazyBoundary>
+  );
 }

@@ -96,7 +96,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   const toRow = (team: Team) => ({
     key: `team-${team.id}`,
     draw: (tabIndex: number) => (
-      <LazyBoundary fallback={<div className={styles.row} />}>
+      <LazyBoundary isSmall fallback={<div className={styles.row} />}>
         <TeamRow
           team={team}
           isSelected={pathname === teamPath(team.id)}
@@ -113,7 +113,12 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   return (
     <>
       {children([{ key: 'section-teams', draw: drawHeader }, ...shown.map(toRow)])}
-      <LazyBoundary>
+      <LazyBoundary
+        onClose={() => {
+          setCreating(false);
+          setRenaming(undefined);
+        }}
+      >
         {isCreating && <CreateTeamModal onCreated={openNew} onClosed={() => setCreating(false)} />}
         {renaming && <RenameTeamDialog team={renaming} onClosed={() => setRenaming(undefined)} />}
       </LazyBoundary>

@@ -24,7 +24,7 @@ export function UpdateModal() {
   return (
     <>
       <UpdateCard state={state} actions={actions} onOpenLog={() => setLogOpen(true)} />
-      <LazyBoundary>
+      <LazyBoundary onClose={() => setLogOpen(false)}>
         {isLogOpen && (
           <ReleaseLog state={state} onOpenPage={actions.openReleasePage} onClose={() => setLogOpen(false)} />
         )}

@@ -54,7 +54,7 @@ export function FilePreview({ path, file = makeLocalFileRef(path), hint, onRemov
     if (!isOneOf(IMAGE_PREVIEW_EXTENSIONS)) return <FileChip file={file} name={name} />;
     return (
       <div className={styles.thumbnail} title={hint ? undefined : name}>
-        <LazyBoundary>
+        <LazyBoundary isSmall>
           <Thumbnail key={src} name={name} file={file} onError={media.onError} />
         </LazyBoundary>
       </div>

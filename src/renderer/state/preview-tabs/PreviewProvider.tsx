@@ -1,14 +1,27 @@
-import { type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { useStore } from '../../base/react/store.ts';
 import { PreviewContext, previewStore } from './store.ts';
+
+const RETRY_MS = 5_000;
 
 /** Keeps the window's tabs stored and up to date, from the first time that a page can show them. */
 export function PreviewProvider({ children }: { children: ReactNode }) {
   const isInUse = useStore(previewStore, (state) => state.scopeKey !== null || state.tabs.length > 0);
+  const [failureCount, setFailureCount] = useState(0);
   useEffect(() => {
     if (!isInUse) return;
-    const following = import('./tabs/follow.ts').then(({ followTabs }) => followTabs());
-    return () => void following.then((stop) => stop());
-  }, [isInUse]);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const following = import('./tabs/follow.ts').then(
+      ({ followTabs }) => followTabs(),
+      () => {
+        // The network is away. Until it is back, what is typed into the tabs stands in this window only.
+        timer = setTimeout(() => setFailureCount(failureCount + 1), RETRY_MS);
+      },
+    );
+    return () => {
+      clearTimeout(timer);
+      void following.then((stop) => stop?.());
+    };
+  }, [isInUse, failureCount]);
   return <PreviewContext value={true}>{children}</PreviewContext>;
 }

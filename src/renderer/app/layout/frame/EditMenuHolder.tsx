@@ -19,5 +19,6 @@ export function EditMenuHolder() {
     window.addEventListener('contextmenu', open);
     return () => window.removeEventListener('contextmenu', open);
   }, []);
-  return <LazyBoundary>{target && <EditMenu {...target} onClose={() => setTarget(undefined)} />}</LazyBoundary>;
+  const close = () => setTarget(undefined);
+  return <LazyBoundary onClose={close}>{target && <EditMenu {...target} onClose={close} />}</LazyBoundary>;
 }

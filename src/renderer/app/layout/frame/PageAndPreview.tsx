@@ -31,7 +31,7 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
       <div hidden={isPageHidden} style={{ display: isPageHidden ? 'none' : 'contents' }}>
         {children}
       </div>
-      <LazyBoundary>{isShown && <PreviewRegion />}</LazyBoundary>
+      <LazyBoundary onClose={closePreview}>{isShown && <PreviewRegion />}</LazyBoundary>
     </>
   );
 }

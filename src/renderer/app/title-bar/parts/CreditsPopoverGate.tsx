@@ -7,7 +7,7 @@ export function CreditsPopoverGate() {
   const { commercial, status, user } = useAuth();
   if (!commercial || status !== 'authenticated' || !user) return null;
   return (
-    <LazyBoundary>
+    <LazyBoundary isSmall>
       <CreditsPopover key={user.id} />
     </LazyBoundary>
   );

@@ -54,7 +54,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
         />
       )}
       {opening && (
-        <LazyBoundary>
+        <LazyBoundary onClose={() => setOpening(undefined)}>
           <MinimapPanel
             conversationId={conversation_id}
             opening={opening}

@@ -44,7 +44,8 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   const { extra } = conversation;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
-  const [isSheetOpen, setSheetOpen] = useState(false);
+  // Undefined until the sheet's code is first needed.
+  const [isSheetOpen, setSheetOpen] = useState<boolean>();
   const { queue, queueActions, composerActions, isWorking, isBlocked } = useComposerActions(chat, props);
   const attachments = useMemo(() => createSendBoxAttachments(id), [id]);
   const loadedCommands = useSlashCommands(
@@ -97,8 +98,8 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         sendButtonPrefix={props.sendButtonPrefix}
         onMobilePlusClick={() => setSheetOpen(true)}
       />
-      {isMobile && (
-        <LazyBoundary>
+      {isMobile && isSheetOpen !== undefined && (
+        <LazyBoundary onClose={() => setSheetOpen(undefined)}>
           <ToolsSheet
             open={isSheetOpen}
             onClose={() => setSheetOpen(false)}

@@ -42,7 +42,7 @@ export function RowMenu({ label, tabIndex, isOpen, onOpenChange, getItems }: Row
       >
         <Ellipsis size={14} aria-hidden />
       </button>
-      <LazyBoundary>{isOpen && <MenuPopup items={getItems()} onClose={close} />}</LazyBoundary>
+      <LazyBoundary onClose={close}>{isOpen && <MenuPopup items={getItems()} onClose={close} />}</LazyBoundary>
     </span>
   );
 }

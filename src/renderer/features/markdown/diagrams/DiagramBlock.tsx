@@ -117,7 +117,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
           </code>
         </pre>
       )}
-      <LazyBoundary>
+      <LazyBoundary onClose={() => setViewed(false)}>
         {isViewed && svg && (
           <SvgViewerModal svg={svg} ariaLabel={name} panelBackground={background} onClose={() => setViewed(false)} />
         )}

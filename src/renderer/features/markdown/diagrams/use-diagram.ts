@@ -30,9 +30,9 @@ export function useDiagramSvg(kind: DiagramKind, code: string): string | null | 
   useEffect(() => {
     let isWanted = true;
     void draw(kind, source, appearance).then((svg) => {
-      drawings.set(key, svg);
+      if (svg !== undefined) drawings.set(key, svg);
       for (const old of [...drawings.keys()].slice(0, -REMEMBERED_DRAWINGS)) drawings.delete(old);
-      if (isWanted) setDrawn({ key, svg });
+      if (isWanted) setDrawn({ key, svg: svg ?? null });
     });
     return () => {
       isWanted = false;
@@ -41,13 +41,18 @@ export function useDiagramSvg(kind: DiagramKind, code: string): string | null | 
   return drawn.key === key ? drawn.svg : undefined;
 }
 
-async function draw(kind: DiagramKind, source: string, appearance: ThemeAppearance): Promise<string | null> {
+/** Nothing when the library did not arrive, which says nothing of the source. */
+async function draw(
+  kind: DiagramKind,
+  source: string,
+  appearance: ThemeAppearance,
+): Promise<string | null | undefined> {
   try {
     if (!source) return null;
     if (kind === 'wavedrom') return (await import('./wavedrom.ts')).renderWaveDromSvg(source);
     return await (await import('./mermaid.ts')).renderMermaidSvg(source, appearance);
   } catch (error) {
     console.error('[MarkdownView] Failed to load a library:', error);
-    return null;
+    return undefined;
   }
 }

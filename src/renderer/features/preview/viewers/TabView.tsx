@@ -1,7 +1,7 @@
-import { Component, type ComponentType, type ReactNode } from 'react';
+import type { ComponentType } from 'react';
 import type { PreviewContentType } from '../../../../common/records/preview.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
-import { FailedState, LoadingState } from '../../../base/widgets/states.tsx';
+import { LoadingState } from '../../../base/widgets/states.tsx';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
 import { MissingFileView, TooLargeView, UnsupportedView } from './notices.tsx';
@@ -30,11 +30,7 @@ const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> =
 export function TabView(props: ViewerProps) {
   const { content_type, metadata } = props.tab;
   const Viewer = metadata?.missingFile ? MissingFileView : metadata?.oversized ? TooLargeView : VIEWERS[content_type];
-  return (
-    <ViewerBoundary>
-      <LazyBoundary fallback={<LoadingState />}>{Viewer && <Viewer {...props} />}</LazyBoundary>
-    </ViewerBoundary>
-  );
+  return <LazyBoundary fallback={<LoadingState />}>{Viewer && <Viewer {...props} />}</LazyBoundary>;
 }
 
 function UrlPreview({ tab }: ViewerProps) {
@@ -45,18 +41,4 @@ function CsvTab(props: ViewerProps) {
   const { content, title, metadata } = props.tab;
   if (metadata?.editable !== false) return <CodeTab {...props} />;
   return <CsvTableView text={content} fileName={metadata.file_name || title} fullHeight />;
-}
-
-class ViewerBoundary extends Component<{ children: ReactNode }, { error?: unknown }> {
-  override state: { error?: unknown } = {};
-
-  static getDerivedStateFromError(error: unknown) {
-    return { error };
-  }
-
-  override render(): ReactNode {
-    const { error } = this.state;
-    if (error === undefined) return this.props.children;
-    return <FailedState error={error} onRetry={() => this.setState({ error: undefined })} />;
-  }
 }

@@ -57,7 +57,7 @@ export function GuidAddMenu({ choices, onPickFiles, onUploaded }: GuidAddMenuPro
         </Popup>
       )}
       {isMobile && isSheetOpen !== undefined && (
-        <LazyBoundary>
+        <LazyBoundary onClose={() => setSheetOpen(undefined)}>
           <GuidActionSheet
             open={isSheetOpen}
             onClose={() => setSheetOpen(false)}
