@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { ApiConversation, SendMessageRequest } from '../../../../common/records/conversation.ts';
 import type { CronTriggerMeta, TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
+import { withoutSelectedSkills } from '../../../../common/selected-skills.ts';
 import { ApiError, isDiskFull } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import type { Origin } from '../doors.ts';
-
-// The composer appends the whole texts of the selected skills: for the agent, not for the user's own bubble.
-const SELECTED_SKILLS_BLOCK = /\s*<user_selected_skills>[\s\S]*<\/user_selected_skills>\s*$/;
 
 interface Sender {
   id: string;
@@ -116,7 +114,7 @@ function withMarkerBlocks({ text, mentions, paths, sender }: UserMessage): strin
   const mentionLines = mentions.map(({ name, id, extra }) => [name, id, extra.workspace ?? ''].map(toField).join('\t'));
   return [
     sender && toSenderBlock(sender),
-    text.replace(SELECTED_SKILLS_BLOCK, ''),
+    withoutSelectedSkills(text),
     mentions.length > 0 && ['[[KEST_SESSIONS]]', ...mentionLines, '[[/KEST_SESSIONS]]'].join('\n'),
     paths.length > 0 && ['[[KEST_FILES]]', ...paths.map(toField)].join('\n'),
   ]

@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso';
 import type { TeamActivityItem } from '../../../../common/records/team.ts';
+import { Button } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
-import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { toMemberStyle } from '../../../state/teams/conversation-color.ts';
 import { TeamAgentIdentity } from '../member/TeamAgentIdentity.tsx';
 import { useTeamTabs } from '../tabs/team-tabs.ts';
@@ -13,12 +13,15 @@ import { keyOf } from './items.ts';
 
 const CARD_HEIGHT_ESTIMATE_PX = 104;
 
+/** Outside the view, since a new component at each render would lose its focus. */
+const LIST_PARTS = { Footer: ({ context }: { context?: ReactNode }) => context };
+
 interface ActivityLaneColumnProps {
   id: string;
   items: TeamActivityItem[];
   highlightedId: string | undefined;
   isLoadingMore: boolean;
-  /** Absent while no further page can be asked for. */
+  /** Absent when there is no further page. */
   onLoadMore?(): void;
 }
 
@@ -28,13 +31,19 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
   const member = assistants.find(({ slot_id }) => slot_id === id);
   const lane = useRef<HTMLElement>(null);
   const list = useRef<VirtuosoHandle>(null);
-  const [lastDrawn, setLastDrawn] = useState(-1);
+  const [drawn, setDrawn] = useState({ startIndex: 0, endIndex: -1 });
   const name = member?.assistant_name ?? t('team.activity.fallbackLane');
   const highlighted = items.findIndex((item) => item.kind === 'task' && item.task.id === highlightedId);
 
-  // Again after every page, which may have brought nothing for this lane.
-  const isAtEnd = items.length > 0 && lastDrawn >= items.length - 1;
-  useEffect(() => void (isAtEnd && onLoadMore?.()), [isAtEnd, onLoadMore, items]);
+  // The end of a short lane is always in view. It has a button, or one quiet member would load the team's whole history.
+  const isAtEnd = drawn.startIndex > 0 && drawn.endIndex >= items.length - 1;
+  const loadNext = useEffectEvent(() => onLoadMore?.());
+  useEffect(() => void (isAtEnd && loadNext()), [isAtEnd]);
+  const more = onLoadMore && (
+    <Button size="small" type="text" block loading={isLoadingMore} onClick={onLoadMore}>
+      {t('settings.archived.loadMore')}
+    </Button>
+  );
 
   useEffect(() => {
     if (highlighted < 0) return;
@@ -50,18 +59,22 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
         ) : (
           <Party name={name} color="var(--text-disabled)" />
         )}
-        <span className={styles.end}>{isLoadingMore && isAtEnd && <Spinner size={12} />}</span>
-        {formatNumber(items.length, i18n.language)}
+        <span className={styles.end}>{formatNumber(items.length, i18n.language)}</span>
       </header>
       {items.length === 0 ? (
-        <p className={styles.empty}>{t('team.activity.empty')}</p>
+        <div className={styles.empty}>
+          <p>{t('team.activity.empty')}</p>
+          {more}
+        </div>
       ) : (
         <Virtuoso
           ref={list}
           data={items}
           computeItemKey={(_, item) => keyOf(item)}
           defaultItemHeight={CARD_HEIGHT_ESTIMATE_PX}
-          rangeChanged={({ endIndex }) => setLastDrawn(endIndex)}
+          rangeChanged={setDrawn}
+          context={more}
+          components={LIST_PARTS}
           itemContent={(index, item) => (
             <div className={styles.slot}>
               <article className={styles.card} data-kind={item.kind} data-highlighted={index === highlighted}>

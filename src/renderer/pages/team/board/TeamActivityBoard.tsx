@@ -22,7 +22,7 @@ export function TeamActivityBoard() {
   const resolve = useTaskBlockerResolver(team_id, items);
   const lanes = useMemo(() => buildLanes(items.values(), slotIds, controls), [items, slotIds, controls]);
   const [highlightedId, setHighlightedId] = useState<string>();
-  const onLoadMore = paging?.has_more && !isLoading && !error ? loadMore : undefined;
+  const onLoadMore = paging?.has_more ? loadMore : undefined;
 
   // When the filters hide all that is loaded, no lane has an end that could ask for more.
   const isBare = lanes.every((lane) => lane.items.length === 0);

@@ -8,6 +8,7 @@ import {
   type TeamMailboxMessage,
   type TeamTask,
 } from '../../../../common/records/team.ts';
+import { withoutSelectedSkills } from '../../../../common/selected-skills.ts';
 import { Popover } from '../../../base/kit/index.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { useTeamTabs } from '../tabs/team-tabs.ts';
@@ -39,7 +40,7 @@ export function ActivityMessageCard({ message }: { message: TeamMailboxMessage }
           {t(read ? 'team.activity.read' : 'team.activity.unread')}
         </span>
       </div>
-      <CardText text={message.summary || message.content} lines={3} timeMs={message.created_at}>
+      <CardText text={message.summary || withoutSelectedSkills(message.content)} lines={3} timeMs={message.created_at}>
         {isSystemMessage(message) && <span className={styles.tag}>{t(`team.activity.msgType.${msg_type}`)}</span>}
         {files.length > 0 && (
           <span className={styles.line}>
