@@ -87,11 +87,12 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await app.visit(`/team/${record.id}`);
 
   await page.getByText('Member Bob failed to start').waitFor();
+  await team.send('Ann', 'say Still here');
+  await team.said('Ann', 'Still here');
   await team.tab('Bob').getByRole('button', { name: 'Remove Team Member' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
   await team.tab('Bob').waitFor({ state: 'detached' });
-  await page.getByRole('button', { name: 'Retry', exact: true }).click();
-  await page.locator('[data-phase]').waitFor({ state: 'detached' });
+  await page.getByText('failed to start').waitFor({ state: 'detached' });
 
   await team.send('Ann', 'wait');
   await team.input('Ann').fill('say Instead');
@@ -100,8 +101,12 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await team.send('Ann', 'wait');
   await team.pane('Ann').getByRole('button', { name: 'Stop', exact: true }).click();
   await calls.waitUntilDone();
-  assert.equal((await calls.getWork('Ann'))?.state, 'paused');
-  await calls.ask('Ann', 'say Awake');
+  await calls.ask('Lead', mailTo('Ann', 'write bad.txt oops'));
+  await team.said('Ann', 'Messages held back: 1');
+  await team.send('Ann', 'say Rather this');
+  await team.said('Ann', 'Rather this');
+  await team.pane('Ann').getByRole('button', { name: 'Discard' }).click();
+  await team.pane('Ann').getByText('Messages held back').waitFor({ state: 'detached' });
 
   await team.pane('Ann').getByRole('button', { name: 'Agent actions' }).click();
   await page.getByRole('menuitem', { name: /Start new context/ }).click();

@@ -37,11 +37,13 @@
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
  * With --tells-signed-out it opens sessions, and says that nobody is signed in. --release=VERSION is its version.
+ * With --fails-once=FILE its first session is refused, and FILE remembers that.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
 
+import { existsSync, writeFileSync } from 'node:fs';
 import { Writable } from 'node:stream';
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
@@ -52,6 +54,7 @@ import { readTeamMail } from './scripted-agent/team.ts';
 const isBasic = process.argv.includes('--basic');
 const tellsSignedOut = process.argv.includes('--tells-signed-out');
 const version = process.argv.find((flag) => flag.startsWith('--release='))?.split('=')[1] ?? '1.0.0';
+const failureFile = process.argv.find((flag) => flag.startsWith('--fails-once='))?.split('=')[1];
 const sessions = new Map<string, Session>();
 
 function sessionOf({ sessionId }: { sessionId: string }): Session {
@@ -107,6 +110,10 @@ const connection = acp
   }))
   .onRequest('session/new', ({ params, client }) => {
     if (process.argv.includes('--signed-out')) throw acp.RequestError.authRequired();
+    if (failureFile && !existsSync(failureFile)) {
+      writeFileSync(failureFile, '');
+      throw acp.RequestError.internalError();
+    }
     return open(createSession(params.cwd), client, params.mcpServers);
   })
   .onRequest('session/resume', ({ params, client }) =>

@@ -108,6 +108,9 @@ export const team = {
     belowSlot('/interrupt'),
     ({ input, files, reason, queued_policy = 'retain' }) => ({ message: input, files, reason, queued_policy }),
   ),
+  /** What a member has held back since the user stopped it goes on, or is dropped. */
+  releaseHeld: httpPost<unknown, OfSlot>(belowSlot('/held/release')),
+  dropHeld: httpDelete<unknown, OfSlot>(belowSlot('/held')),
   cancelRun: httpPost<unknown, OfRun<{ target_slot_id?: string }>>(
     (params) => at(params) + path`/runs/${params.team_run_id}/cancel`,
     ({ target_slot_id, reason }) => ({ target_slot_id, reason }),

@@ -6,7 +6,10 @@ import type { AcpTerminalOutputContent, AcpToolCallContent, ToolCallContent, Too
 export const MESSAGE_POSITIONS = ['left', 'right', 'center', 'pop'] as const;
 export type MessagePosition = (typeof MESSAGE_POSITIONS)[number];
 
-/** On a user's row, "pending" means not yet taken up by the agent and "rezu" that delivery is unconfirmed. */
+/**
+ * On a user's row, "pending" means not yet taken up by the agent, "rezu" that delivery is unconfirmed, and "error" that
+ * the agent will never get it.
+ */
 export const TEXT_MESSAGE_STATUSES = ['finish', 'pending', 'error', 'rezu'] as const;
 export type TextMessageStatus = (typeof TEXT_MESSAGE_STATUSES)[number];
 

@@ -101,6 +101,8 @@ export interface TeamMailboxMessage {
   msg_type: string;
   summary: string;
   content: string;
+  /** The task that it hands out. */
+  task_id?: string;
   files: string[];
   read: boolean;
   created_at: number;
@@ -127,6 +129,8 @@ export interface SlotRezu {
   /** The user's messages. */
   queued_foreground_count?: number;
   queued_background_count?: number;
+  /** Of the queued, those that wait for the user's word since a stop. */
+  held_count?: number;
   blocked_reason?: 'session_stopped' | 'removing' | 'runtime_starting' | 'runtime_failed';
 }
 

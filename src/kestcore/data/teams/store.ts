@@ -24,12 +24,17 @@ export interface StoredSlot {
 export interface QueueEntry {
   mailId: string;
   kind: 'urgent' | 'resume' | 'user' | 'member';
+  /** The user stopped the member while this waited: it goes on only at the user's word. */
+  isHeld?: true;
 }
+
+/** Who stopped a member: the user, or the bound on turns without the user. */
+export type PauseCause = 'user' | 'limit';
 
 export interface StoredWork {
   id: string;
   queue: readonly QueueEntry[];
-  isPaused: boolean;
+  pause?: PauseCause;
   isWorking: boolean;
 }
 
@@ -49,6 +54,9 @@ export interface ActivityQuery {
   cursor_ts?: number;
   cursor_id?: string;
 }
+
+/** As `is_paused` has them. */
+const PAUSES: readonly (PauseCause | undefined)[] = [undefined, 'user', 'limit'];
 
 const TEAMS = 'SELECT id, user_id, name, workspace, session_mode, created_at, updated_at, archived_at FROM teams';
 const SLOTS = 'SELECT slot_id, team_id, conversation_id, role, name FROM team_slots';
@@ -128,13 +136,13 @@ export function createTeamStore({ sql }: Database) {
         .map((row) => ({
           id: row.slot_id,
           queue: JSON.parse(row.queue),
-          isPaused: row.is_paused === 1,
+          pause: PAUSES[row.is_paused],
           isWorking: row.is_working === 1,
         })),
 
-    saveWork({ id, queue, isPaused, isWorking }: StoredWork): void {
+    saveWork({ id, queue, pause, isWorking }: StoredWork): void {
       const update = sql('UPDATE team_slots SET queue = ?, is_paused = ?, is_working = ? WHERE slot_id = ?');
-      update.run(JSON.stringify(queue), Number(isPaused), Number(isWorking), id);
+      update.run(JSON.stringify(queue), PAUSES.indexOf(pause), Number(isWorking), id);
     },
 
     findRun(teamId: string): StoredRun | undefined {

@@ -12,7 +12,7 @@ import { announceChange, describeRun } from './reports.ts';
 import { showNotice } from './rows.ts';
 
 export type Letter = Pick<TeamMailboxMessage, 'from_agent_id' | 'to_agent_id' | 'content'> &
-  Partial<Pick<TeamMailboxMessage, 'id' | 'msg_type' | 'summary' | 'files'>> & {
+  Partial<Pick<TeamMailboxMessage, 'id' | 'msg_type' | 'summary' | 'task_id' | 'files'>> & {
     /** It ends the receiver's turn, and comes next. */
     isUrgent?: boolean;
   };
@@ -55,11 +55,9 @@ export function createLedger(
     };
     const { from_agent_id: from, to_agent_id: to } = mail;
     const kind = isUrgent ? 'urgent' : from === TEAM_USER_ID ? 'user' : 'member';
-    const isLive = kind !== 'member' || progress.run?.status !== 'cancelling';
-    const endsPause = isLive && mail.msg_type === 'message';
     const events = progress.slots
       .filter(({ id }) => (to === TEAM_EVERYONE_ID ? id !== from : id === to))
-      .map(({ id }): TeamEvent => ({ type: 'mail', slotId: id, entry: { mailId: mail.id, kind }, endsPause }));
+      .map(({ id }): TeamEvent => ({ type: 'mail', slotId: id, entry: { mailId: mail.id, kind } }));
     return { mail, events };
   }
 

@@ -6,6 +6,7 @@ import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Engine } from './engine.ts';
 import { findProviderModel } from './members.ts';
 import type { TeamParts } from './parts.ts';
+import { isFromUser, listHeld } from './progress.ts';
 import { describeAvailability } from './reports.ts';
 import { showNotice } from './rows.ts';
 
@@ -36,8 +37,10 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
 
   async function attach(): Promise<void> {
     refuseIf('removing');
-    if (ledger.get().session === 'stopped') await runtimes.ensureSession();
-    else if (getRuntime() !== 'ready') await wakeOrThrow();
+    await runtimes.awaitStop();
+    // Another member that cannot start is no reason to refuse this one.
+    runtimes.startInBackground();
+    if (getRuntime() !== 'ready') await wakeOrThrow();
   }
 
   async function send({ content, files = [], isUrgent }: UserMail) {
@@ -45,13 +48,31 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     if (content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
     if (isUrgent && slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be interrupted');
     runtimes.startInBackground();
-    refuseIf('removing', 'failed', 'session_stopped');
+    refuseIf('removing', 'session_stopped');
     const id = randomUUID();
     const run = ledger.commit({
       letters: [{ id, from_agent_id: TEAM_USER_ID, to_agent_id: slotId, content, files: paths, isUrgent }],
       write: () => sessions.showWaiting(conversationId, { id, text: content, paths }),
     });
     return { run };
+  }
+
+  /** Lets go on what has been held back since the user stopped the member. */
+  function releaseHeld(): void {
+    runtimes.startInBackground();
+    ledger.record({ type: 'releaseHeld', slotId });
+  }
+
+  function dropHeld(): void {
+    const work = ledger.findSlot(slotId);
+    if (!work) return;
+    const dropped = listHeld(work).filter(isFromUser);
+    ledger.commit({
+      events: [{ type: 'dropHeld', slotId }],
+      write() {
+        for (const { mailId } of dropped) sessions.showDropped(conversationId, mailId);
+      },
+    });
   }
 
   async function restart(): Promise<void> {
@@ -81,7 +102,6 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
   }
 
   async function setOption(optionId: string, value: string) {
-    refuseIf('initializing');
     await attach();
     return sessions.setOption(conversationId, optionId, value);
   }
@@ -107,5 +127,5 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     else conversations.recordChoices(conversationId, { model });
   }
 
-  return { attach, send, restart, resetContext, listOptions, setOption, followMode, setModel };
+  return { attach, send, releaseHeld, dropHeld, restart, resetContext, listOptions, setOption, followMode, setModel };
 }

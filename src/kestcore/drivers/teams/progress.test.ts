@@ -12,17 +12,18 @@ import {
 import { describeWork } from './reports.ts';
 
 const slotId = 'a';
-const mail = (mailId: string, kind: QueueEntry['kind'] = 'user', endsPause = true): TeamEvent => ({
+const mail = (mailId: string, kind: QueueEntry['kind'] = 'user'): TeamEvent => ({
   type: 'mail',
   slotId,
   entry: { mailId, kind },
-  endsPause,
 });
 const end: TeamEvent = { type: 'turnEnded', slotId };
 const pause: TeamEvent = { type: 'pause', slotId };
+const release: TeamEvent = { type: 'releaseHeld', slotId };
+const drop: TeamEvent = { type: 'dropHeld', slotId };
 const start: TeamEvent = { type: 'turnStarted', slotId, turnId: 'turn', atMs: 1 };
 const runtime = (status: 'ready' | 'dormant' | 'failed'): TeamEvent => ({ type: 'runtime', slotId, status });
-const READY: Progress = { session: 'ready', slots: [{ id: slotId, queue: [], isPaused: false, runtime: 'ready' }] };
+const READY: Progress = { session: 'ready', slots: [{ id: slotId, queue: [], runtime: 'ready' }] };
 
 /** The conversation takes each message at once, as it does when nothing fails. */
 function play(events: TeamEvent[], from = READY) {
@@ -62,20 +63,40 @@ for (const [name, events, expected] of [
     ['1', 'cancelTurn', 'cancelled'],
   ],
   [
-    'a notice does not end a pause; a message does, and the kept queue follows',
-    [mail('1'), start, mail('2'), pause, end, mail('n', 'member', false), mail('3'), start, end],
-    ['1', 'cancelTurn', 'cancelled', '2', '3'],
+    'after a stop teammates wake nobody, and of all that waits only the next message of the user runs',
+    [mail('1'), start, mail('2'), pause, end, mail('m', 'member'), mail('3'), start, end, mail('n', 'member')],
+    ['1', 'cancelTurn', 'cancelled', '3', 'completed', 'n'],
   ],
   [
-    'a turn that is stopped before the agent has it leaves its mail in the queue',
+    'what a stop has held back goes on at the word of the user',
+    [mail('1'), start, mail('2'), pause, end, mail('3'), start, end, release, start, end],
+    ['1', 'cancelTurn', 'cancelled', '3', 'completed', '2', 'completed'],
+  ],
+  [
+    'what a stop has held back can be dropped, and the member stays stopped',
+    [mail('1'), start, mail('2'), pause, end, drop, mail('m', 'member'), release],
+    ['1', 'cancelTurn', 'cancelled', 'm'],
+  ],
+  [
+    'when all is being stopped, a late word of a teammate starts nobody',
+    [mail('1'), start, { type: 'cancelRun' }, mail('m', 'member'), end, mail('2')],
+    ['1', 'cancelTurn', 'cancelled', '2'],
+  ],
+  [
+    'a turn that is stopped before the agent has it does not run either',
     [mail('1'), pause, start, end, mail('2')],
-    ['1', 'cancelTurn', 'cancelled', '1'],
+    ['1', 'cancelTurn', 'cancelled', '2'],
   ],
   ['a dormant member is woken first', [runtime('dormant'), mail('1'), runtime('ready')], ['wake', '1']],
   [
     'a member that cannot start fails the run, and gets its mail once it runs',
     [runtime('dormant'), mail('1'), runtime('failed'), runtime('ready')],
     ['wake', 'failed', '1'],
+  ],
+  [
+    'a member that could not start is tried again with the next message',
+    [runtime('dormant'), mail('1'), runtime('failed'), mail('m', 'member'), runtime('ready'), start, end],
+    ['wake', 'failed', 'wake', '1', 'm'],
   ],
   ['mail waits for a turn that somebody else began', [start, mail('1'), end], ['1']],
 ] satisfies [string, TeamEvent[], string[]][]) {

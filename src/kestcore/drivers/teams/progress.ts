@@ -1,6 +1,6 @@
 /** What happens next in a team: whose turn it is, with which mail, and whether the run is over. No I/O here. */
 import type { MemberRuntimeStatus, TeamSessionStatus } from '../../../common/records/team.ts';
-import type { QueueEntry, StoredRun, StoredWork } from '../../data/teams/store.ts';
+import type { PauseCause, QueueEntry, StoredRun, StoredWork } from '../../data/teams/store.ts';
 
 /** Two agents can thank each other for ever. */
 export const AUTOMATIC_TURN_LIMIT = 100;
@@ -19,7 +19,7 @@ interface Turn {
 export interface Slot {
   id: string;
   queue: readonly QueueEntry[];
-  isPaused: boolean;
+  pause?: PauseCause;
   isRemoving?: boolean;
   runtime: MemberRuntimeStatus;
   runtimeError?: string;
@@ -35,11 +35,11 @@ export interface Progress {
 
 type SlotEvent = { slotId: string } & (
   | { type: 'runtime'; status: MemberRuntimeStatus; error?: string }
-  | { type: 'mail'; entry: QueueEntry; endsPause: boolean }
+  | { type: 'mail'; entry: QueueEntry }
   | { type: 'turnOpened'; turnId: string; entries: readonly QueueEntry[] }
   | { type: 'turnStarted'; turnId: string; atMs: number }
   | { type: 'turnEnded'; hasFailed?: boolean }
-  | { type: 'cancelTurn' | 'pause' | 'removing' }
+  | { type: 'cancelTurn' | 'pause' | 'releaseHeld' | 'dropHeld' | 'removing' }
 );
 
 export type TeamEvent =
@@ -56,21 +56,21 @@ export type EndedRun = Omit<StoredRun, 'status'> & { status: 'completed' | 'canc
 
 /** After a start of the backend. What a cut-off turn had taken is not given again; its member is told to go on. */
 export function restoreProgress(run: StoredRun | undefined, work: readonly StoredWork[]): Progress {
-  const slots = work.map(({ id, queue, isPaused, isWorking }): Slot => {
+  const slots = work.map(({ id, queue, pause, isWorking }): Slot => {
     const resumes = isWorking && !queue.some(({ kind }) => kind === 'resume');
-    return { id, isPaused, runtime: 'dormant', queue: resumes ? [{ kind: 'resume', mailId: '' }, ...queue] : queue };
+    return { id, pause, runtime: 'dormant', queue: resumes ? [{ kind: 'resume', mailId: '' }, ...queue] : queue };
   });
   return { session: 'stopped', run, slots };
 }
 
-export function toStoredWork({ id, queue, isPaused, turn }: Slot): StoredWork {
-  return { id, queue, isPaused, isWorking: turn?.startedAtMs !== undefined && !turn.isCancelled };
+export function toStoredWork({ id, queue, pause, turn }: Slot): StoredWork {
+  return { id, queue, pause, isWorking: turn?.startedAtMs !== undefined && !turn.isCancelled };
 }
 
 /** The events count as one, so that no run ends between a member's last word and the notice of it. */
 export function advance(before: Progress, events: readonly TeamEvent[], newRunId: string) {
   const steps: Step[] = [];
-  const changed = events.reduce(apply, before);
+  const changed = judgeSession(events.reduce(apply, before));
   let run = changed.run;
   if (changed.slots.some((slot) => slot.turn || isDue(changed, slot))) {
     run ??= { id: newRunId, status: 'accepted', automaticTurns: 0 };
@@ -83,11 +83,11 @@ export function advance(before: Progress, events: readonly TeamEvent[], newRunId
       steps.push({ type: 'cancelTurn', slotId });
     }
     if (!run || slot.turn || !isDue(changed, slot) || slot.runtime === 'pending') return slot;
-    const entries = pickEntries(slot.queue);
+    const entries = pickEntries(slot.queue.filter(({ isHeld }) => !isHeld));
     const isAutomatic = !entries.some(isFromUser);
     if (isAutomatic && run.automaticTurns >= AUTOMATIC_TURN_LIMIT) {
       run = { ...run, cut: 'round_limit' };
-      return { ...slot, isPaused: true };
+      return { ...slot, pause: 'limit' };
     }
     if (slot.runtime === 'dormant') {
       steps.push({ type: 'wake', slotId });
@@ -110,8 +110,13 @@ export function isFromUser({ kind }: QueueEntry): boolean {
 
 /** It has work that will be done without anybody's help. */
 export function isDue({ session }: Progress, slot: Slot): boolean {
-  const isHeld = slot.isPaused || slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
-  return slot.queue.length > 0 && !isHeld;
+  const isBlocked = slot.pause || slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
+  return !isBlocked && slot.queue.some(({ isHeld }) => !isHeld);
+}
+
+/** What waits for the user's word: all that a stopped member has, and what was left of it when the user wrote anew. */
+export function listHeld({ pause, queue }: Slot): readonly QueueEntry[] {
+  return pause === 'user' ? queue : queue.filter(({ isHeld }) => isHeld);
 }
 
 /** The user's messages get a turn each. What teammates wrote meanwhile is read in one. */
@@ -121,9 +126,17 @@ function pickEntries(queue: readonly QueueEntry[]): readonly QueueEntry[] {
   return kind === 'member' ? entries : entries.slice(0, 1);
 }
 
+/** A running session counts as failed from a member's failure until that member runs. */
+function judgeSession(progress: Progress): Progress {
+  const { session, slots } = progress;
+  const has = (status: MemberRuntimeStatus) => slots.some(({ runtime }) => runtime === status);
+  if (session === 'ready' && has('failed')) return { ...progress, session: 'failed' };
+  return session === 'failed' && !has('failed') && !has('pending') ? { ...progress, session: 'ready' } : progress;
+}
+
 function judgeEnd({ session, slots }: Progress, { cut, status }: StoredRun): EndedRun['status'] {
   if (cut === 'round_limit') return 'failed';
-  const wasStopped = cut === 'stop' && slots.some(({ isPaused }) => isPaused);
+  const wasStopped = cut === 'stop' && slots.some(({ pause }) => pause);
   if (wasStopped || session === 'stopped' || status === 'cancelling') return 'cancelled';
   return slots.some(({ runtime, queue }) => runtime === 'failed' && queue.length > 0) ? 'failed' : 'completed';
 }
@@ -136,15 +149,22 @@ function apply(progress: Progress, event: TeamEvent): Progress {
       return { ...progress, session: event.status, slots: event.status === 'stopped' ? parked : slots };
     }
     case 'joined':
-      return { ...progress, slots: [...slots, { id: event.slotId, queue: [], isPaused: false, runtime: 'dormant' }] };
+      return { ...progress, slots: [...slots, { id: event.slotId, queue: [], runtime: 'dormant' }] };
     case 'left':
       return { ...progress, slots: slots.filter(({ id }) => id !== event.slotId) };
     case 'cancelRun': {
-      const paused = slots.map((slot) => (slot.turn || slot.queue.length > 0 ? pause(slot) : slot));
+      const paused = slots.map((slot) => (slot.turn || slot.queue.some(({ isHeld }) => !isHeld) ? stop(slot) : slot));
       return { ...progress, run: run && { ...run, status: 'cancelling' }, slots: paused };
     }
     default: {
-      const changed = slots.map((slot) => (slot.id === event.slotId ? applyToSlot(slot, event) : slot));
+      const isUsersWord = event.type === 'mail' && isFromUser(event.entry);
+      // A member whose turn is being ended may still write to one that has nothing to do.
+      const isLate = event.type === 'mail' && !isUsersWord && run?.status === 'cancelling';
+      const given: SlotEvent = isLate ? { ...event, entry: { ...event.entry, isHeld: true } } : event;
+      const changed = slots.map((slot) => {
+        const own = isUsersWord && slot.pause === 'limit' ? { ...slot, pause: undefined } : slot;
+        return slot.id === event.slotId ? applyToSlot(own, given) : own;
+      });
       return { ...progress, run: run && applyToRun(run, event), slots: changed };
     }
   }
@@ -164,8 +184,13 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
     case 'runtime':
       return { ...slot, runtime: event.status, runtimeError: event.error };
     case 'mail': {
-      const mailed = { ...slot, queue: [...queue, event.entry], isPaused: slot.isPaused && !event.endsPause };
-      return event.entry.kind === 'urgent' ? cancelTurn(mailed) : mailed;
+      // A start can fail for a moment, so each message tries it again.
+      const runtime = slot.runtime === 'failed' ? 'dormant' : slot.runtime;
+      const { entry } = event;
+      if (!isFromUser(entry)) return { ...slot, runtime, queue: [...queue, entry] };
+      const held = slot.pause ? queue.map((each): QueueEntry => ({ ...each, isHeld: true })) : queue;
+      const mailed = { ...slot, runtime, queue: [...held, entry], pause: undefined };
+      return entry.kind === 'urgent' ? cancelTurn(mailed) : mailed;
     }
     case 'turnOpened':
       return turn?.id === event.turnId
@@ -178,7 +203,6 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
       const entries = own.isCancelled ? [] : own.entries;
       return {
         ...slot,
-        isPaused: slot.isPaused && own === turn,
         queue: queue.filter((entry) => !entries.includes(entry)),
         turn: { ...own, entries, startedAtMs: event.atMs },
       };
@@ -188,7 +212,11 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
     case 'cancelTurn':
       return cancelTurn(slot);
     case 'pause':
-      return pause(slot);
+      return stop(slot);
+    case 'releaseHeld':
+      return { ...slot, pause: undefined, queue: queue.map(({ isHeld, ...entry }) => entry) };
+    case 'dropHeld':
+      return { ...slot, queue: queue.filter((entry) => !listHeld(slot).includes(entry)) };
     case 'removing':
       return { ...cancelTurn(slot), isRemoving: true };
   }
@@ -198,6 +226,6 @@ function cancelTurn(slot: Slot): Slot {
   return slot.turn ? { ...slot, turn: { ...slot.turn, isCancelled: true } } : slot;
 }
 
-function pause(slot: Slot): Slot {
-  return { ...cancelTurn(slot), isPaused: true };
+function stop(slot: Slot): Slot {
+  return { ...cancelTurn(slot), pause: 'user' };
 }

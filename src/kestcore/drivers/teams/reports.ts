@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MemberAvailability, SlotRezu, TeamRun } from '../../../common/records/team.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { StoredRun } from '../../data/teams/store.ts';
-import { type EndedRun, isDue, isFromUser, type Progress, type Slot } from './progress.ts';
+import { type EndedRun, isDue, isFromUser, listHeld, type Progress, type Slot } from './progress.ts';
 
 const SLOW_TURN_MS = 10 * 60_000;
 
@@ -17,7 +17,7 @@ const RUN_EVENTS = {
 } as const;
 
 export function describeWork(progress: Progress, slot: Slot, nowMs = Date.now()): SlotRezu {
-  const turn = slot.isPaused ? undefined : slot.turn;
+  const turn = isStopped(slot) ? undefined : slot.turn;
   const waiting = slot.queue.filter((entry) => !turn?.entries.includes(entry));
   const foregroundCount = waiting.filter(isFromUser).length;
   const startedAtMs = turn?.startedAtMs ?? null;
@@ -32,6 +32,7 @@ export function describeWork(progress: Progress, slot: Slot, nowMs = Date.now())
     active_turn_slow_threshold_ms: elapsedMs === null ? null : SLOW_TURN_MS,
     queued_foreground_count: foregroundCount,
     queued_background_count: waiting.length - foregroundCount,
+    held_count: listHeld(slot).length,
     blocked_reason: describeBlock(progress, slot),
   };
 }
@@ -51,7 +52,7 @@ export function describeAvailability({ session }: Progress, slot: Slot): MemberA
   if (session === 'stopped') return 'session_stopped';
   if (slot.isRemoving) return 'removing';
   if (slot.runtime !== 'ready') return slot.runtime === 'pending' ? 'initializing' : slot.runtime;
-  return slot.turn || slot.queue.length > 0 ? 'busy' : 'ready';
+  return slot.turn || slot.queue.length > listHeld(slot).length ? 'busy' : 'ready';
 }
 
 interface Change {
@@ -96,10 +97,15 @@ function announceSlot(broadcast: Broadcast, { team_id, before, after, conversati
 
 /** Work that is held up counts as paused: windows poll for as long as they see queued work without a run. */
 function describeState(progress: Progress, slot: Slot): string {
-  if (slot.isPaused) return 'paused';
+  if (isStopped(slot)) return 'paused';
   if (slot.turn) return slot.turn.startedAtMs === undefined ? 'starting' : 'running';
   if (slot.queue.length === 0) return 'idle';
   return isDue(progress, slot) ? 'queued' : 'paused';
+}
+
+/** Also while its last turn still ends. One that a schedule has begun meanwhile is shown. */
+function isStopped({ pause, turn }: Slot): boolean {
+  return pause !== undefined && (!turn || turn.isCancelled === true);
 }
 
 function describeBlock({ session }: Progress, { isRemoving, runtime }: Slot): SlotRezu['blocked_reason'] {

@@ -67,6 +67,8 @@ export function teamRoutes(load: () => Promise<TeamService>, hasTeams: () => boo
     route('POST', `${SLOT}/runtime/restart`, {}, async ({ params }) => (await memberAt(params)).restart()),
     route('POST', `${SLOT}/context/reset`, {}, async ({ params }) => (await memberAt(params)).resetContext()),
     route('POST', `${SLOT}/messages`, message, async ({ params, body }) => (await memberAt(params)).send(body)),
+    route('POST', `${SLOT}/held/release`, {}, async ({ params }) => (await memberAt(params)).releaseHeld()),
+    route('DELETE', `${SLOT}/held`, {}, async ({ params }) => (await memberAt(params)).dropHeld()),
     route('POST', `${SLOT}/interrupt`, { body: z.object({ message: z.string(), files }) }, async ({ params, body }) =>
       (await memberAt(params)).send({ content: body.message, files: body.files, isUrgent: true }),
     ),

@@ -1,7 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { ApiError } from '../../base/errors.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Ledger, Letter } from './ledger.ts';
 import type { TeamParts } from './parts.ts';
+import { listHeld } from './progress.ts';
+
+/** Nobody may be there to try again, and most short failures are over by then. */
+const SECOND_TRY_AFTER_MS = 2_000;
 
 /** The agents of one team: started together as its session, woken one by one, and parked. */
 export function createRuntimes(
@@ -19,10 +24,17 @@ export function createRuntimes(
     const slotId = slot.slot_id;
     const underWay = starts.get(slotId);
     if (underWay) return underWay;
-    const starting: Promise<void> = start(slot.conversation_id).then(
-      () => settle(undefined),
-      (error: unknown) => settle(error instanceof Error ? error.message : String(error)),
-    );
+    const starting: Promise<void> = start(slot.conversation_id)
+      .catch(async (error: unknown) => {
+        if (!hasMail(slotId)) throw error;
+        await delay(SECOND_TRY_AFTER_MS, undefined, { ref: false });
+        if (isClosed() || starts.get(slotId) !== starting) throw error;
+        return start(slot.conversation_id);
+      })
+      .then(
+        () => settle(undefined),
+        (error: unknown) => settle(error instanceof Error ? error.message : String(error)),
+      );
     starts.set(slotId, starting);
     ledger.record({ type: 'runtime', slotId, status: 'pending' });
     return starting;
@@ -35,12 +47,17 @@ export function createRuntimes(
     }
   }
 
+  function hasMail(slotId: string): boolean {
+    const slot = ledger.findSlot(slotId);
+    return slot !== undefined && slot.queue.length > listHeld(slot).length;
+  }
+
   /** The leader must hear of it when work is left lying, or it would wait for ever. */
   function fail({ slot_id: slotId, role }: StoredSlot, error: string): void {
     const leader = store.listSlots(team_id).find((slot) => slot.role === 'lead');
     const letters: Letter[] = [];
-    if (leader && role !== 'lead' && ledger.findSlot(slotId)?.queue.length) {
-      const content = `I could not be started, so my mail waits: ${error}`;
+    if (leader && role !== 'lead' && hasMail(slotId)) {
+      const content = `I could not be started, so my mail waits. The next message to me tries again. ${error}`;
       letters.push({ from_agent_id: slotId, to_agent_id: leader.slot_id, msg_type: 'idle_notification', content });
     }
     ledger.commit({ events: [{ type: 'runtime', slotId, status: 'failed', error }], letters });
@@ -51,7 +68,7 @@ export function createRuntimes(
     await sessions.park(conversation_id);
   }
 
-  /** One start for all callers. */
+  /** One start for all callers. Members that failed are tried again, while the others work on. */
   async function ensureSession(): Promise<void> {
     if (sessionStop) await sessionStop;
     if (ledger.get().session === 'ready') return;
@@ -62,14 +79,14 @@ export function createRuntimes(
   }
 
   async function startSession(): Promise<void> {
-    ledger.record({ type: 'session', status: 'starting' });
+    if (ledger.get().session === 'stopped') ledger.record({ type: 'session', status: 'starting' });
     const asleep = store.listSlots(team_id).filter(({ slot_id }) => ledger.findSlot(slot_id)?.runtime !== 'ready');
     await Promise.all(asleep.map((slot) => wake(slot)));
     if (isClosed() || ledger.get().session === 'stopped') {
       throw new ApiError('TEAM_SESSION_STOPPED', 'The team session was stopped while it started');
     }
+    ledger.record({ type: 'session', status: 'ready' });
     const failed = ledger.get().slots.find(({ runtime }) => runtime === 'failed');
-    ledger.record({ type: 'session', status: failed ? 'failed' : 'ready' });
     if (failed) throw new ApiError('TEAM_MEMBER_RUNTIME_FAILED', failed.runtimeError ?? 'A member failed to start');
     broadcast('team.sessionChanged', { team_id });
   }
@@ -96,5 +113,6 @@ export function createRuntimes(
     startInBackground,
     stopSession,
     awaitStart: (id: string) => starts.get(id),
+    awaitStop: () => sessionStop,
   };
 }

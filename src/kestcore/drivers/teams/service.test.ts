@@ -10,6 +10,7 @@ import {
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf, registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { AssistantDetail } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
@@ -112,7 +113,12 @@ test('the leader adds a member, who works in the same folder; a teammate can nei
 
   await call('DELETE', team.pathOf('Ann'));
   await assert.rejects(call('DELETE', team.pathOf('Lead')), { status: 400 });
-  await assert.rejects(call('GET', `/api/conversations/${team.slot('Ann').conversation_id}`), { status: 404 });
+  const { groups } = await call<{ groups: SidebarGroup[] }>('GET', '/api/sidebar?archived=true');
+  assert.match(JSON.stringify(groups), new RegExp(team.slot('Ann').conversation_id));
+  assert.match(JSON.stringify(await team.listRows('Ann')), /team_members/);
+  const left = `/api/conversations/${team.slot('Ann').conversation_id}`;
+  assert.equal((await call<ApiConversation>('GET', left)).extra.team_id, undefined);
+  await call('DELETE', left);
   assert.deepEqual(
     (await team.get()).assistants.map(({ assistant_name }) => assistant_name),
     ['Lead', 'Bob'],
@@ -135,7 +141,7 @@ test('a task that waits for another is handed out, and can be begun, only when t
   assert.deepEqual(await team.listReplies('Ann'), ['B begins']);
 });
 
-test('stop ends the command of the turn and keeps the queue; an interruption goes first', async () => {
+test('a stop ends the command of the turn; until the user lets it go on, only what the user writes anew runs', async () => {
   await using team = await openTeam();
   const isSleeping = () => listProcesses().some(({ command }) => command.endsWith('sleep 300.125'));
   await team.send('Ann', 'run sleep 300.125');
@@ -149,9 +155,25 @@ test('stop ends the command of the turn and keeps the queue; an interruption goe
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
   await assert.rejects(call('POST', pause), { status: 400, message: /no active team run to pause/ });
 
-  await team.send('Ann', 'say one');
-  await team.send('Ann', 'say two');
-  await waitFor('the kept message', async () => (await team.getWork('Ann'))?.state === 'running');
+  assert.match(await team.ask('Lead', mailTo('Ann', 'say oops')), /has stopped Ann/);
+  assert.deepEqual(await team.listReplies('Ann'), []);
+  await call('POST', `${team.pathOf('Ann')}/context/reset`);
+  await team.ask('Ann', 'say Instead');
+  assert.deepEqual(await team.listReplies('Ann'), ['Instead']);
+  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', held_count: 2 });
+
+  await call('DELETE', `${team.pathOf('Ann')}/held`);
+  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'idle', held_count: 0 });
+  assert.deepEqual(
+    (await team.listRows('Ann')).filter(({ status }) => status === 'pending'),
+    [],
+  );
+});
+
+test('an interruption goes first, and the queue follows', async () => {
+  await using team = await openTeam();
+  for (const text of ['wait', 'say one', 'say two']) await team.send('Ann', text);
+  await waitFor('the turn', async () => (await team.getWork('Ann'))?.state === 'running');
   await call('POST', `${team.pathOf('Ann')}/interrupt`, { message: 'say first' });
   await team.waitUntilDone();
   assert.deepEqual(await team.listReplies('Ann'), ['first', 'one', 'two']);
@@ -168,7 +190,9 @@ test('pausing all tasks pauses a team, which would otherwise go on with the mail
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
 
   await team.ask('Ann', 'say Again');
-  assert.deepEqual(await team.listReplies('Ann'), ['Next', 'Again']);
+  await call('POST', `${team.pathOf('Ann')}/held/release`);
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Ann'), ['Again', 'Next']);
 });
 
 test('a reconnected member still knows what it was told; one with a new context does not, and keeps its chat', async () => {
@@ -191,10 +215,12 @@ test('a member that cannot start fails the session, and one that crashes later i
   await using team = await openTeam({ Lead: direct, Ann: direct, Bob: signedOut });
   await assert.rejects(call('POST', `${team.path}/session`), { code: 'TEAM_MEMBER_RUNTIME_FAILED' });
   assert.equal((await team.getWork('Bob'))?.blocked_reason, 'runtime_failed');
-  for (const step of [mailTo('Bob', 'say Hi'), callTool('create_task', { subject: 'A', owner: 'Bob' })]) {
-    assert.match(await team.ask('Lead', step), /Bob failed to start/);
-  }
+  await call('POST', `${team.pathOf('Ann')}/attach`);
+  assert.equal(await team.ask('Ann', 'say Here'), 'Here');
+  await team.ask('Lead', mailTo('Bob', 'say Hi'));
+  assert.match((await team.listMail()).at(-1)?.content ?? '', /could not be started/);
   await call('DELETE', team.pathOf('Bob'));
+  await call('DELETE', `/api/conversations/${team.slot('Bob').conversation_id}`);
   await call('POST', `${team.path}/session`);
 
   await team.ask('Ann', 'crash');
@@ -202,6 +228,14 @@ test('a member that cannot start fails the session, and one that crashes later i
   await call('POST', `${team.path}/session-mode`, { mode: 'plan' });
   assert.match(await team.ask('Ann', 'options'), /mode=plan/);
   assert.match(await team.ask('Lead', 'options'), /mode=plan/);
+});
+
+test('a member whose start fails for a moment still does what it was sent', async () => {
+  using folder = createTemporaryFolder();
+  const flags = ['--http', `--fails-once=${folder.path}/failed`];
+  const shaky = (await registerScriptedAgent(backend, flags, 'Shaky')).assistant.id;
+  await using team = await openTeam({ Lead: direct, Ann: shaky });
+  assert.equal(await team.ask('Ann', 'say Here'), 'Here');
 });
 
 test('a turn that a member gets from elsewhere is part of a run, and the mail of the team waits for it', async () => {

@@ -7,6 +7,7 @@ import type { Entry } from './ledger.ts';
 import { createMemberActions } from './member-actions.ts';
 import { createMember, type MemberRequest, requireAssistant, titleOf } from './members.ts';
 import type { TeamParts } from './parts.ts';
+import { isFromUser } from './progress.ts';
 import { describeAvailability, describeRun, describeStatus, describeWork } from './reports.ts';
 import { describeRole } from './wording.ts';
 
@@ -160,7 +161,7 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
     return describeSlot(slot);
   }
 
-  /** Its conversation is about to go, at the team's wish or not. No team outlives its leader's. */
+  /** It leaves, because the user wants so or because its conversation is about to go. No team outlives its leader's. */
   async function dismiss(slot: StoredSlot): Promise<void> {
     const { team_id, slot_id: slotId } = slot;
     if (slot.role === 'lead') return remove(team_id, slotId);
@@ -169,7 +170,14 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
     ledger.record({ type: 'removing', slotId });
     await runtimes.park(slot);
     ledger.record({ type: 'runtime', slotId, status: 'dormant' });
-    ledger.commit({ events: [{ type: 'left', slotId }], write: () => store.removeSlot(slotId) });
+    const unread = ledger.findSlot(slotId)?.queue.filter(isFromUser) ?? [];
+    ledger.commit({
+      events: [{ type: 'left', slotId }],
+      write() {
+        store.removeSlot(slotId);
+        for (const { mailId } of unread) sessions.showDropped(slot.conversation_id, mailId);
+      },
+    });
     update(team_id, {});
     broadcast('team.agentRemoved', { team_id, slot_id: slotId });
   }
@@ -235,9 +243,12 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
     },
 
     async removeMember(id: string, slotId: string): Promise<void> {
-      const { role, conversation_id } = slotById(id, slotId);
-      if (role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be removed');
-      await conversations.remove(conversation_id);
+      const slot = slotById(id, slotId);
+      if (slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be removed');
+      await dismiss(slot);
+      // What it wrote is the user's. It becomes an ordinary conversation.
+      conversations.patchExtra(slot.conversation_id, { team_id: undefined, teamId: undefined });
+      await conversations.setArchived(slot.conversation_id, true);
     },
 
     async removeArchived(id: string): Promise<void> {

@@ -1,7 +1,6 @@
 import type { TeamTask } from '../../../common/records/team.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { Letter } from './ledger.ts';
-import { describeAssignment } from './wording.ts';
 
 /**
  * Checks a new or changed task against the others, and answers the mail that it causes: an owner is told when its task
@@ -22,7 +21,9 @@ export function planTaskChange(tasks: readonly TeamTask[], task: TeamTask, actor
     const owner = findReadyOwner(after, each);
     const isKnown = owner === findReadyOwner(before, before.get(each.id)) || (each === task && owner === actorId);
     if (!owner || isKnown) return [];
-    return { from_agent_id: actorId, to_agent_id: owner, summary: each.subject, content: describeAssignment(each) };
+    const { id: task_id, subject: summary, description } = each;
+    const content = [summary, description].filter(Boolean).join('\n\n');
+    return { from_agent_id: actorId, to_agent_id: owner, task_id, summary, content };
   });
 }
 

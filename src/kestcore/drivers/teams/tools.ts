@@ -66,7 +66,7 @@ function addMailTools(server: McpServer, caller: Caller): void {
       if (to_agent_id === self.slot_id) throw new ApiError('BAD_REQUEST', 'You cannot write to yourself');
       const letters = [{ from_agent_id: self.slot_id, to_agent_id, content, summary }];
       teams.commit(self.team_id, { letters });
-      return toToolResult({ sent: true, warning: warnOfFailed(caller, letters) });
+      return toToolResult({ sent: true, warning: warnOfStopped(caller, letters) });
     },
   );
 
@@ -92,7 +92,7 @@ function addTaskTools(server: McpServer, caller: Caller): void {
   function save(task: TeamTask) {
     const letters = planTaskChange(store.listTasks(self.team_id), task, self.slot_id);
     teams.commit(self.team_id, { tasks: [task], letters });
-    return toToolResult({ ...task, warning: warnOfFailed(caller, letters) });
+    return toToolResult({ ...task, warning: warnOfStopped(caller, letters) });
   }
 
   server.registerTool('list_tasks', { description: "List the team's tasks.", annotations: READ_ONLY }, () =>
@@ -201,14 +201,16 @@ function addLeaderTools(server: McpServer, caller: Caller): void {
 }
 
 /** Their mail is kept, but the sender would wait for an answer in vain. */
-function warnOfFailed({ teams, store, self }: Caller, letters: readonly Letter[]): string | undefined {
+function warnOfStopped({ teams, store, self }: Caller, letters: readonly Letter[]): string | undefined {
   const isReceiver = (id: string) => letters.some(({ to_agent_id }) => [id, TEAM_EVERYONE_ID].includes(to_agent_id));
   const names = teams
     .getRunState(self.team_id)
-    .slot_rezu?.filter(({ slot_id, blocked_reason }) => blocked_reason === 'runtime_failed' && isReceiver(slot_id))
+    .slot_rezu?.filter(
+      ({ slot_id, blocked_reason, state }) => !blocked_reason && state === 'paused' && isReceiver(slot_id),
+    )
     .map(({ slot_id }) => store.findSlot(slot_id)?.name);
   if (!names?.length) return undefined;
-  return `${names.join(', ')} failed to start, and will get this only when the user has started them again.`;
+  return `The user has stopped ${names.join(', ')}, who will get this only when the user lets them go on.`;
 }
 
 function findMember({ store, self }: Caller, reference: string): StoredSlot {

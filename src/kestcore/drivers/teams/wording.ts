@@ -1,5 +1,5 @@
 /** What the agents of a team are told. */
-import { TEAM_USER_ID, type TeamMailboxMessage, type TeamTask } from '../../../common/records/team.ts';
+import { TEAM_USER_ID, type TeamMailboxMessage } from '../../../common/records/team.ts';
 import type { StoredSlot, StoredTeam } from '../../data/teams/store.ts';
 import type { Outcome } from '../../running/sessions/service.ts';
 
@@ -46,7 +46,10 @@ export function describeMail(mail: TeamMailboxMessage, senderName: string): stri
   if (mail.from_agent_id === TEAM_USER_ID) return mail.content;
   const tag = mail.msg_type === 'message' ? 'teammate_message' : 'team_notice';
   // A member must not be able to close its own envelope and go on in another's name.
-  const body = mail.content.replace(/<(?=\s*\/?\s*(teammate_message|team_notice|team_members|team)\b)/gi, '&lt;');
+  const text = mail.task_id
+    ? `The task ${mail.task_id} is yours, and nothing blocks it: ${mail.content}`
+    : mail.content;
+  const body = text.replace(/<(?=\s*\/?\s*(teammate_message|team_notice|team_members|team)\b)/gi, '&lt;');
   return `<${tag} from=${quote(senderName)} slot_id="${mail.from_agent_id}" type="${mail.msg_type}">\n${body}\n</${tag}>`;
 }
 
@@ -54,10 +57,6 @@ export function describeTurnEnd(outcome: Outcome, lastWords: string): string {
   if (outcome.state === 'error') return `My turn failed: ${outcome.error.message}`;
   const end = lastWords.trim().slice(-LAST_WORDS_LENGTH).toWellFormed();
   return end ? `My turn has ended. My last words:\n\n${end}` : 'My turn has ended.';
-}
-
-export function describeAssignment({ id, subject, description }: TeamTask): string {
-  return [`The task ${id} is yours, and nothing blocks it: ${subject}`, description].filter(Boolean).join('\n\n');
 }
 
 function quote(name: string): string {

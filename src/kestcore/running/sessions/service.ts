@@ -249,6 +249,9 @@ export function startSessionService(parts: SessionParts) {
       context.messages.update(conversationId, messageId, { backend_turn_id: turnId });
       setUserMessageStatus(context, conversationId, messageId, 'finish');
     },
+    /** The agent will never get it. */
+    showDropped: (conversationId: string, messageId: string) =>
+      setUserMessageStatus(context, conversationId, messageId, 'error'),
     renewLease: (id: string) => peek(id)?.agent.keepAlive(),
     /** Whether the user has mentioned the second conversation in the first, or it has written to the first. */
     isPeer: store.isPeer,

@@ -1,14 +1,12 @@
 import { createContext, use } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { ConfigOptionsPort } from './config-options.ts';
-import { shareInFlight } from './parts/in-flight.ts';
 
 /** Tells the chats on a team's page to reach their agents through the team. */
 export interface TeamConfig {
   leaderConversationId: string;
   /** Hands the leader's permission mode on to all members. */
   propagateMode(mode: string): void;
-  warmupSession(): Promise<unknown>;
   configOptionsPort: ConfigOptionsPort;
 }
 
@@ -16,8 +14,6 @@ export const TeamConfigProvider = createContext<TeamConfig | null>(null);
 
 /** Null outside a team. */
 export const useTeamConfig = () => use(TeamConfigProvider);
-
-const ensureTeamSession = shareInFlight((team_id) => ipcBridge.team.ensureSession.invoke({ team_id }));
 
 /** `startingIds`: the conversations whose agents are being started. */
 export function createTeamConfig(
@@ -28,7 +24,6 @@ export function createTeamConfig(
   const { team } = ipcBridge;
   return {
     leaderConversationId,
-    warmupSession: () => ensureTeamSession(team_id),
     propagateMode(session_mode) {
       // The leader's own change stands, and each member's pill shows what holds there.
       team.setSessionMode.invoke({ team_id, session_mode }).catch(() => {});

@@ -37,7 +37,7 @@ export async function revalidateAcpConfigOptions(conversationId: string): Promis
 
 export function useAcpConfigOptions(source: ConfigOptionsSource) {
   const team = useTeamConfig();
-  const { conversation_id: id, prepareRuntime, prepareSetRuntime = team?.warmupSession, enabled = true } = source;
+  const { conversation_id: id, prepareRuntime, prepareSetRuntime, enabled = true } = source;
   const port = source.configOptionsPort ?? team?.configOptionsPort ?? DEFAULT_CONFIG_OPTIONS_PORT;
   const { t } = useTranslation();
   const { configOptions, setStatus, pendingValues } = useStore(

@@ -10,6 +10,8 @@ export interface TeamRuntimeBinding {
   statusText?: string;
   onStop(): Promise<void>;
   onRetryStart?(): Promise<unknown>;
+  /** Present while messages wait for the person's word since a stop. */
+  held?: { release(): Promise<unknown>; drop(): Promise<unknown> };
   /** Tells the person of its failure, and rejects. */
   onInterruptSend?(message: TeamMessage): Promise<void>;
   /** Of the chats on the page, this one takes the focus and what other views put into "the" composer. */

@@ -24,6 +24,7 @@ const CODE_STYLE = { marginBlock: 4 };
 const DELIVERY_KEYS: Partial<Record<TextMessageStatus, string>> = {
   pending: 'messages.delivery.pending',
   rezu: 'messages.delivery.unknown',
+  error: 'messages.delivery.dropped',
 };
 
 interface MessageTextProps extends Partial<DisplayFlags> {

@@ -17,6 +17,7 @@ import { useMemberConversation } from '../../../state/teams/team-cache.ts';
 import { TeamActivityBoard } from '../board/TeamActivityBoard.tsx';
 import { TeamMemberPane } from '../member/TeamMemberPane.tsx';
 import { isLeader } from '../model/members.ts';
+import { TeamStartFailure } from '../session/TeamStartFailure.tsx';
 import { TeamWarmupOverlay } from '../session/TeamWarmupOverlay.tsx';
 import { useTeamMembership } from '../session/use-membership.ts';
 import { useTeamRunView } from '../session/use-run-view.ts';
@@ -30,7 +31,7 @@ import { useTeamViewMode } from './view-mode.ts';
 
 export function TeamWorkspaceView({ team }: { team: Team }) {
   const { assistants, activeSlotId, switchTab, colorOfConversation } = useTeamTabs();
-  const warmup = useTeamSessionWarmup(team.id);
+  const warmup = useTeamSessionWarmup(team);
   const membership = useTeamMembership(team, warmup);
   const runView = useTeamRunView(team.id);
   const [chosenMode, setMode] = useTeamViewMode(team.id);
@@ -97,25 +98,28 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
           sider={<ConversationWorkspacePanel conversation={{ project_id: projectId ?? undefined }} />}
           previewHosted={Boolean(projectId)}
         >
-          <div className={styles.body}>
-            {mode === 'board' && <TeamActivityBoard />}
-            {mode === 'single' && active && (
-              <TeamMemberPane
-                key={activeSlotId}
-                member={active}
-                {...{ runView, warmup }}
-                isFullScreen
-                onToggleFullScreen={() => setMode('parallel')}
-              />
-            )}
-            {mode === 'parallel' && (
-              <ParallelPanes
-                {...{ runView, warmup, focusCount }}
-                onFocusMember={focusMember}
-                onFullScreen={showAlone}
-              />
-            )}
-            <TeamWarmupOverlay {...warmup} />
+          <div className={styles.page}>
+            {warmup.phase === 'error' && <TeamStartFailure {...warmup} />}
+            <div className={styles.body}>
+              {mode === 'board' && <TeamActivityBoard />}
+              {mode === 'single' && active && (
+                <TeamMemberPane
+                  key={activeSlotId}
+                  member={active}
+                  {...{ runView, warmup }}
+                  isFullScreen
+                  onToggleFullScreen={() => setMode('parallel')}
+                />
+              )}
+              {mode === 'parallel' && (
+                <ParallelPanes
+                  {...{ runView, warmup, focusCount }}
+                  onFocusMember={focusMember}
+                  onFullScreen={showAlone}
+                />
+              )}
+              {warmup.phase === 'warming' && mode !== 'board' && <TeamWarmupOverlay {...warmup} />}
+            </div>
           </div>
         </ChatLayout>
       </ConversationColorProvider>

@@ -4,7 +4,6 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { TeamSlot } from '../../../../common/records/team.ts';
 import { useStore } from '../../../base/react/store.ts';
-import { useTeamConfig } from '../../../features/agent-options/team-config.ts';
 import { MemberChatSurface } from '../../../features/chat/ConversationChatSurface.tsx';
 import type { TeamRuntimeBinding } from '../../../features/chat/team-binding.ts';
 import { updateSendBoxDraft } from '../../../features/composer/drafts.ts';
@@ -28,21 +27,23 @@ interface TeamChatViewProps {
 export function TeamChatView({ member, conversation, runView }: TeamChatViewProps) {
   const { t } = useTranslation();
   const { team_id, activeSlotId, switchTab } = useTeamTabs();
-  const config = useTeamConfig();
   const { slot_id } = member;
   const slot = { team_id, slot_id };
   const work = useStore(runView, ({ slotRezuBySlot }) => slotRezuBySlot[slot_id]);
   const sessionStopped = useStore(runView, (view) => view.sessionStopped);
-  const { sendMessage, sendMessageToAgent, attachAgent } = ipcBridge.team;
+  const { sendMessage, sendMessageToAgent, attachAgent, releaseHeld, dropHeld } = ipcBridge.team;
 
   const team: TeamRuntimeBinding = {
     ...describeComposer(work, sessionStopped, t),
     async send(message) {
-      await config?.warmupSession();
       await runView.applyAck((isLeader(member) ? sendMessage : sendMessageToAgent).invoke({ ...slot, ...message }));
     },
     onStop: () => stopMember(slot, runView),
     onRetryStart: work?.blocked_reason === 'runtime_failed' ? () => attachAgent.invoke(slot) : undefined,
+    held:
+      work?.held_count && !work.blocked_reason
+        ? { release: () => releaseHeld.invoke(slot), drop: () => dropHeld.invoke(slot) }
+        : undefined,
     onInterruptSend:
       work?.active_turn_id && !isLeader(member) ? (message) => interruptMember(slot, message) : undefined,
     isActive: slot_id === activeSlotId,

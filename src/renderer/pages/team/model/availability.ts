@@ -22,8 +22,9 @@ const REASON_NAMES: Partial<Record<MemberAvailability, string>> = {
   leader_not_targetable: 'leaderNotTargetable',
 };
 
+/** What the member will still do by itself. */
 export function countQueued(work: SlotRezu | undefined): number {
-  return (work?.queued_foreground_count ?? 0) + (work?.queued_background_count ?? 0);
+  return (work?.queued_foreground_count ?? 0) + (work?.queued_background_count ?? 0) - (work?.held_count ?? 0);
 }
 
 export function deriveMemberAvailability(inputs: AvailabilityInputs): MemberAvailability {

@@ -27,6 +27,7 @@ export function hasWorkToStop(work: SlotRezu | undefined): boolean {
 
 function describeSlotRezuStatus(work: SlotRezu | undefined, t: TFunction): string | undefined {
   if (work?.blocked_reason) return t(BLOCK_KEYS[work.blocked_reason]);
+  if (work?.held_count) return t('team.rezu.held', { count: work.held_count });
   const count = countQueued(work);
   if (count === 0 || work?.state === 'paused') return undefined;
   return isInTurn(work) ? t('team.rezu.processingWithQueued', { count }) : t('conversation.chat.processing');

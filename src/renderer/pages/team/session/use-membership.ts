@@ -77,13 +77,14 @@ export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarm
       if (phase === 'warming' || isStarting) return;
       dialog.confirm({
         title: t('team.removeAgent.confirmTitle'),
-        content: t(
-          statusOf(slot) === 'active' ? 'team.removeAgent.confirmContentActive' : 'team.removeAgent.confirmContent',
-        ),
+        content: [
+          t(statusOf(slot) === 'active' ? 'team.removeAgent.confirmContentActive' : 'team.removeAgent.confirmContent'),
+          t('team.removeAgent.chatKept'),
+        ].join(' '),
         okButtonProps: { danger: true },
         onOk: () =>
           remove(slot.slot_id).then(
-            () => toast.success(t('common.deleteSuccess')),
+            () => toast.success(t('conversation.history.archiveSuccess')),
             (error: unknown) => toast.error(getErrorMessage(error)),
           ),
       });

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import type { MemberRuntimeStatus } from '../../../../common/records/team.ts';
+import type { MemberRuntimeStatus, Team } from '../../../../common/records/team.ts';
 import { revalidateAcpConfigOptions } from '../../../features/agent-options/use-acp-config-options.ts';
 import { onTeamEvent, stopTogether } from '../../../state/teams/team-events.ts';
 import type { TeamWarmupPhase } from '../model/availability.ts';
@@ -11,8 +11,13 @@ export type TeamWarmup = ReturnType<typeof useTeamSessionWarmup>;
 const PHASES = { starting: 'warming', ready: 'ready', failed: 'error' } as const;
 
 /** Starts the team's agents, and follows how each of them is. */
-export function useTeamSessionWarmup(team_id: string) {
-  const [phase, setPhase] = useState<TeamWarmupPhase>('warming');
+export function useTeamSessionWarmup({ id: team_id, assistants }: Team) {
+  // Nobody waits for a team that runs, also when one of its members is tried again.
+  const [phase, setPhase] = useState<TeamWarmupPhase>(() =>
+    assistants.every(({ status }) => status === 'dormant' || status === 'pending') ? 'warming' : 'ready',
+  );
+  const [error, setError] = useState<unknown>();
+  const [isRetrying, setRetrying] = useState(false);
   const [runtimeStatus, setRuntimeStatus] = useState<RuntimeReports>({});
   const [attempt, setAttempt] = useState(0);
 
@@ -41,9 +46,15 @@ export function useTeamSessionWarmup(team_id: string) {
 
   useEffect(() => {
     let isCurrent = true;
+    function settle(next: TeamWarmupPhase, cause?: unknown): void {
+      if (!isCurrent) return;
+      setPhase(next);
+      setError(cause);
+      setRetrying(false);
+    }
     ipcBridge.team.ensureSession.invoke({ team_id }).then(
-      () => isCurrent && setPhase('ready'),
-      () => isCurrent && setPhase('error'),
+      () => settle('ready'),
+      (cause: unknown) => settle('error', cause),
     );
     return () => {
       isCurrent = false;
@@ -51,9 +62,9 @@ export function useTeamSessionWarmup(team_id: string) {
   }, [team_id, attempt]);
 
   function retry(): void {
-    setPhase('warming');
+    setRetrying(true);
     setAttempt((count) => count + 1);
   }
 
-  return { phase, runtimeStatus, retry };
+  return { phase, runtimeStatus, error, isRetrying, retry };
 }

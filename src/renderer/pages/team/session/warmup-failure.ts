@@ -1,5 +1,7 @@
 import type { TFunction } from 'i18next';
-import type { TeamSlot } from '../../../../common/records/team.ts';
+import { TEAM_ERROR_CODES, type TeamSlot } from '../../../../common/records/team.ts';
+import { hasErrorCode } from '../../../../common/values.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { isLeader } from '../model/members.ts';
 import type { RuntimeReports } from './use-warmup.ts';
 
@@ -12,9 +14,18 @@ export function cleanWarmupError(text: string): string {
   return cleaned.trim() || text.trim();
 }
 
-/** When no member has reported a failure, it is laid at the leader's door. */
-export function describeWarmupFailure(members: readonly Member[], reports: RuntimeReports, t: TFunction) {
+/** When no member has reported a failure, it is laid at the leader's door, unless the question was never answered. */
+export function describeWarmupFailure(
+  members: readonly Member[],
+  reports: RuntimeReports,
+  t: TFunction,
+  error?: unknown,
+) {
   const reported = members.filter(({ slot_id }) => reports[slot_id]?.status === 'failed');
+  if (reported.length === 0 && error && !hasErrorCode(error, TEAM_ERROR_CODES.failed)) {
+    const details = [{ id: 'error', text: getErrorMessage(error) }];
+    return { title: t('team.warmup.genericFailedTitle'), details, hint: undefined };
+  }
   const failed = reported.length > 0 ? reported : members.filter(isLeader);
   const errorOf = ({ slot_id }: Member) => cleanWarmupError(reports[slot_id]?.error ?? '');
   const hint = t(failed.every(isLeader) ? 'team.warmup.leaderFailedHint' : 'team.warmup.memberFailedHint');
