@@ -271,11 +271,18 @@ test('a paired browser works as the account until the desktop signs out', async 
   await signIn(app.page, 'ada');
   const port = await findFreePort();
   await callHost(app.page, 'webui.start', { port });
+  const { token: first } = Object(await callHost(app.page, 'webui.create-pairing'));
+  const page = await browser.open(`http://127.0.0.1:${port}/#/login?pair=${first}`);
+  await button(page, 'Connect').click();
+  await waitForCredits(page, /^10credits/);
+
+  // The restart ends all sessions, of which the page hears nothing but a refused socket.
+  await callHost(app.page, 'webui.stop');
+  await callHost(app.page, 'webui.start', { port });
   await app.visit('/settings/webui');
   await app.page.getByRole('button', { name: /connection code/i }).click();
   const code = await app.page.getByRole('textbox', { name: /code/i }).inputValue();
-
-  const page = await browser.open(`http://127.0.0.1:${port}/#/login?pair=${code}`);
+  await page.getByLabel(/code/i).fill(` ${code} `);
   await button(page, 'Connect').click();
   await waitForCredits(page, /^10credits/);
   await beginChat(page, 'model');

@@ -2,11 +2,18 @@ import { isWebUiBrowserMode } from './address.ts';
 
 export const REFRESH_ENDPOINT = '/api/auth/refresh';
 
-let refreshInFlight: Promise<boolean> | undefined;
+/** "unreachable" says nothing of the session: no server has judged it. */
+type SessionState = 'renewed' | 'ended' | 'unreachable';
 
-/** Whether the session was renewed. Only a browser has one, and all its waiting calls share one request. */
-export function refreshSession(): Promise<boolean> {
-  if (!isWebUiBrowserMode()) return Promise.resolve(false);
+let refreshInFlight: Promise<SessionState> | undefined;
+
+/** Whether the session was renewed. Only a browser has one. */
+export async function refreshSession(): Promise<boolean> {
+  return isWebUiBrowserMode() && (await renewSession()) === 'renewed';
+}
+
+/** All waiting calls share one request. */
+export function renewSession(): Promise<SessionState> {
   refreshInFlight ??= performRefresh().finally(() => {
     refreshInFlight = undefined;
   });
@@ -17,11 +24,13 @@ export function isAuthenticationPath(path: string): boolean {
   return path.startsWith(REFRESH_ENDPOINT) || path === '/login' || path === '/logout';
 }
 
-async function performRefresh(): Promise<boolean> {
+async function performRefresh(): Promise<SessionState> {
   try {
-    return (await fetch(REFRESH_ENDPOINT, { method: 'POST', credentials: 'include' })).ok;
+    const { ok, status } = await fetch(REFRESH_ENDPOINT, { method: 'POST', credentials: 'include' });
+    if (ok) return 'renewed';
+    return status === 401 ? 'ended' : 'unreachable';
   } catch {
     // The caller reports the refusal that made it ask.
-    return false;
+    return 'unreachable';
   }
 }

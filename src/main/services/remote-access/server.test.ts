@@ -97,11 +97,17 @@ test('a session reaches no forbidden path, however it is written, and serves no 
 
 test('the backend sees the account and nothing that the browser claims; the browser gets none of its cookies', async (t) => {
   const { origin, reached, pair } = await start(t);
-  const headers = { cookie: await pair(), authorization: 'Bearer own', 'x-kestcore-caller': 'host', range: 'bytes=0-' };
+  const headers = {
+    cookie: await pair(),
+    authorization: 'Bearer own',
+    'x-kestcore-caller': 'host',
+    range: 'bytes=0-',
+    'if-match': '7',
+  };
   const answer = await fetch(`${origin}/api/auth/user`, { headers });
   assert.deepEqual([answer.headers.get('set-cookie'), answer.headers.get('cache-control')], [null, 'no-store']);
   const { host, connection, accept, ...passed } = reached[0] ?? {};
-  assert.deepEqual(passed, { authorization: 'Bearer account', range: 'bytes=0-' });
+  assert.deepEqual(passed, { authorization: 'Bearer account', range: 'bytes=0-', 'if-match': '7' });
 });
 
 test('of the host a browser may call only what is listed, and of the wallet only what reads', async (t) => {

@@ -12,7 +12,15 @@ import { isAllowedCall, isForbidden, needsSession, readText, refuse, sessionOf, 
 const SWEEP_MS = 1_000;
 const MAX_PAIRING_LENGTH = 1_024;
 const MAX_CALL_LENGTH = 65_536;
-const PASSED_HEADERS = ['accept', 'content-type', 'content-length', 'range', 'if-none-match', 'sec-websocket-key'];
+const PASSED_HEADERS = [
+  'accept',
+  'content-type',
+  'content-length',
+  'range',
+  'if-none-match',
+  'if-match',
+  'sec-websocket-key',
+];
 const HOME_NETWORKS = [/^192\.168\./, /^10\.|^172\.(1[6-9]|2\d|3[01])\./];
 
 export interface RemoteAccessOptions {

@@ -1,4 +1,4 @@
-import { refreshSession } from '../../../common/backend-client/session.ts';
+import { renewSession } from '../../../common/backend-client/session.ts';
 import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import {
   AUTH_EXPIRED_FRAME,
@@ -49,9 +49,8 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     next.addEventListener('error', () => next.close());
     next.addEventListener('close', () => {
       if (socket === next) socket = undefined;
-      if (openedAtMs !== undefined && Date.now() - openedAtMs >= STABLE_CONNECTION_MS) {
-        delayMs = RECONNECT_BASE_DELAY_MS;
-      }
+      if (openedAtMs === undefined) void checkSession();
+      else if (Date.now() - openedAtMs >= STABLE_CONNECTION_MS) delayMs = RECONNECT_BASE_DELAY_MS;
       scheduleReconnect();
     });
     return next;
@@ -67,7 +66,7 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
         mayReconnect = false;
         cancelTimer();
         source.close();
-        void renewSession();
+        void renewSession().then((state) => (state === 'renewed' ? reconnect() : leave()));
         break;
       case UNRECOVERABLE_ERROR_FRAME:
         console.warn('[WebSocket] Unrecoverable realtime error, reconnecting');
@@ -79,8 +78,15 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     }
   }
 
-  async function renewSession(): Promise<void> {
-    if (await refreshSession()) return reconnect();
+  /** Of a socket that is refused, a page never learns why. The server may be away, or the session may have ended. */
+  async function checkSession(): Promise<void> {
+    if (!mayReconnect || (await renewSession()) !== 'ended' || socket?.readyState === WebSocket.OPEN) return;
+    mayReconnect = false;
+    cancelTimer();
+    leave();
+  }
+
+  function leave(): void {
     // A sign-in has come in between.
     if (mayReconnect) return;
     // What this session left unsent must not go out under the next one.

@@ -50,6 +50,22 @@ test('a session that cannot be renewed leads to the sign-in, which connects agai
   assert.deepEqual([sockets.length, latest().sent], [2, []]);
 });
 
+test('a refused socket leads to the sign-in when the session has ended, and is tried again when nobody answers', async (t) => {
+  const { latest, sockets } = openPage(t);
+  const requests = answerRequests(t, () => {
+    if (requests.length === 1) throw new Error('Offline');
+    return new Response('', { status: 401 });
+  });
+  latest().close();
+  await setImmediate();
+  t.mock.timers.tick(5_000);
+  assert.deepEqual([location.hash, sockets.length], ['', 2]);
+  latest().close();
+  await setImmediate();
+  t.mock.timers.tick(60_000);
+  assert.deepEqual([location.hash, sockets.length], ['/login', 2]);
+});
+
 test('under remote access the allowed calls are plain requests that always get an answer', async (t) => {
   const { bridge, latest } = openPage(t, { __orvelRemoteAccess: true });
   const requests = answerRequests(t, () =>

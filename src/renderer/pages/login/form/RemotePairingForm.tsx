@@ -48,10 +48,9 @@ export function RemotePairingForm() {
             dir="ltr"
             autoComplete="one-time-code"
             autoCapitalize="none"
-            maxLength={CODE_LENGTH}
             placeholder={t('settings.remote.code')}
             value={code}
-            onChange={({ target }) => setCode(target.value)}
+            onChange={({ target }) => setCode(target.value.trim().slice(0, CODE_LENGTH))}
           />
         )}
       </Field>
