@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { BrowserContextOptions, Page, Route, WebSocketRoute } from 'playwright-core';
+import { readSpeechConfig, SPEECH_SETTING } from '../../src/common/records/speech.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -82,6 +83,35 @@ test("the user's look arrives with the sign-in, and a new theme joins the stored
   await button(page, 'Save').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   assert.equal(Object((await readSettings())['theme.userThemes']).length, 3);
+});
+
+test('two windows that change different parts of one list or record both win', async () => {
+  await using first = await openSignedIn();
+  await using second = await openSignedIn();
+  const themes = Object(await readSettings())['theme.userThemes'] ?? [];
+  for (const [page, name] of [
+    [first, 'Of the first window'],
+    [second, 'Of the second'],
+  ] as const) {
+    await visit(page, '/settings/appearance');
+    await button(page, 'Add Theme').click();
+    await page.getByRole('dialog').getByLabel('Name').fill(name);
+    await button(page, 'Save').click();
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+  }
+  assert.equal(Object((await readSettings())['theme.userThemes']).length, themes.length + 2);
+
+  for (const page of [first, second]) await visit(page, '/settings/system');
+  const speech = (page: Page) => page.getByRole('switch', { name: 'Speech to Text' });
+  await speech(second).waitFor();
+  await speech(first).click();
+  await first.getByLabel(/^API Key/).fill('sk-of-the-first-window');
+  await first.getByLabel(/^API Key/).press('Tab');
+  const readKey = async () => readSpeechConfig((await readSettings())[SPEECH_SETTING]).openai.api_key;
+  await waitFor('the key', readKey);
+  await speech(second).click();
+  await second.getByLabel(/^API Key/).waitFor();
+  assert.ok(await readKey());
 });
 
 test('on a phone: pick a folder of the server, upload, ask, approve, lose the socket and read on', async () => {

@@ -17,6 +17,14 @@ export function readStoredTexts(key: string): string[] {
   return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
 }
 
+/** Adds or removes one entry of a stored list as it is now: another tab of this browser may have changed the others. */
+export function setStoredText(key: string, text: string, isIn: boolean): string[] {
+  const others = readStoredTexts(key).filter((other) => other !== text);
+  const texts = isIn ? [...others, text] : others;
+  writeStored(key, JSON.stringify(texts));
+  return texts;
+}
+
 export function writeStored(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);

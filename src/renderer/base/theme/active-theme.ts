@@ -56,7 +56,10 @@ export function getActiveThemeId(): string {
 }
 
 export function readUserThemes(): ThemeRecord[] {
-  const stored = configService.get(USER_THEMES_KEY);
+  return toUserThemes(configService.get(USER_THEMES_KEY));
+}
+
+export function toUserThemes(stored: unknown): ThemeRecord[] {
   return Array.isArray(stored) ? stored.filter(isThemeRecord) : [];
 }
 

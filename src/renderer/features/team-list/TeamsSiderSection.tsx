@@ -7,7 +7,7 @@ import type { Team } from '../../../common/records/team.ts';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
 import { toast } from '../../base/kit/index.ts';
 import { teamPath } from '../../base/navigation/navigation.ts';
-import { readStored, readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
+import { readStored, readStoredTexts, setStoredText, writeStored } from '../../base/platform/local-storage.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './section/section.module.css';
@@ -43,9 +43,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   }
 
   function togglePin(team: Team): void {
-    const next = isPinned(team) ? pinnedIds.filter((id) => id !== team.id) : [...pinnedIds, team.id];
-    setPinnedIds(next);
-    writeStored(PINNED_KEY, JSON.stringify(next));
+    setPinnedIds(setStoredText(PINNED_KEY, team.id, !isPinned(team)));
   }
 
   function open({ id }: Team): void {

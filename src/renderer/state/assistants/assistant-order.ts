@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { Assistant } from '../../../common/records/assistant.ts';
-import { storeClientSetting, useClientSetting } from '../settings/client-setting.ts';
+import { changeClientSetting, useClientSetting } from '../settings/client-setting.ts';
 
 const ORDER_SETTING = 'assistants.enabledOrder';
 const SOURCE_RANKS: Record<string, number> = { generated: 0, user: 1, builtin: 2 };
@@ -10,14 +10,15 @@ type Sortable = Pick<Assistant, 'id' | 'enabled' | 'source' | 'sort_order'>;
 /** The ids in the order in which the person put them. */
 export function useAssistantOrder(): string[] {
   const stored = useClientSetting(ORDER_SETTING);
-  return useMemo(
-    () => (Array.isArray(stored) ? stored.flatMap((id: unknown) => (typeof id === 'string' && id.trim()) || []) : []),
-    [stored],
-  );
+  return useMemo(() => toIds(stored), [stored]);
 }
 
-export function setAssistantOrder(ids: readonly string[]): Promise<void> {
-  return storeClientSetting(ORDER_SETTING, ids);
+export async function changeAssistantOrder(change: (order: string[]) => string[]): Promise<void> {
+  await changeClientSetting(ORDER_SETTING, (stored) => change(toIds(stored)));
+}
+
+function toIds(stored: unknown): string[] {
+  return Array.isArray(stored) ? stored.flatMap((id: unknown) => (typeof id === 'string' && id.trim()) || []) : [];
 }
 
 /** The order after one was switched: an assistant that is enabled again goes to the end. */

@@ -3,7 +3,7 @@ import type { ConversationRuntimeState } from '../../../common/records/conversat
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { onSignOut } from '../../base/auth/session.ts';
-import { readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
+import { readStoredTexts, setStoredText } from '../../base/platform/local-storage.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
 import { RUNTIME_VIEW_LOG_TAG, writeHostLog } from './host-log.ts';
 import { GENERATING_STREAM_TYPES, getConfirmationIdFromStreamEvent, isTerminalStreamEvent } from './stream-frames.ts';
@@ -142,8 +142,7 @@ function setGenerating(conversation_id: string, isOn: boolean, source: string): 
 }
 
 function setManualUnread(id: string, isOn: boolean): void {
-  if (!setMark('manualUnreadConversationIds', id, isOn)) return;
-  writeStored(MANUAL_UNREAD_STORAGE_KEY, JSON.stringify([...marks.get().manualUnreadConversationIds]));
+  if (setMark('manualUnreadConversationIds', id, isOn)) setStoredText(MANUAL_UNREAD_STORAGE_KEY, id, isOn);
 }
 
 function markConfirmation(id: string, confirmationId: string): void {

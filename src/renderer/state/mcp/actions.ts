@@ -38,7 +38,8 @@ export function useMcpServerActions(setServers: SetMcpServers) {
   async function handleEditMcpServer(current: McpServer, draft: McpServerDraft): Promise<McpServer | undefined> {
     try {
       const saved = await mcpService.updateServer.invoke({ id: current.id, data: toMcpServerPayload(draft) });
-      const server = await settle(saved, { ...current, ...draft });
+      // The text of a server says nothing of its switch, which another window may have turned meanwhile.
+      const server = await settle(saved, { ...current, ...draft, enabled: saved.enabled });
       setServers((servers) => servers.map((other) => (other.id === current.id ? server : other)));
       toast.success(i18n.t('settings.mcpImportSuccess'));
       return server;

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../common/records/cron.ts';
-import { readStoredTexts, writeStored } from '../../base/platform/local-storage.ts';
+import { readStoredTexts, setStoredText } from '../../base/platform/local-storage.ts';
 import { createStore } from '../../base/react/store.ts';
 import { eventBus } from '../events/event-bus.ts';
 import { createJobList } from './job-lists.ts';
@@ -35,9 +35,10 @@ function createCronJobsMap() {
     groups.set(Map.groupBy(list.store.get().jobs, (job) => job.metadata.conversation_id));
   }
 
-  function saveMarks(): void {
-    writeStored(UNREAD_KEY, JSON.stringify([...unread]));
-    publish();
+  function setUnread(id: string, isUnread: boolean): void {
+    if (isUnread) unread.add(id);
+    else unread.delete(id);
+    setStoredText(UNREAD_KEY, id, isUnread);
   }
 
   function noteRun(job: CronJob): void {
@@ -45,8 +46,8 @@ function createCronJobsMap() {
     if (!job.state.last_run_at_ms || job.state.last_run_at_ms === known?.state.last_run_at_ms) return;
     void renameCronRunConversation(job);
     const id = job.metadata.conversation_id;
-    if (id && id !== activeId) unread.add(id);
-    saveMarks();
+    if (id && id !== activeId) setUnread(id, true);
+    publish();
     eventBus.emit('chat.history.refresh');
   }
 
@@ -58,7 +59,7 @@ function createCronJobsMap() {
       list.store.subscribe(publish),
       list.follow(),
     ];
-    saveMarks();
+    publish();
     return () => {
       for (const remove of removers) remove();
     };
@@ -78,7 +79,9 @@ function createCronJobsMap() {
 
   function markAsRead(id: string): void {
     activeId = id;
-    if (unread.delete(id)) saveMarks();
+    if (!unread.has(id)) return;
+    setUnread(id, false);
+    publish();
   }
 
   return { follow, subscribe: groups.subscribe, getJobStatus, setActiveConversation, markAsRead };

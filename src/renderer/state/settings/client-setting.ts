@@ -1,7 +1,14 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { CLIENT_SETTINGS_PATH, configService } from '../../../common/backend-client/config-service.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isRecord } from '../../../common/values.ts';
+
+type Change = (value: unknown) => unknown;
+
+/** Settings whose changes are on their way: what the backend holds as far as we know, and what is to be done to it. */
+const unsaved = new Map<string, { stored: unknown; changes: Change[] }>();
+const inTurn = createSerialQueue();
 
 export function useClientSetting(key: string): unknown {
   const subscribe = useCallback((listener: () => void) => configService.subscribe(key, listener), [key]);
@@ -23,4 +30,33 @@ export async function storeClientSetting(key: string, value: unknown): Promise<v
     if (configService.get(key) === value) configService.setLocal(key, previous);
     throw error;
   }
+}
+
+/**
+ * For a list or a record, of which a change concerns only a part: it is shown at once, and then made to the value that
+ * is stored by now, since another window may have changed the rest. Resolves to what the backend shows afterwards.
+ */
+export async function changeClientSetting(key: string, change: Change): Promise<unknown> {
+  const state = unsaved.get(key) ?? { stored: configService.get(key), changes: [] };
+  unsaved.set(key, state);
+  state.changes.push(change);
+  const show = () =>
+    configService.setLocal(
+      key,
+      state.changes.reduce((value, next) => next(value), state.stored),
+    );
+  show();
+  return inTurn(async () => {
+    try {
+      const changed = change(await getClientSetting(key));
+      await httpRequest('PUT', CLIENT_SETTINGS_PATH, { [key]: changed });
+      // A secret comes back as its mask.
+      state.stored = await getClientSetting(key).catch(() => changed);
+      return state.stored;
+    } finally {
+      state.changes.shift();
+      if (state.changes.length === 0) unsaved.delete(key);
+      show();
+    }
+  });
 }

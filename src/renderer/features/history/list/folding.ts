@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef } from 'react';
-import { readStoredTexts, writeStored } from '../../../base/platform/local-storage.ts';
+import { readStoredTexts, setStoredText } from '../../../base/platform/local-storage.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { broadcastExpandedWorkspaces, readExpandedWorkspaces, useExpandedWorkspaces } from '../expanded-workspaces.ts';
 import { splitTimeline, type TimelineSection } from '../grouping.ts';
@@ -34,8 +34,7 @@ export function toggleHeading(row: HeadingRow): void {
 }
 
 export function setSectionOpen(section: SectionKey, isOpen: boolean): void {
-  collapsed.update((sections) => withMember(sections, section, !isOpen));
-  writeStored(COLLAPSED_SECTIONS_STORAGE_KEY, JSON.stringify(collapsed.get()));
+  collapsed.set(setStoredText(COLLAPSED_SECTIONS_STORAGE_KEY, section, !isOpen));
 }
 
 export function setWorkspaceOpen(workspace: string, isOpen: boolean): void {

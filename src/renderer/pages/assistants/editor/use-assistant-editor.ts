@@ -6,6 +6,7 @@ import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
+import { mergeChanges } from '../../../base/values/merge.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { loadMcpServerCatalog } from '../../../state/mcp/catalog.ts';
 import { getSkillImportErrorMessage } from '../../../state/skills/import-messages.ts';
@@ -130,10 +131,16 @@ function createEditor(target: EditorTarget, firstLocale: string) {
   async function saveRecord(form: AssistantForm): Promise<Assistant> {
     const { activeAssistant: existing, saved } = store.get();
     const activeAssistant = existing
-      ? await ipcBridge.assistants.update.invoke({ id: existing.id, ...toUpdateAssistantRequest(form, saved) })
+      ? await updateRecord(existing, saved, form)
       : await ipcBridge.assistants.create.invoke(toCreateAssistantRequest(form));
     set({ activeAssistant, saved: { ...form, editContext: existing ? saved.editContext : '' } });
     return activeAssistant;
+  }
+
+  async function updateRecord(assistant: Assistant, saved: AssistantForm, form: AssistantForm): Promise<Assistant> {
+    const stored = buildForm({ kind: 'edit', assistant }, locale, await loadDetail(assistant, locale));
+    const request = toUpdateAssistantRequest(mergeChanges(saved, form, stored), stored);
+    return ipcBridge.assistants.update.invoke({ id: assistant.id, ...request });
   }
 
   return {

@@ -3,11 +3,12 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { mergeChanges } from '../../../base/values/merge.ts';
 import { moveAssistant } from '../../../state/assistants/assistant-helpers.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
 import {
+  changeAssistantOrder,
   reorderAssistantIds,
-  setAssistantOrder,
   sortAssistantsByOrder,
 } from '../../../state/assistants/assistant-order.ts';
 
@@ -27,11 +28,11 @@ export async function refreshAssistant(id: string, localeKey: string): Promise<v
 }
 
 export async function reorderEnabledAssistants(list: OrderedAssistants, movedId: string, targetId: string) {
-  const current = sortAssistantsByOrder(list.assistants, list.assistantOrder);
-  const moved = moveAssistant(current, movedId, targetId);
-  if (moved === current) return;
+  if (movedId === targetId) return;
   try {
-    await setAssistantOrder(moved.map(({ id }) => id));
+    await changeAssistantOrder((order) =>
+      moveAssistant(sortAssistantsByOrder(list.assistants, order), movedId, targetId).map(({ id }) => id),
+    );
   } catch (error) {
     reportFailure('Failed to reorder enabled assistants:', error);
   }
@@ -39,11 +40,12 @@ export async function reorderEnabledAssistants(list: OrderedAssistants, movedId:
 
 export async function handleToggleEnabled(list: OrderedAssistants, id: string, enabled: boolean): Promise<void> {
   const { assistants, assistantOrder, localeKey } = list;
-  const previousOrder = sortAssistantsByOrder(assistants, assistantOrder).map((one) => one.id);
+  const before = sortAssistantsByOrder(assistants, assistantOrder).map((one) => one.id);
+  const reorder = (order: string[]) => reorderAssistantIds(assistants, order, id, enabled);
   let isOrderSaved = false;
   showEnabled(id, enabled);
   try {
-    await setAssistantOrder(reorderAssistantIds(assistants, assistantOrder, id, enabled));
+    await changeAssistantOrder(reorder);
     isOrderSaved = true;
     await ipcBridge.assistants.setState.invoke({ id, enabled });
   } catch (error) {
@@ -51,8 +53,8 @@ export async function handleToggleEnabled(list: OrderedAssistants, id: string, e
     // The backend may be out of reach, and then no refresh would put the switch back.
     showEnabled(id, !enabled);
     if (isOrderSaved) {
-      await setAssistantOrder(previousOrder).catch((failure: unknown) =>
-        console.error('Failed to restore assistant order after toggle failure:', failure),
+      await changeAssistantOrder((order) => mergeChanges(reorder(assistantOrder), before, order)).catch(
+        (failure: unknown) => console.error('Failed to restore assistant order after toggle failure:', failure),
       );
     }
   }

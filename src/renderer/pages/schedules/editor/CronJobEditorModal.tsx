@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
+import { mergeChanges } from '../../../base/values/merge.ts';
 import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
@@ -27,7 +29,8 @@ import {
 /** Creates a task, or changes `editJob`. Open while it is mounted; a run meanwhile does not disturb what is typed. */
 export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; onClose(): void }) {
   const { t } = useTranslation();
-  const [typed, setForm] = useState(() => openTaskForm(editJob));
+  const [opened] = useState(() => openTaskForm(editJob));
+  const [typed, setForm] = useState(opened);
   const [wasSubmitted, setSubmitted] = useState(false);
   const { presetAssistants: assistants } = usePresetAssistants();
   const agents = useManagedAgents();
@@ -35,7 +38,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const kind = useConversationKind(editJob?.metadata.conversation_id);
 
   const form: TaskForm = kind === 'team' ? { ...typed, executionMode: 'existing' } : typed;
-  const assistant = assistants.find(({ id }) => id === form.assistantId);
+  const assistantOf = ({ assistantId }: TaskForm) => assistants.find(({ id }) => id === assistantId);
   const keepsConversation = editJob && [openTaskForm(editJob), form].some((each) => each.executionMode === 'existing');
   const isAssistantEditable = kind === 'standalone' && !keepsConversation;
   const gaps = findGaps(form, isAssistantEditable);
@@ -46,8 +49,12 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
     setSubmitted(true);
     if (Object.values(gaps).some(Boolean)) return false;
     try {
-      const config = isAssistantEditable ? buildCronAgentConfig(form, assistant, { agents, providers }) : undefined;
-      await saveTask(form, config, editJob);
+      const job = editJob && (await ipcBridge.cron.getJob.invoke({ job_id: editJob.id }));
+      const merged = job ? mergeChanges(opened, form, openTaskForm(job)) : form;
+      const config = isAssistantEditable
+        ? buildCronAgentConfig(merged, assistantOf(merged), { agents, providers })
+        : undefined;
+      await saveTask(merged, config, job);
     } catch (cause) {
       throw new Error(formatConversationCreateError(cause, t), { cause });
     }
@@ -122,7 +129,9 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         expressionError={errorOf(gaps.expression)}
         onChange={(schedule) => change({ schedule })}
       />
-      {isAssistantEditable && <AdvancedFields {...{ form, providers, assistant }} onChange={change} />}
+      {isAssistantEditable && (
+        <AdvancedFields {...{ form, providers }} assistant={assistantOf(form)} onChange={change} />
+      )}
     </FormDialog>
   );
 }

@@ -5,13 +5,14 @@ import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input } from '../../../base/kit/index.ts';
+import { mergeChanges } from '../../../base/values/merge.ts';
 import { withAgentRefresh } from './agent-actions.ts';
 import { joinArguments, splitArguments } from './arguments.ts';
 import { DraftTest } from './DraftTest.tsx';
 import { VariablesEditor } from './VariablesEditor.tsx';
 import { findVariablesError, toVariableRows, toVariables } from './variables.ts';
 
-const { createCustomAgent, updateCustomAgent } = ipcBridge.acpConversation;
+const { createCustomAgent, getManagedAgents, updateCustomAgent } = ipcBridge.acpConversation;
 
 const FIELDS = [
   { name: 'name', label: 'settings.agentDisplayName', placeholder: 'settings.agentNamePlaceholder' },
@@ -44,12 +45,17 @@ export function CustomAgentDialog({ agent, onSaved, onClosed }: CustomAgentDialo
   const canLaunch = launch.command !== '' && !findVariablesError(rows);
 
   async function save(): Promise<boolean> {
-    const draft = { name, ...launch };
-    // The name that is shown may be a rewording of the stored one, so it is sent only when it was edited.
-    const changes = name === agent?.name ? launch : draft;
-    const request = agent ? updateCustomAgent.invoke({ id: agent.id, ...changes }) : createCustomAgent.invoke(draft);
+    const request = agent ? update(agent) : createCustomAgent.invoke({ name, ...launch });
     onSaved(await withAgentRefresh(request));
     return true;
+  }
+
+  async function update(opened: ManagedAgent): Promise<ManagedAgent> {
+    const { id } = opened;
+    const stored = (await getManagedAgents.invoke()).find((agent) => agent.id === id) ?? opened;
+    const changes = mergeChanges(launchOf(opened), launch, launchOf(stored));
+    // The name that is shown may be a rewording of the stored one, so it is sent only when it was edited.
+    return updateCustomAgent.invoke({ id, ...changes, ...(name !== opened.name && { name }) });
   }
 
   return (
@@ -85,4 +91,8 @@ export function CustomAgentDialog({ agent, onSaved, onClosed }: CustomAgentDialo
       />
     </FormDialog>
   );
+}
+
+function launchOf({ command = '', args = [], env = {} }: ManagedAgent) {
+  return { command, args, env };
 }

@@ -6,6 +6,7 @@ import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import formStyles from '../../../base/forms/form.module.css';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
+import { mergeChanges } from '../../../base/values/merge.ts';
 import { withAgentRefresh } from './agent-actions.ts';
 import { VariablesEditor } from './VariablesEditor.tsx';
 import { findVariablesError, toVariableRows, toVariables } from './variables.ts';
@@ -25,7 +26,9 @@ export function OverridesDialog({ agent, saved, onSaved, onClosed }: OverridesDi
   const isBuiltIn = agent.agent_source === 'internal';
 
   async function save(): Promise<boolean> {
-    const overrides = { command_override: path.trim() || null, env_override: toVariables(rows) };
+    const typed = { command_override: path.trim() || null, env_override: toVariables(rows) };
+    const stored = await ipcBridge.acpConversation.getAgentOverrides.invoke({ id: agent.id });
+    const overrides = mergeChanges(withEmptyFields(saved), typed, withEmptyFields(stored));
     // An empty form is how saved overrides are removed.
     if (isEmpty(overrides) && isEmpty(saved)) throw new Error(t('settings.repair.emptyOverridesError'));
     await withAgentRefresh(ipcBridge.acpConversation.setAgentOverrides.invoke({ id: agent.id, ...overrides }));
@@ -74,6 +77,10 @@ export function OverridesDialog({ agent, saved, onSaved, onClosed }: OverridesDi
       {!isBuiltIn && <p className={formStyles.hint}>{t('settings.repair.envOauthNote')}</p>}
     </FormDialog>
   );
+}
+
+function withEmptyFields({ command_override, env_override }: AgentOverrides) {
+  return { command_override: command_override || null, env_override: env_override ?? {} };
 }
 
 function isEmpty({ command_override, env_override }: AgentOverrides): boolean {

@@ -1,7 +1,13 @@
 import type { ThemeRecord } from '../../../../common/records/theme.ts';
-import { getActiveThemeId, readUserThemes, selectTheme, USER_THEMES_KEY } from '../../../base/theme/active-theme.ts';
+import {
+  getActiveThemeId,
+  readUserThemes,
+  selectTheme,
+  toUserThemes,
+  USER_THEMES_KEY,
+} from '../../../base/theme/active-theme.ts';
 import { THEME_LIGHT } from '../../../base/theme/engine.ts';
-import { storeClientSetting, useClientSetting } from '../../../state/settings/client-setting.ts';
+import { changeClientSetting, useClientSetting } from '../../../state/settings/client-setting.ts';
 
 export function useUserThemes(): ThemeRecord[] {
   useClientSetting(USER_THEMES_KEY);
@@ -10,14 +16,16 @@ export function useUserThemes(): ThemeRecord[] {
 
 /** A new theme is shown at once, and so is a change of the active one. */
 export async function saveUserTheme(theme: ThemeRecord): Promise<void> {
-  const themes = readUserThemes();
-  const index = themes.findIndex(({ id }) => id === theme.id);
-  await storeClientSetting(USER_THEMES_KEY, index < 0 ? [...themes, theme] : themes.with(index, theme));
-  if (index < 0 || getActiveThemeId() === theme.id) await selectTheme(theme.id);
+  const isNew = !readUserThemes().some(({ id }) => id === theme.id);
+  await changeClientSetting(USER_THEMES_KEY, (stored) => {
+    const themes = toUserThemes(stored);
+    const index = themes.findIndex(({ id }) => id === theme.id);
+    return index < 0 ? [...themes, theme] : themes.with(index, theme);
+  });
+  if (isNew || getActiveThemeId() === theme.id) await selectTheme(theme.id);
 }
 
 export async function deleteUserTheme(id: string): Promise<void> {
-  const others = readUserThemes().filter((theme) => theme.id !== id);
-  await storeClientSetting(USER_THEMES_KEY, others);
+  await changeClientSetting(USER_THEMES_KEY, (stored) => toUserThemes(stored).filter((theme) => theme.id !== id));
   if (getActiveThemeId() === id) await selectTheme(THEME_LIGHT);
 }

@@ -1,7 +1,5 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { httpGetClientSetting } from '../../../../common/api/system.ts';
-import { configService } from '../../../../common/backend-client/config-service.ts';
 import {
   DEEPGRAM_STT_MODELS,
   OPENAI_STT_MODELS,
@@ -19,7 +17,7 @@ import {
   getSttStreamingSupport,
   type SpeechSource,
 } from '../../../features/speech/streaming-support.ts';
-import { storeClientSetting, useClientSetting } from '../../../state/settings/client-setting.ts';
+import { changeClientSetting, useClientSetting } from '../../../state/settings/client-setting.ts';
 import { SpeechTest } from './SpeechTest.tsx';
 import styles from './speech.module.css';
 
@@ -53,7 +51,7 @@ export function SpeechCard() {
         <Switch
           aria-label={t('settings.speechToText')}
           checked={config.enabled}
-          onChange={(enabled) => store({ ...config, enabled }).catch(toastFailure())}
+          onChange={(enabled) => store((stored) => ({ ...stored, enabled })).catch(toastFailure())}
         />
       }
     >
@@ -62,12 +60,9 @@ export function SpeechCard() {
   );
 }
 
-/** Afterwards the window holds what the backend shows: masks, and no key for an address that has changed. */
-async function store(config: SpeechToTextConfig): Promise<SpeechToTextConfig> {
-  await storeClientSetting(SPEECH_SETTING, config);
-  const shown = readSpeechConfig(await httpGetClientSetting(SPEECH_SETTING).invoke());
-  if (configService.get(SPEECH_SETTING) === config) configService.setLocal(SPEECH_SETTING, shown);
-  return shown;
+/** Answers what the backend shows afterwards: masks, and no key for an address that has changed. */
+async function store(change: (stored: SpeechToTextConfig) => SpeechToTextConfig): Promise<SpeechToTextConfig> {
+  return readSpeechConfig(await changeClientSetting(SPEECH_SETTING, (stored) => change(readSpeechConfig(stored))));
 }
 
 function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
@@ -85,17 +80,24 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
     setTyped({ ...typed, ...changes });
     if (lacksAddress) return undefined;
     setTyped({});
-    return store({ ...stored, provider, [provider]: { ...fields, ...changes } }).catch(
-      (error: unknown) => void toastFailure()(error),
-    );
+    return store((current) => ({
+      ...current,
+      provider,
+      [provider]: { ...current[provider], ...typed, ...changes },
+    })).catch((error: unknown) => void toastFailure()(error));
   }
 
   function changeSource(next: SpeechSource): void {
     setSource(next);
     setTyped({});
-    const model = OPENAI_STT_MODELS.find((one) => one === stored.openai.model) ?? OPENAI_STT_MODELS[0];
-    const openai = next === 'openai' ? { ...stored.openai, base_url: '', model } : stored.openai;
-    store({ ...stored, provider: next === 'deepgram' ? next : 'openai', openai }).catch(toastFailure());
+    store(({ openai, ...others }) => {
+      const model = OPENAI_STT_MODELS.find((one) => one === openai.model) ?? OPENAI_STT_MODELS[0];
+      return {
+        ...others,
+        provider: next === 'deepgram' ? next : 'openai',
+        openai: next === 'openai' ? { ...openai, base_url: '', model } : openai,
+      };
+    }).catch(toastFailure());
   }
 
   async function prepareTest(): Promise<boolean> {

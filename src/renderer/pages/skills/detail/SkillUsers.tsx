@@ -29,10 +29,12 @@ export function SkillUsers({ skillName, assistants }: { skillName: string; assis
   const nameOf = (assistant: Assistant) => toAssistantDisplayInfo(assistant, i18n.language).name;
 
   async function setAttached(assistant: Assistant, isAttached: boolean): Promise<void> {
-    const { id, enabled_skills, custom_skill_names } = assistant;
     const without = (names: readonly string[] = []) => [...new Set(names)].filter((name) => name !== skillName);
     setBusy(true);
     try {
+      // As it is by now: another window may have given it other skills.
+      const current = (await ipcBridge.assistants.list.invoke()).find(({ id }) => id === assistant.id);
+      const { id, enabled_skills, custom_skill_names } = current ?? assistant;
       await ipcBridge.assistants.update.invoke({
         id,
         enabled_skills: [...without(enabled_skills), ...(isAttached ? [skillName] : [])],
