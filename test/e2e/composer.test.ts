@@ -164,6 +164,9 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
 
   await text.fill('half a thought');
   await text.press('ArrowUp');
+  await waitForText('half a thought');
+  // Now the caret can go up no further.
+  await text.press('ArrowUp');
   await waitForText('say 你');
   await text.press('Escape');
   await waitForText('half a thought');

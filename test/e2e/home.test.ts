@@ -72,9 +72,9 @@ test('the engine answers with the model and effort that were chosen', async () =
   await page.getByRole('slider').press('End');
   await page.getByRole('slider').press('ArrowLeft');
   await page.keyboard.press('Escape');
-  assert.equal(await page.locator(':focus').textContent(), `${STUB_REASONING_MODEL} · High`);
+  await page.getByTestId('runtime-model-trigger').filter({ hasText: `${STUB_REASONING_MODEL} · High` }).waitFor();
 
-  await input.fill('Hello');
+  await page.keyboard.type('Hello');
   await button('Send').click();
   const { body } = await waitFor('the first message to reach the provider', () => stub.requests[0]);
   // The page of tasks, and the menu of any chat, lead here to schedule one.

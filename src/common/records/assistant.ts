@@ -51,6 +51,8 @@ export interface AssistantDefaults {
 /** What was used last. Only the backend writes it. */
 export interface AssistantPreferences {
   last_model_id?: string;
+  /** Whose model that was, where it was one of the person's providers. Two may offer the same. */
+  last_provider_id?: string;
   last_permission_value?: string;
   last_thought_level_value?: string;
   last_skill_ids?: string[];

@@ -105,6 +105,8 @@ export interface ConversationPage<Item = Conversation> {
 /** Choices that take the place of the assistant's defaults in one conversation. */
 export interface ConversationOverrides {
   model?: string;
+  /** Only within the backend: whose model it is. */
+  provider_id?: string;
   permission?: string;
   thought_level?: string;
   skill_ids?: string[];

@@ -86,6 +86,8 @@ export interface MessageEnvelope {
   hidden?: boolean;
   /** Only on rows loaded from the backend. */
   backend_turn_id?: string;
+  /** Only in windows: the backend knows no turn of this row, as of those that a former installation left. */
+  isTurnless?: true;
   created_at: number;
   /** Only in windows: streamed text that has not been joined to the row's, since what lies between is still missing. */
   piece?: TextPiece;

@@ -9,8 +9,11 @@ export function resolveDefaults(
   wishes: ConversationOverrides,
 ): ConversationOverrides {
   const hasFixedSkills = defaults.skills.mode === 'fixed';
+  const model = wishes.model || pick(defaults.model, last.last_model_id);
   return {
-    model: wishes.model || pick(defaults.model, last.last_model_id),
+    model,
+    // A fixed model names no provider: the first one that offers it serves it.
+    provider_id: defaults.model.mode !== 'fixed' && model === last.last_model_id ? last.last_provider_id : undefined,
     permission: wishes.permission || pick(defaults.permission, last.last_permission_value),
     thought_level: wishes.thought_level || pick(defaults.thought_level, last.last_thought_level_value),
     // Fixed skills belong to the assistant, so the caller's skills add to them.
@@ -28,6 +31,7 @@ export function resolveDefaults(
 export function rememberChoices(last: AssistantPreferences, used: ConversationOverrides): AssistantPreferences {
   return {
     last_model_id: used.model ?? last.last_model_id,
+    last_provider_id: used.model === undefined ? last.last_provider_id : used.provider_id,
     last_permission_value: used.permission ?? last.last_permission_value,
     last_thought_level_value: used.thought_level ?? last.last_thought_level_value,
     last_skill_ids: used.skill_ids ?? last.last_skill_ids,
@@ -38,7 +42,13 @@ export function rememberChoices(last: AssistantPreferences, used: ConversationOv
 
 /** Models, modes and thought levels are one agent's own words; another agent would not know them. */
 export function forgetAgentChoices(last: AssistantPreferences): AssistantPreferences {
-  return { ...last, last_model_id: undefined, last_permission_value: undefined, last_thought_level_value: undefined };
+  return {
+    ...last,
+    last_model_id: undefined,
+    last_provider_id: undefined,
+    last_permission_value: undefined,
+    last_thought_level_value: undefined,
+  };
 }
 
 function pick<Value>(choice: AssistantDefault<Value> | undefined, lastUsed: Value | undefined): Value | undefined {

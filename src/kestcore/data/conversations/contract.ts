@@ -21,7 +21,10 @@ export interface Launch {
   defaultFiles: string[];
 }
 
-export type Choices = Pick<Launch, 'model' | 'mode' | 'thoughtLevel'>;
+export interface Choices extends Pick<Launch, 'model' | 'mode' | 'thoughtLevel'> {
+  /** Whose `model` it is, for our own engine. */
+  providerId?: string;
+}
 
 export interface PlacedConversation {
   /** Without the live fields. */

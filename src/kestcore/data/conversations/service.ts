@@ -136,7 +136,8 @@ export function createConversationService(parts: ConversationParts): Conversatio
     database.transaction(() => {
       const shared = besideId === undefined ? undefined : workspaceOf(besideId);
       insert(id, fields, launch, shared ?? (folder ? projects.openFolder(folder) : projects.openTemporary()));
-      if (fields.assistant && isUsersChoice) assistants.remember(fields.assistant.id, launch.agentId, choices);
+      const used = { ...choices, provider_id: fields.model?.provider_id };
+      if (fields.assistant && isUsersChoice) assistants.remember(fields.assistant.id, launch.agentId, used);
     });
     announce(id, 'created');
     return get(id);
@@ -157,7 +158,8 @@ export function createConversationService(parts: ConversationParts): Conversatio
       patchExtra(id, { current_model_id: model, session_mode: mode, thought_level: thoughtLevel });
       // All members take over their leader's mode, which is no wish for their assistants' other chats.
       const permission = extra.team_id ? undefined : choices.mode;
-      const used = { model: choices.model, permission, thought_level: choices.thoughtLevel };
+      const { model: usedModel, providerId: provider_id, thoughtLevel: thought_level } = choices;
+      const used = { model: usedModel, provider_id, permission, thought_level };
       if (assistant) assistants.remember(assistant.id, launch.agentId, used);
     });
   }
@@ -174,7 +176,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     if (extra) record = withExtra(record, merge_extra ? { ...record.extra, ...extra } : extra);
     database.transaction(() => {
       store.save({ record: model ? { ...record, model } : record, isNameProtected, archivedAt });
-      if (model) recordChoices(id, { model: model.model });
+      if (model) recordChoices(id, { model: model.model, providerId: model.provider_id });
     });
     if (model) live?.modelChanged(id);
     announce(id, 'updated');

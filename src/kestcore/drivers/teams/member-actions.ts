@@ -115,8 +115,9 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
   }
 
   async function setModel(model: string): Promise<void> {
-    if (conversations.get(conversationId).type === 'kestrix') {
-      const found = findProviderModel(parts, model);
+    const { type, model: current } = conversations.get(conversationId);
+    if (type === 'kestrix') {
+      const found = findProviderModel(parts, model, current?.provider_id);
       if (found?.model !== model) throw new ApiError('NOT_FOUND', `No provider has the model "${model}"`);
       conversations.update(conversationId, { model: found, name_source: 'auto', merge_extra: true });
       return;

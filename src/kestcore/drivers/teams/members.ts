@@ -48,8 +48,8 @@ export async function createMember(
   const assistant = requireAssistant(parts, request);
   const name = request.name?.trim() || assistant.name;
   const asked = request.model === 'default' ? undefined : request.model;
-  const wanted = asked || parts.assistants.setUp(assistant.id).choices.model;
-  const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted) : undefined;
+  const { model: wanted, provider_id } = parts.assistants.setUp(assistant.id, undefined, { model: asked }).choices;
+  const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted, provider_id) : undefined;
   const conversation_overrides = { model: model?.model ?? wanted, permission: team.session_mode ?? undefined };
   const conversation = await parts.conversations.create(
     {
@@ -68,11 +68,20 @@ export function titleOf(team: Pick<StoredTeam, 'name'>, memberName: string): str
   return `${team.name} - ${memberName}`;
 }
 
-/** The model of this name at the first provider that has it, else the first model that can chat. */
-export function findProviderModel({ providers }: Pick<TeamParts, 'providers'>, name?: string): ApiModelRef | undefined {
+/** The model of this name at the given provider, else at the first one that has it, else the first that can chat. */
+export function findProviderModel(
+  { providers }: Pick<TeamParts, 'providers'>,
+  name?: string,
+  providerId?: string,
+): ApiModelRef | undefined {
   const usable = providers.list().flatMap(({ id, enabled, models, model_enabled }) => {
     const offered = enabled ? models.filter((model) => model_enabled?.[model] !== false) : [];
     return offered.map((model) => ({ provider_id: id, model }));
   });
-  return usable.find(({ model }) => model === name) ?? usable.find(({ model }) => !NO_CHAT_MODEL.test(model));
+  const namesakes = usable.filter(({ model }) => model === name);
+  return (
+    namesakes.find(({ provider_id }) => provider_id === providerId) ??
+    namesakes[0] ??
+    usable.find(({ model }) => !NO_CHAT_MODEL.test(model))
+  );
 }

@@ -2,8 +2,10 @@ import { clsx } from 'clsx';
 import {
   type ComponentProps,
   type KeyboardEvent,
+  type MouseEvent,
   type ReactElement,
   type ReactNode,
+  use,
   useEffect,
   useRef,
   useState,
@@ -13,10 +15,11 @@ import { Popover } from '../kit/index.ts';
 import { getTextDirection } from '../language/direction.ts';
 import styles from './Popup.module.css';
 import { focusFirstControl, moveFocus } from './popup-focus.ts';
+import { TextFocusContext } from './text-focus.ts';
 
 export type PopupTriggerProps = Pick<ComponentProps<'button'>, 'ref' | 'aria-haspopup' | 'aria-expanded'>;
 
-/** Makes a handler that closes the popup, gives the focus back to its trigger and then runs `action`. */
+/** Makes a handler that closes the popup, gives the focus back and then runs `action`. */
 export type Closing = <Args extends unknown[]>(action: (...args: Args) => unknown) => (...args: Args) => void;
 
 interface PopupProps {
@@ -38,7 +41,10 @@ interface PopupProps {
 const POPOVER_STYLES = { root: { filter: 'none' }, container: { padding: 0, background: 'none', boxShadow: 'none' } };
 const FIT_WINDOW = { overflow: { adjustX: true, adjustY: true, shiftX: true, shiftY: true } };
 
-/** A menu or small panel that a button opens. It takes the focus, and arrow keys move through it. */
+/**
+ * A menu or small panel that a button opens. It takes the focus, and arrow keys move through it. Afterwards the focus
+ * goes into the text that the person is writing, else back to the button.
+ */
 export function Popup(props: PopupProps) {
   const {
     label,
@@ -55,15 +61,21 @@ export function Popup(props: PopupProps) {
   const [isOpen, setOpen] = useState(false);
   const [openings, setOpenings] = useState(0);
   const trigger = useRef<HTMLButtonElement>(null);
+  const focusText = use(TextFocusContext);
 
   function changeOpen(next: boolean): void {
     if (next && isDisabled) return;
     if (next) setOpenings(openings + 1);
+    else focusText?.();
     setOpen(next);
   }
 
-  function close(): void {
+  function close(returnFocus = focusText ?? focusTrigger): void {
     setOpen(false);
+    returnFocus();
+  }
+
+  function focusTrigger(): void {
     trigger.current?.focus();
   }
 
@@ -74,13 +86,36 @@ export function Popup(props: PopupProps) {
       action(...args);
     };
 
+  // A panel stays open for further choices. Who writes on instead is done with it.
+  useEffect(() => {
+    if (!isOpen || !focusText) return;
+    const listening = new AbortController();
+    function closeAtTyping(event: globalThis.KeyboardEvent): void {
+      if (!(event.target instanceof HTMLTextAreaElement)) return;
+      setOpen(false);
+      if (event.key === 'Escape') event.stopPropagation();
+    }
+    document.addEventListener('keydown', closeAtTyping, { capture: true, signal: listening.signal });
+    return () => listening.abort();
+  }, [isOpen, focusText]);
+
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     // Keys bubble through portals: to a popup around this one, and to the composer.
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    if (event.key === 'Escape' || (event.key === 'Tab' && kind === 'menu')) close();
+    const isInPopup = trigger.current?.closest(`.${styles.surface}`);
+    if (event.key === 'Escape') close(isInPopup ? focusTrigger : undefined);
+    else if (event.key === 'Tab' && kind === 'menu') close(focusTrigger);
     else if (!moveFocus(event.currentTarget, event)) return;
     event.preventDefault();
+  }
+
+  function handleClick(event: MouseEvent<HTMLElement>): void {
+    event.stopPropagation();
+    // A choice by keyboard, which has no clicks to count, may be followed by the next one.
+    const isByPointer =
+      event.detail > 0 && !(event.target instanceof HTMLInputElement && event.target.type !== 'range');
+    if (isByPointer && event.currentTarget.contains(document.activeElement)) focusText?.();
   }
 
   const edge = (align === 'start') !== isRightToLeft ? 'Left' : 'Right';
@@ -102,7 +137,7 @@ export function Popup(props: PopupProps) {
           data-testid={testId}
           className={clsx(styles.surface, className)}
           onKeyDown={handleKey}
-          onClick={(event) => event.stopPropagation()}
+          onClick={handleClick}
         >
           {children(closing)}
         </Surface>

@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import { ArrowUp, Square } from 'lucide-react';
-import type { ComponentProps, CSSProperties, KeyboardEvent } from 'react';
+import type { ComponentProps, CSSProperties, KeyboardEvent, MouseEvent } from 'react';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
 
@@ -9,8 +9,15 @@ const IME_KEY_CODE = 229;
 
 /** The card around a composer. It glows while its text has the focus. */
 export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>) {
-  return <div className={clsx('sendbox-panel', styles.panel, className)} {...divProps} />;
+  return <div className={clsx('sendbox-panel', styles.panel, className)} {...KEEP_FOCUS} {...divProps} />;
 }
+
+/** A click on a button leaves the caret in the text: the person writes on, and the button may go with the click. */
+const KEEP_FOCUS = {
+  onMouseDown(event: MouseEvent): void {
+    if (event.target instanceof Element && event.target.closest('button')) event.preventDefault();
+  },
+};
 
 /** Grows with its text. The keys of an input-method composition never reach `onKeyDown`. */
 export function ComposerTextArea({

@@ -9,7 +9,9 @@ import { FilePreview } from '../../state/files/FilePreview.tsx';
 import { AUDIO_EXTENSIONS, getExtensionWithDot, IMAGE_EXTENSIONS } from '../../state/files/file-names.ts';
 import { getSelectedFileKey, type SelectedFile, type SelectedFileItem } from '../../state/files/selected-file.ts';
 import styles from './DraftAttachments.module.css';
-import { removeDraftAttachments, useSendBoxDraft } from './drafts.ts';
+import { removeDraftAttachments, updateSendBoxDraft, useSendBoxDraft } from './drafts.ts';
+import { removeFileMentions } from './mention-tokens.ts';
+import { getMatchKeys } from './mentions/file-ledger.ts';
 
 type PromptCapability = NonNullable<Conversation['prompt_capability']>;
 
@@ -30,6 +32,8 @@ export function DraftAttachments(props: { conversationId: string; promptCapabili
       atPath.filter((other) => other !== item),
       conversationId,
     );
+    // A mention that stayed would attach it again.
+    updateSendBoxDraft(conversationId, ({ content }) => ({ content: removeFileMentions(content, getMatchKeys(item)) }));
   }
 
   return (

@@ -1,14 +1,14 @@
 import { clsx } from 'clsx';
 import { Plus } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
+import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
-import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { useFileIntake } from '../../state/uploads/use-file-intake.ts';
 import { SpeechInput } from '../speech/SpeechInput.tsx';
 import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
@@ -35,44 +35,44 @@ const SideQuestionPanel = lazyView(() => import('./side-question/SideQuestionPan
 
 /** The composer of a conversation. It stands inside the conversation's `MessageStoreProvider`. */
 export function SendBox(props: SendBoxProps) {
-  // Quote, recall, export and side question belong to one conversation.
-  return <Composer key={props.conversationId} {...props} />;
+  const textRef = useRef<HTMLTextAreaElement>(null);
+  return (
+    <TextFocusContext value={useTextFocus(textRef)}>
+      {/* Quote, recall, export and side question belong to one conversation. */}
+      <Composer key={props.conversationId} textRef={textRef} {...props} />
+    </TextFocusContext>
+  );
 }
 
-function Composer(props: SendBoxProps) {
+function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTMLTextAreaElement | null> }) {
   const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const isCompact = isMobile && onMobilePlusClick !== undefined;
   const panelRef = useRef<HTMLDivElement>(null);
-  const { textRef, textProps, focusAtEnd } = useComposerFocus(props, isMobile);
+  const { textProps, focusAtEnd } = useComposerFocus(props, textRef, isMobile);
   const isSingleLine = useSingleLine(value, textRef, isCompact);
   const { selectedSkills, setSelectedSkills } = useConversationSelectedSkills(conversationId);
   const intakeProps = useFileIntake(conversationId, props.onFilesAdded);
   const submission = useSubmit(props);
   const { sideQuestion, quote } = submission;
-  const history = usePromptHistory(value, onChange);
+  const history = usePromptHistory(props);
   const exportFlow = useConversationExport(conversationId, focusAtEnd);
-  const { commands, ...commandActions } = useCommands(props, exportFlow.open);
+  const { commands, ...commandActions } = useCommands(props, textRef, exportFlow.open);
   // A recalled command must not open the menu, which would take the arrow keys.
   const slashMenu = useSlashCommandMenu({
     input: value,
     commands: history.isRecalling ? [] : commands,
     ...commandActions,
   });
-  const mentions = useMentions(props, textRef, Boolean(exportFlow.state) || slashMenu.isOpen || history.isRecalling);
+  const hasOtherMenu = Boolean(exportFlow.state) || slashMenu.isOpen || history.isRecalling;
+  const mentions = useMentions(props, textRef, hasOtherMenu, submission.submit);
 
   const prefill = useEffectEvent((prompt: string) => {
     onChange((text) => appendDraftText(text, prompt));
     focusAtEnd();
   });
   useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
-
-  useEffect(() => {
-    // Those of the home page. Every other composer ends its own, and may stand beside this one.
-    abortUploads({ source: 'sendbox', conversationId: null });
-    return () => abortUploads({ source: 'sendbox', conversationId });
-  }, [conversationId]);
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
     const isEnter = event.key === 'Enter' && !event.shiftKey;
@@ -94,7 +94,6 @@ function Composer(props: SendBoxProps) {
   return (
     <ComposerPanel
       onFocusCapture={props.onFocused}
-      onMouseDown={keepFocusAtChips}
       ref={panelRef}
       className={props.className}
       data-testid={props['data-testid']}
@@ -123,7 +122,6 @@ function Composer(props: SendBoxProps) {
           {...slashMenu.inputProps}
           {...mentions.inputProps}
           className={styles.text}
-          minRows={isCompact ? 1 : 2}
           value={value}
           disabled={disabled}
           aria-label={placeholder}
@@ -140,8 +138,9 @@ function Composer(props: SendBoxProps) {
           ) : (
             <>
               {props.tools}
-              {props.permissionTools}
               <SkillPicker value={selectedSkills} onChange={setSelectedSkills} loadedSkills={props.loadedSkills} />
+              {/* The last one: an agent may tell its modes late, and nothing jumps then. */}
+              {props.permissionTools}
             </>
           )}
         </div>
@@ -164,9 +163,4 @@ function Composer(props: SendBoxProps) {
       )}
     </ComposerPanel>
   );
-}
-
-/** The button that removes a chip goes with it, and would take the focus along. The person types on. */
-function keepFocusAtChips(event: MouseEvent): void {
-  if (event.target instanceof Element && event.target.closest(`.${styles.above} button`)) event.preventDefault();
 }

@@ -1,6 +1,7 @@
 import type { CreditAdmission } from '../../../common/api/account.ts';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { formatCredits } from '../../state/account/credits.ts';
+import { ADMISSION_REFUSED } from '../../state/failures/word.ts';
 
 type Wording = [english: string, chinese: string];
 
@@ -26,7 +27,8 @@ export async function assertCreditAdmission(model: string | undefined, locale: s
     // A check that cannot be made must not keep a message back.
     .catch(() => undefined);
   if (answer?.success && answer.admission?.canStart === false) {
-    throw new Error(formatCreditAdmissionMessage(answer.admission, locale));
+    const refusal = new Error(formatCreditAdmissionMessage(answer.admission, locale));
+    throw Object.assign(refusal, { code: ADMISSION_REFUSED });
   }
 }
 

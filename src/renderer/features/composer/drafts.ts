@@ -4,6 +4,7 @@ import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
 import { getSelectedFileKey, mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
+import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { splitChatFileRefs } from './send-files.ts';
 
 /** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
@@ -28,8 +29,14 @@ const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [], ses
 
 const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>({});
 
-subscribeEventBus('conversation.deleted', (id) => drafts.update(({ [id]: _deleted, ...others }) => others));
-onSignOut(() => drafts.set({}));
+subscribeEventBus('conversation.deleted', (id) => {
+  abortUploads({ source: 'sendbox', conversationId: id });
+  drafts.update(({ [id]: _deleted, ...others }) => others);
+});
+onSignOut(() => {
+  abortUploads({ source: 'sendbox' });
+  drafts.set({});
+});
 
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;

@@ -6,6 +6,8 @@ const BOUNDARY = String.raw`\s,;!?()[\]{}`;
 const BOUNDARY_CHARACTER = new RegExp(`[${BOUNDARY}]`);
 const NEEDS_ESCAPE = new RegExp(String.raw`[\\${BOUNDARY}]`, 'g');
 const MENTION = new RegExp(String.raw`(?<=^|[${BOUNDARY}])(@@?)((?:\\.|[^${BOUNDARY}])*)`, 'gs');
+/** What a sentence may put right behind a name: "@notes.md." or "@notes.md's". */
+const SENTENCE_ENDING = /^(['’]\p{L}+)?[\p{P}\p{S}]*$/u;
 
 export interface MentionToken {
   start: number;
@@ -61,6 +63,21 @@ export function insertTokenAtCaret(text: string, caret: number, token: string) {
   return splice(text, at, at, before + token + after);
 }
 
+/** Whether a token stands for what is attached under this name, also with the sentence going on behind it. */
+export function isMentionOf(query: string, name: string): boolean {
+  return query.startsWith(name) && SENTENCE_ENDING.test(query.slice(name.length));
+}
+
+/** Without the tokens of these names, and without the blank that each would leave too many. */
+export function removeFileMentions(text: string, names: readonly string[]): string {
+  return findFileMentions(text).reduceRight((rest, { start, end, query }) => {
+    const name = names.find((one) => isMentionOf(query, one));
+    if (name === undefined) return rest;
+    const [before, after] = [rest.slice(0, start), rest.slice(end - (query.length - name.length))];
+    return /^\p{P}/u.test(after) ? before.replace(/ $/, '') + after : before + after.replace(/^ /, '');
+  }, text);
+}
+
 /** The selected conversations that the text still mentions; each mention keeps one. */
 export function pruneSessionMentions<Session extends { id: string }>(
   text: string,
@@ -68,10 +85,13 @@ export function pruneSessionMentions<Session extends { id: string }>(
   queryById: ReadonlyMap<string, string>,
 ): Session[] {
   if (selected.length === 0) return selected;
-  const take = createTaker(findSessionMentions(text).map(({ query }) => query));
+  const queries = findSessionMentions(text).map(({ query }) => query);
   return selected.filter(({ id }) => {
-    const query = queryById.get(id);
-    return query === undefined || take(query);
+    const name = queryById.get(id);
+    if (name === undefined) return true;
+    const exact = queries.indexOf(name);
+    const index = exact < 0 ? queries.findIndex((query) => isMentionOf(query, name)) : exact;
+    return index >= 0 && queries.splice(index, 1).length > 0;
   });
 }
 
@@ -82,12 +102,19 @@ export function getMentionHighlightRanges(
   sessionTokens: readonly MentionToken[],
   attachedNames: readonly string[],
 ): { start: number; end: number }[] {
-  const take = createTaker(attachedNames);
+  const names = [...attachedNames];
+  const takeName = (query: string) => {
+    const index = findName(names, query);
+    return index < 0 ? undefined : names.splice(index, 1)[0];
+  };
+  const fileNames = [...attachedFileKeys];
   return [
-    ...fileTokens.filter(({ query }) => attachedFileKeys.has(query)),
-    ...sessionTokens.filter(({ query }) => take(query)),
+    ...fileTokens.map((token) => ({ token, name: fileNames[findName(fileNames, token.query)] })),
+    ...sessionTokens.map((token) => ({ token, name: takeName(token.query) })),
   ]
-    .map(({ start, end }) => ({ start, end }))
+    .flatMap(({ token: { start, end, query }, name }) =>
+      name === undefined ? [] : [{ start, end: end - (query.length - name.length) }],
+    )
     .sort((a, b) => a.start - b.start);
 }
 
@@ -115,8 +142,8 @@ function splice(text: string, start: number, end: number, inserted: string) {
   return { text: text.slice(0, start) + inserted + text.slice(end), caret: start + inserted.length };
 }
 
-/** Says yes to each value as often as it is in the list. */
-function createTaker(values: readonly string[]): (value: string) => boolean {
-  const left = [...values];
-  return (value) => left.includes(value) && left.splice(left.indexOf(value), 1).length > 0;
+/** The name that a token's query says, rather whole than with something behind it. */
+function findName(names: readonly string[], query: string): number {
+  const exact = names.indexOf(query);
+  return exact < 0 ? names.findIndex((name) => isMentionOf(query, name)) : exact;
 }

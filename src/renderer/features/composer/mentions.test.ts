@@ -43,6 +43,34 @@ test('each mention keeps one conversation of that name', () => {
   assert.deepEqual(mentions.pruneSessionMentions('@@Plan', selected, names), [{ id: 'a' }, { id: 'unnamed' }]);
 });
 
+test('a sentence may end right behind a mention', () => {
+  const selected = [{ id: 'a' }];
+  const names = new Map([['a', 'Travel plan']]);
+  for (const [text, isKept] of [
+    ['compare with @@Travel\\ plan.', true],
+    ["@@Travel\\ plan's end", true],
+    ['@@Travel\\ planner', false],
+  ] as const) {
+    assert.equal(mentions.pruneSessionMentions(text, selected, names).length > 0, isKept, text);
+  }
+  const tokens = mentions.findSessionMentions('@@Plan: @@Plan');
+  assert.deepEqual(mentions.getMentionHighlightRanges([], new Set(), tokens, ['Plan', 'Plan']), [
+    { start: 0, end: 6 },
+    { start: 8, end: 14 },
+  ]);
+});
+
+test('a removed file takes its mentions out of the text', () => {
+  for (const [text, expected] of [
+    ['see @a.md ', 'see '],
+    ['@a.md and @b.md', 'and @b.md'],
+    ['sum up @a.md, please', 'sum up, please'],
+    ['@a.mdx', '@a.mdx'],
+  ] as const) {
+    assert.equal(mentions.removeFileMentions(text, ['a.md', '/w/a.md']), expected);
+  }
+});
+
 test('files rank by their name before their path', () => {
   const best = ['x/app', 'x/App.ts', 'apple.txt', 'myapp.ts', 'app/index.ts', 'src/myapp/a.ts'];
   const items = ['other.ts', ...best.toReversed()].map((relativePath) =>

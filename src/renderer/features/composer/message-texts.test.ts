@@ -8,9 +8,24 @@ function row(position: MessagePosition, content: string): ChatMessage {
   return { id: content, conversation_id: 'c', created_at: 0, type: 'text', position, content: { content } };
 }
 
-test('earlier prompts come newest first, once each, without the list of their files', () => {
-  const rows = [row('right', 'a'), row('left', 'x'), row('right', 'b\n\n[[KEST_FILES]]\n/f.txt'), row('right', 'a')];
-  assert.deepEqual(listUserPrompts(rows), ['a', 'b']);
+test('earlier prompts come newest first, once each, with their files and conversations', () => {
+  const sessions = '[[KEST_SESSIONS]]\nTrip\tid\t/w\n[[/KEST_SESSIONS]]';
+  const text = 'sum up @docs/my\\ notes.md. @@Trip';
+  const rows = [
+    row('right', 'a'),
+    row('left', 'x'),
+    row('right', `${text}\n\n${sessions}\n\n[[KEST_FILES]]\n/w/docs/my notes.md\n/f.txt`),
+    row('right', 'a'),
+  ];
+  const [newest, older, ...others] = listUserPrompts(rows);
+  assert.deepEqual([newest, others], [{ text: 'a', files: [], sessions: [] }, []]);
+  assert.equal(older?.text, text);
+  assert.deepEqual(older.sessions, [{ id: 'id', name: 'Trip' }]);
+  const names = older.files.map((file) => typeof file !== 'string' && [file.path, file.relativePath]);
+  assert.deepEqual(names, [
+    ['/w/docs/my notes.md', 'docs/my notes.md'],
+    ['/f.txt', undefined],
+  ]);
 });
 
 test('the last reply is the last one with something to read', () => {

@@ -30,8 +30,9 @@ export interface SendBoxProps {
   /** The agent works. */
   loading?: boolean;
   disabled?: boolean;
-  /** Only the button: Enter still reaches `onSend`, which decides. */
+  /** Only the button, which stops the agent instead: Enter still reaches `onSend`, which decides. */
   sendDisabled?: boolean;
+  /** Why the button stops, while there is a text to send. */
   sendDisabledTooltip?: string;
   allowSendWhileLoading?: boolean;
   hasPendingAttachments?: boolean;

@@ -46,18 +46,15 @@ test('what was typed or changed while a message was on its way is kept', () => {
 });
 
 test('the arrow keys leaf through earlier prompts and come back to what was typed', () => {
-  for (const [keys, typed, expected] of [
-    ['ArrowUp ArrowUp ArrowUp', 'typed', 'older'],
-    ['ArrowUp ArrowUp ArrowDown', 'typed', 'newer'],
-    ['ArrowUp ArrowDown ArrowDown', 'typed', 'typed'],
-    ['ArrowUp ArrowUp Escape', 'typed', 'typed'],
-    ['ArrowUp', 'two\nlines', 'two\nlines'],
+  for (const [keys, expected] of [
+    ['ArrowUp ArrowUp ArrowUp', 'older'],
+    ['ArrowUp ArrowUp ArrowDown', 'newer'],
+    ['ArrowUp ArrowDown', 'typed'],
+    ['ArrowUp ArrowUp Escape', 'typed'],
   ] as const) {
-    let state: { text: string; recall?: Recall } = { text: typed };
-    for (const key of keys.split(' ')) {
-      state =
-        stepPromptHistory(key, { ...state, caret: state.text.length, listPrompts: () => ['newer', 'older'] }) ?? state;
-    }
-    assert.equal(state.text, expected, keys);
+    let recall: Recall<string> | undefined = { prompts: ['newer', 'older'], index: -1, saved: 'typed' };
+    let shown: string | undefined;
+    for (const key of keys.split(' ')) ({ recall, shown } = (recall && stepPromptHistory(key, recall)) ?? {});
+    assert.equal(shown, expected, keys);
   }
 });

@@ -40,6 +40,17 @@ test('only a pause in the typing asks, and a late answer to an earlier query is 
   assert.deepEqual(await readIds(), ['plan']);
 });
 
+test('while an answer is awaited, only those former items stay that fit the query', async (t) => {
+  const { requests, type, readIds } = setUp(t);
+  type('');
+  requests[0]?.answer('Salaries');
+  assert.deepEqual(await readIds(), ['Salaries']);
+  type('sal', 0);
+  assert.deepEqual(await readIds(), ['Salaries']);
+  type('travel', 0);
+  assert.deepEqual(await readIds(), []);
+});
+
 test('a further page is asked for once, and its failure keeps the list while a failed search empties it', async (t) => {
   const { requests, type, loadMore, readIds } = setUp(t);
   type('');

@@ -15,6 +15,7 @@ interface Search {
 interface Results {
   items: MentionableConversation[];
   loading: boolean;
+  hasFailed?: boolean;
   cursor?: string;
 }
 
@@ -27,8 +28,8 @@ export function useSessionMentionSearch({ query, conversationId, projectId, enab
     () => (enabled ? search({ query, conversationId, projectId }) : results.set(NOTHING)),
     [results, search, query, conversationId, projectId, enabled],
   );
-  const { items, loading, cursor } = useStore(results);
-  return { items, loading, loadMore, hasMore: cursor !== undefined };
+  const { items, loading, hasFailed = false, cursor } = useStore(results);
+  return { items, loading, hasFailed, loadMore, hasMore: cursor !== undefined };
 }
 
 export function createSessionMentionSearch(list = ipcBridge.sessionMention.list.invoke) {
@@ -49,14 +50,21 @@ export function createSessionMentionSearch(list = ipcBridge.sessionMention.list.
     results.set(
       page
         ? { items: [...earlier.items, ...page.items], loading: false, cursor: page.next_cursor ?? undefined }
-        : earlier,
+        : { ...earlier, loading: false, hasFailed: true },
     );
   }
 
-  /** The former items stay in sight until the answer comes. The result calls the search off. */
+  /**
+   * Until the answer comes, the former items stay in sight as far as they fit: Enter takes the first one, whatever the
+   * query says. The result calls the search off.
+   */
   function search(asked: Search): () => void {
     current = asked;
-    results.update((shown) => ({ ...shown, loading: true }));
+    const wanted = asked.query.trim().toLowerCase();
+    results.update(({ items }) => ({
+      items: items.filter(({ name }) => name.toLowerCase().includes(wanted)),
+      loading: true,
+    }));
     const timer = setTimeout(() => void loadPage(asked, NOTHING), SESSION_MENTION_DEBOUNCE_MS);
     return () => {
       clearTimeout(timer);

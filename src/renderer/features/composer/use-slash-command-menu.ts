@@ -16,14 +16,21 @@ export function useSlashCommandMenu({ input, commands, onExecuteBuiltin, onSelec
   const { t } = useTranslation();
   const id = useId();
   const query = getSlashQuery(input);
-  const fresh = { query, index: 0, isDismissed: false };
-  const [state, setState] = useState(fresh);
+  const fresh = { query, isDismissed: false };
+  /** By its name, since an agent's commands may join the list while it is open. */
+  const [state, setState] = useState<typeof fresh & { activeName?: string }>(fresh);
   if (state.query !== query) setState(fresh);
 
   const matches = state.isDismissed ? [] : filterSlashCommands(input, commands);
   const isOpen = matches.length > 0;
-  const activeIndex = Math.min(state.index, matches.length - 1);
-  const activate = (index: number) => index === state.index || setState({ ...state, index });
+  const activeIndex = Math.max(
+    0,
+    matches.findIndex(({ name }) => name === state.activeName),
+  );
+  const activate = (index: number) => {
+    const activeName = matches[index]?.name;
+    if (activeName !== state.activeName) setState({ ...state, activeName });
+  };
   const dismiss = () => setState({ ...state, isDismissed: true });
 
   function choose(index: number): void {

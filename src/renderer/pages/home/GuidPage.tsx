@@ -1,7 +1,8 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
@@ -31,23 +32,26 @@ export function GuidPage() {
   const detail = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
+  const text = useRef<HTMLTextAreaElement>(null);
+  const focusText = useTextFocus(text);
   const [focusRequestKey, setFocusRequestKey] = useState(0);
-  const focusText = () => setFocusRequestKey((key) => key + 1);
+  const focusEnd = () => setFocusRequestKey((key) => key + 1);
 
   useRouteState((state, isArrival) => {
     draftStore.update((draft) => applyRouteState(draft, state, isArrival));
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
-    focusText();
+    focusEnd();
   });
 
   function selectAssistant(id: string): void {
     setAskedId(id);
     rememberAssistantId(id);
+    focusText?.();
   }
 
   function fillIn(prompt: string): void {
     changeDraft({ input: prompt });
-    focusText();
+    focusEnd();
   }
 
   return (
@@ -71,14 +75,15 @@ export function GuidPage() {
             />
           </LazyBoundary>
         ) : (
-          <>
+          <TextFocusContext value={focusText}>
             <GuidInputCard
+              text={text}
               choices={choices}
               focusRequestKey={focusRequestKey}
               onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
             />
             <SetupNotice assistant={assistant} choices={choices} />
-          </>
+          </TextFocusContext>
         )}
         {assistant && (
           <section className={styles.examples}>

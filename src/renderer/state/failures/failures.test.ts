@@ -4,7 +4,7 @@ import { t } from '../../../../test/support/english.ts';
 import { BackendHttpError } from '../../../common/backend-client/error.ts';
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { buildSendErrorDetail } from './verdict.ts';
-import { describeSendFailure, formatConversationCreateError } from './word.ts';
+import { ADMISSION_REFUSED, describeSendFailure, formatConversationCreateError } from './word.ts';
 
 const ACP = { type: 'acp', backend: 'gemini' } as const;
 
@@ -50,12 +50,14 @@ test('no key reaches the chat, while a path does', () => {
   }
 });
 
-test('an archived conversation gets a long toast, and a failed sign-in a row with advice', () => {
+test('an archived conversation and too few credits get a long toast, and a failed sign-in a row with advice', () => {
   assert.deepEqual(describeSendFailure(refusal(409, 'CONVERSATION_ARCHIVED', 'Archived'), ACP, t), {
     kind: 'toast',
     text: 'Archived',
     duration: 6,
   });
+  const refused = Object.assign(new Error('This call needs about 1 credits'), { code: ADMISSION_REFUSED });
+  assert.equal(describeSendFailure(refused, ACP, t).kind, 'toast');
   const advice = 'Please check your local CLI tool authentication status';
   assert.deepEqual(describeSendFailure(refusal(502, 'BAD_GATEWAY', '[ACP-AUTH-1] Expired'), ACP, t), {
     kind: 'row',

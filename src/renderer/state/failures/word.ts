@@ -24,7 +24,10 @@ const TEAM_ASSISTANT_CODES = [
 const PATH_TEXTS = 'conversation.agentError.codes.WORKSPACE_PATH_RUNTIME_UNAVAILABLE';
 
 const SIGN_IN_FAILURE = /\[ACP-AUTH-|authentication failed|认证失败/;
-const ARCHIVED_TOAST_SECONDS = 6;
+const LONG_TOAST_SECONDS = 6;
+
+/** The code of a refusal by the account, before anything was sent. Its message is a sentence for the person. */
+export const ADMISSION_REFUSED = 'ADMISSION_REFUSED';
 
 export type FailureNotice =
   { kind: 'toast'; text: string; duration?: number } | { kind: 'row'; tip: TipsMessageContent };
@@ -77,7 +80,9 @@ export function describeSendFailure(
   t: TFunction,
 ): FailureNotice {
   const text = getAgentErrorMessage(error, t);
-  if (hasErrorCode(error, 'CONVERSATION_ARCHIVED')) return { kind: 'toast', text, duration: ARCHIVED_TOAST_SECONDS };
+  if (hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
+    return { kind: 'toast', text, duration: LONG_TOAST_SECONDS };
+  }
   if (type === 'kestrix') return { kind: 'toast', text };
   if (SIGN_IN_FAILURE.test(text)) {
     return { kind: 'row', tip: { type: 'error', content: t('acp.auth.failed', { backend, error: text }) } };

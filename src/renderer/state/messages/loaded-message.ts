@@ -10,7 +10,8 @@ import { stripToolCallImagePayload } from './tool-result.ts';
 const TIP_TYPES = ['success', 'warning', 'error', 'info'] as const;
 
 /** A stored row in the form that the store holds. Rows of earlier versions keep their content as JSON text. */
-export function normalizeLoadedMessage(row: ChatMessage): ChatMessage {
+export function normalizeLoadedMessage(stored: ChatMessage): ChatMessage {
+  const row: ChatMessage = stored.backend_turn_id ? stored : { ...stored, isTurnless: true };
   switch (row.type) {
     case 'text':
       return { ...row, content: parseTextContent(row.content) };

@@ -5,7 +5,13 @@ import { IconButton } from '../../base/widgets/IconButton.tsx';
 import styles from './UploadProgressList.module.css';
 import { abortUpload, getOverallPercent, type UploadSource, useUploadItems } from './upload-tracker.ts';
 
-export function UploadProgressList({ source, conversationId }: { source: UploadSource; conversationId?: string }) {
+export function UploadProgressList({
+  source,
+  conversationId,
+}: {
+  source: UploadSource;
+  conversationId: string | null;
+}) {
   const { t } = useTranslation();
   const items = useUploadItems(source, conversationId);
   if (items.length === 0) return null;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { namePastedFiles, trimPastedText } from './pasted-files.ts';
+import { isPictureOfText, namePastedFiles, trimPastedText } from './pasted-files.ts';
 
 for (const { pasted, type, names } of [
   {
@@ -25,4 +25,18 @@ for (const { pasted, type, names } of [
 
 test('pasted text loses its last line breaks, and keeps other blanks', () => {
   assert.deepEqual(['a\n b \r\n \n ', 'a  '].map(trimPastedText), ['a\n b ', 'a  ']);
+});
+
+test('of copied cells the text is pasted, of a copied picture the picture', () => {
+  const picture = new File([], 'image.png', { type: 'image/png' });
+  const cells = 'Name\tAge\r\nAda\t36\r\n';
+  for (const [files, text, expected] of [
+    [[picture], cells, true],
+    [[picture], '', false],
+    [[picture], '/home/ada/image.png', false],
+    [[picture, picture], cells, false],
+    [[new File([], 'notes.txt', { type: 'text/plain' })], cells, false],
+  ] as const) {
+    assert.equal(isPictureOfText(files, text), expected, text);
+  }
 });

@@ -25,6 +25,13 @@ export function namePastedFiles(
   });
 }
 
+/** Spreadsheets put a picture of the copied cells beside their text. Beside a copied file stands only its name or path. */
+export function isPictureOfText(files: readonly File[], text: string): boolean {
+  const [file, ...others] = files;
+  if (!file?.type.startsWith('image/') || others.length > 0 || text.trim() === '') return false;
+  return file.name === '' || !text.trimEnd().endsWith(file.name);
+}
+
 /** Copying a line takes its line break along, which nobody wants in a message. */
 export function trimPastedText(text: string): string {
   const lineBreak = /[\r\n]/g;

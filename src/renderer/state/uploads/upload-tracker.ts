@@ -53,12 +53,12 @@ function isOf(upload: UploadItem, { source, conversationId, exceptConversationId
   return isOfSource && isOfConversation && owner !== exceptConversationId;
 }
 
-export function useUploadItems(source: UploadSource, conversationId?: string): UploadItem[] {
+export function useUploadItems(source: UploadSource, conversationId: string | null): UploadItem[] {
   return useStore(uploads).filter((upload) => isOf(upload, { source, conversationId }));
 }
 
 /** Does not re-render with the progress. */
-export function useIsUploading(source: UploadSource, conversationId?: string): boolean {
+export function useIsUploading(source: UploadSource, conversationId: string | null): boolean {
   return useStore(uploads, (all) => all.some((upload) => isOf(upload, { source, conversationId })));
 }
 

@@ -1,7 +1,7 @@
 import { type FocusEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { insertText } from '../../base/platform/clipboard.ts';
 import { SUPPORTED_FILE_EXTENSIONS } from '../files/file-names.ts';
-import { namePastedFiles, trimPastedText } from './pasted-files.ts';
+import { isPictureOfText, namePastedFiles, trimPastedText } from './pasted-files.ts';
 
 const OTHER_FIELDS = 'input, textarea, [contenteditable]:not([contenteditable="false" i]), [aria-modal="true"]';
 
@@ -20,9 +20,10 @@ export function usePasteService(onFiles: (files: File[]) => void) {
     if (area.disabled || area.readOnly || (event.target !== area && shouldAllowNativePaste(event))) return;
 
     const text = clipboardData.getData('text/plain');
-    if (clipboardData.files.length > 0) {
+    const files = [...clipboardData.files];
+    if (files.length > 0 && !isPictureOfText(files, text)) {
       event.preventDefault();
-      onFiles(namePastedFiles([...clipboardData.files], SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current));
+      onFiles(namePastedFiles(files, SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current));
     } else if (text !== '' && !/iPhone|iPad|iPod/.test(navigator.userAgent)) {
       area.focus();
       if (insertText(trimPastedText(text))) event.preventDefault();

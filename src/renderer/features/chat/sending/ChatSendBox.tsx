@@ -2,15 +2,18 @@ import { clsx } from 'clsx';
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.ts';
+import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { parseRuntimeModeOptions, useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { useCrossSessionMessageSetting } from '../../../state/settings/cross-session-setting.ts';
 import { AgentModeSelector } from '../../agent-options/AgentModeSelector.tsx';
 import { useTeamConfig } from '../../agent-options/team-config.ts';
 import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
 import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
 import { CrossSessionDisabledBanner } from '../../composer/CrossSessionDisabledBanner.tsx';
+import { useCallToComposer } from '../../composer/call-to-composer.ts';
 import { DraftAttachments } from '../../composer/DraftAttachments.tsx';
 import { useSendBoxDraft } from '../../composer/drafts.ts';
 import { SendBox } from '../../composer/SendBox.tsx';
@@ -53,7 +56,10 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
     useStore(agent, ({ status }) => status === 'ready'),
   );
   const announcedCommands = useStore(agent, (state) => state.announcedCommands);
-  const dynamicModes = useStore(agent, ({ modes }) => modes);
+  const announcedModes = useStore(agent, ({ modes }) => modes);
+  const knownAgent = useManagedAgents().find((one) => one.id === extra.agent_id);
+  const dynamicModes = announcedModes.length > 0 ? announcedModes : parseRuntimeModeOptions(knownAgent).options;
+  const focusText = useCallToComposer(id);
   useDraftEvents(chat);
 
   const teamConfig = useTeamConfig();
@@ -68,7 +74,9 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
 
   return (
     <div className={clsx(getChatSurfaceWidthClass(), styles.column)}>
-      <CommandQueuePanel queue={queue} {...queueActions} />
+      <TextFocusContext value={focusText}>
+        <CommandQueuePanel queue={queue} {...queueActions} />
+      </TextFocusContext>
       {team ? <TeamStatusLine {...team} /> : <CrossSessionDisabledBanner />}
       <DraftSendBox
         {...composerActions}

@@ -1,9 +1,11 @@
 import { clsx } from 'clsx';
 import { ArrowLeftRight, CirclePause, Ellipsis } from 'lucide-react';
+import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { dialog, Tooltip } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
+import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -13,6 +15,7 @@ import { SortableCommands } from './SortableCommands.tsx';
 
 export function DraftBox(props: CommandQueuePanelProps) {
   const { queue } = props;
+  const focusText = use(TextFocusContext);
   const { t, i18n } = useTranslation(undefined, { keyPrefix: 'conversation.commandQueue' });
   const isMobile = useIsMobile();
 
@@ -56,13 +59,20 @@ export function DraftBox(props: CommandQueuePanelProps) {
             aria-label={t('modeToggle')}
             aria-pressed={queue.mode === 'auto'}
             className={clsx(styles.mode, queue.mode === 'auto' && styles.auto)}
+            // The person types on.
+            onMouseDown={(event) => event.preventDefault()}
             onClick={queue.toggleMode}
           >
             {t(`mode.${queue.mode}`)}
             <ArrowLeftRight size={12} aria-hidden />
           </button>
         </Tooltip>
-        <Dropdown trigger={['click']} placement="bottomRight" menu={{ items: menuItems }}>
+        <Dropdown
+          trigger={['click']}
+          placement="bottomRight"
+          menu={{ items: menuItems }}
+          onOpenChange={(isOpen) => isOpen || focusText?.()}
+        >
           <IconButton icon={Ellipsis} size="small" label={t('moreActions')} aria-haspopup="menu" />
         </Dropdown>
       </header>

@@ -4,7 +4,7 @@ import { searchHitToFileItem } from '../../../state/explorer/search-hits.ts';
 import { createFileLedger } from './file-ledger.ts';
 
 const file = searchHitToFileItem({ pe_id: 'p', relative_path: 'src/a.ts', name: 'a.ts' });
-const [mentioning, silent] = [new Set(['src/a.ts']), new Set<string>()];
+const [mentioning, silent] = [['src/a.ts'], []];
 
 test('a file that came through its mention goes with it, and can be attached again', () => {
   const ledger = createFileLedger();
@@ -27,4 +27,19 @@ test('a file stays attached for as long as the text mentions it', () => {
   const ledger = createFileLedger();
   ledger.reconcile([file], mentioning);
   assert.deepEqual(ledger.reconcile([], mentioning), [file]);
+  for (const query of ['src/a.ts.', 'src/a.ts:', 'src/a.ts。', "src/a.ts's", 'src/a.ts”)']) {
+    assert.deepEqual(ledger.reconcile([file], [query]), [file], query);
+  }
+});
+
+test('a mistyped mention finds its file again once it is put right, and of two namesakes the latest', () => {
+  const ledger = createFileLedger();
+  const namesake = searchHitToFileItem({ pe_id: 'q', relative_path: 'src/a.ts', name: 'a.ts' });
+  ledger.reconcile([file], mentioning);
+  assert.deepEqual(ledger.reconcile([file], ['src/a.tsx']), []);
+  assert.deepEqual(ledger.reconcile([], mentioning), [file]);
+  ledger.reconcile([file], silent);
+  ledger.reconcile([namesake], mentioning);
+  ledger.reconcile([namesake], silent);
+  assert.deepEqual(ledger.reconcile([], mentioning), [namesake]);
 });

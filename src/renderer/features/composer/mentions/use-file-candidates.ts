@@ -4,7 +4,7 @@ import { toExplorerKey } from '../../../../common/explorer-keys.ts';
 import type { WorkspaceSearchHit } from '../../../../common/records/explorer.ts';
 import { useWorkspaceSearch } from '../../../state/explorer/search.ts';
 import { rankSearchHits, searchHitToFileItem } from '../../../state/explorer/search-hits.ts';
-import type { SelectedFile } from '../../../state/files/selected-file.ts';
+import { getSelectedFileKey, type SelectedFile } from '../../../state/files/selected-file.ts';
 import { useCurrentProjectId } from '../../../state/projects/current-project.ts';
 import { formatExplorerPathLabel, useProjectRecord } from '../../../state/projects/project-record.ts';
 import { FILE_MENTION_LIMIT, rankFileMentions, toFileMentionItem } from '../file-mention-ranking.ts';
@@ -12,17 +12,26 @@ import type { MentionToken } from '../mention-tokens.ts';
 
 /** The files that an open `@` may stand for: searched in the project's folders, else taken from the workspace. */
 export function useFileCandidates(token: MentionToken | undefined, workspace: string | undefined) {
-  const query = useDeferredValue(token?.query ?? '');
+  const wanted = token?.query ?? '';
+  const query = useDeferredValue(wanted);
   const project = useProjectFileMentionSearch(query, token !== undefined);
   const listed = useWorkspaceFiles(project.active || !token ? undefined : workspace, token?.start);
   const ranked = useMemo(() => rankFileMentions(listed.files, query), [listed.files, query]);
-  const { items, loading } = project.active ? project : { items: ranked, loading: listed.loading };
+  const found = project.active ? project : { ...listed, items: ranked };
+  // Typed in haste, the query is ahead of the list for a moment, and Enter would take what fits the former one.
+  const items = query === wanted ? found.items : rankFileMentions(found.items, wanted);
 
   function getSubtitle({ chatRef }: SelectedFile): string | undefined {
     if (chatRef?.kind !== 'project') return undefined;
     return formatExplorerPathLabel(chatRef.pe_id, chatRef.relative_path, project.peNames);
   }
-  return { items, loading: loading && items.length === 0, getSubtitle };
+  return {
+    items,
+    isSearching: found.loading || query !== wanted,
+    hasFailed: found.hasFailed,
+    getId: (file: SelectedFile) => getSelectedFileKey(file),
+    getSubtitle,
+  };
 }
 
 function useProjectFileMentionSearch(query: string, isOpen: boolean) {
@@ -38,25 +47,38 @@ function useProjectFileMentionSearch(query: string, isOpen: boolean) {
       .slice(0, FILE_MENTION_LIMIT)
       .map(searchHitToFileItem);
   }, [settledHits, view?.hits, query]);
-  return { active, items, peNames, loading: view?.query !== query || view.status === 'searching' };
+  return {
+    active,
+    items,
+    peNames,
+    loading: view?.query !== query || view.status === 'searching',
+    hasFailed: view?.status === 'error',
+  };
 }
 
-const NO_FILES: SelectedFile[] = [];
+const UNREAD: { files: SelectedFile[]; loading: boolean; hasFailed: boolean } = {
+  files: [],
+  loading: true,
+  hasFailed: false,
+};
 
 /** Read anew for each token, so that files which an agent has just made are there. */
 function useWorkspaceFiles(root: string | undefined, tokenStart: number | undefined) {
-  const [files, setFiles] = useState<SelectedFile[]>();
+  const [listed, setListed] = useState(UNREAD);
   useEffect(() => {
     if (root === undefined || tokenStart === undefined) return;
     let isCurrent = true;
-    void ipcBridge.fs.listWorkspaceFiles
-      .invoke({ root })
-      .catch((error: unknown) => console.warn('[SendBox] Failed to load workspace file mentions:', error))
-      .then((listed) => isCurrent && setFiles(listed?.map(toFileMentionItem) ?? NO_FILES));
+    ipcBridge.fs.listWorkspaceFiles.invoke({ root }).then(
+      (files) => isCurrent && setListed({ files: files.map(toFileMentionItem), loading: false, hasFailed: false }),
+      (error: unknown) => {
+        console.warn('[SendBox] Failed to load workspace file mentions:', error);
+        if (isCurrent) setListed({ files: [], loading: false, hasFailed: true });
+      },
+    );
     return () => {
       isCurrent = false;
-      setFiles(undefined);
+      setListed(UNREAD);
     };
   }, [root, tokenStart]);
-  return { files: files ?? NO_FILES, loading: files === undefined };
+  return listed;
 }

@@ -3,6 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { eventBus, isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { mergeSelectedFiles, type SelectedFile } from '../../../state/files/selected-file.ts';
+import type { SelectedSession } from '../drafts.ts';
+import { editText, type TextEdit } from '../edit-text.ts';
 import { FileMentionMenu, SessionMentionMenu } from '../mention-menus.tsx';
 import {
   findFileMentions,
@@ -22,45 +24,51 @@ import { useSessionMentionSearch } from '../session-mention-search.ts';
 import { createFileLedger, getMatchKeys } from './file-ledger.ts';
 import { HighlightLayer } from './HighlightLayer.tsx';
 import { useFileCandidates } from './use-file-candidates.ts';
-import { useTokenMenu } from './use-token-menu.ts';
-
-type Edit = { text: string; caret: number };
+import { useMenuChoice, useTokenMenu } from './use-token-menu.ts';
 
 interface Editor {
-  /** Absent while no menu may open. */
-  caret: number | undefined;
+  /** The token that a menu may open for: `parse` finds it at the caret, unless it stands for something attached. */
+  findOpenToken(parse: typeof parseFileMentionAt): MentionToken | undefined;
   menuId: string;
-  apply(edit: Edit): void;
+  apply(edit: TextEdit): void;
+  submit(): void;
 }
 
-/** The `@` and `@@` of one composer. `isSuspended` while something else has the menu's place or its keys. */
-export function useMentions(props: SendBoxProps, textRef: RefObject<HTMLTextAreaElement | null>, isSuspended: boolean) {
+/**
+ * The `@` and `@@` of one composer. `isSuspended` while something else has the menu's place or its keys. `submit` is for
+ * an Enter that waited for a menu in which there was nothing to choose.
+ */
+export function useMentions(
+  props: SendBoxProps,
+  textRef: RefObject<HTMLTextAreaElement | null>,
+  isSuspended: boolean,
+  submit: () => void,
+) {
   const { value } = props;
   const menuId = useId();
   const [caret, setCaret] = useState(value.length);
   const [isComposing, setComposing] = useState(false);
 
-  function apply(edit: Edit): void {
-    props.onChange(edit.text);
+  function apply(edit: TextEdit): void {
+    if (textRef.current) editText(textRef.current, edit, props.onChange);
     setCaret(edit.caret);
-    requestAnimationFrame(() => {
-      const area = textRef.current;
-      area?.focus();
-      // Unless the person has typed on meanwhile.
-      if (area?.value === edit.text) area.setSelectionRange(edit.caret, edit.caret);
-    });
   }
 
-  const editor = { caret: isSuspended || props.disabled ? undefined : caret, menuId, apply };
-  const sessions = useSessionMentions(props, editor, caret);
-  const files = useFileMentions(props, editor);
-  const open = [sessions, files].find(({ menu }) => menu);
   const ranges = getMentionHighlightRanges(
     findFileMentions(value),
     new Set(props.selectedWorkspaceItems.flatMap(getMatchKeys)),
     findSessionMentions(value),
     props.selectedSessions.flatMap(({ name }) => name ?? []),
   );
+  function findOpenToken(parse: typeof parseFileMentionAt): MentionToken | undefined {
+    const token = isSuspended || props.disabled ? undefined : parse(value, caret);
+    return ranges.some(({ start }) => start === token?.start) ? undefined : token;
+  }
+
+  const editor = { findOpenToken, menuId, apply, submit };
+  const sessions = useSessionMentions(props, editor, caret);
+  const files = useFileMentions(props, editor);
+  const open = [sessions, files].find(({ menu }) => menu);
   const followCaret = (event: SyntheticEvent<HTMLTextAreaElement>) => setCaret(event.currentTarget.selectionStart);
 
   return {
@@ -79,7 +87,7 @@ export function useMentions(props: SendBoxProps, textRef: RefObject<HTMLTextArea
   };
 }
 
-function useFileMentions(props: SendBoxProps, { caret, menuId, apply }: Editor) {
+function useFileMentions(props: SendBoxProps, { findOpenToken, menuId, apply, submit }: Editor) {
   const {
     conversationId,
     value,
@@ -90,17 +98,17 @@ function useFileMentions(props: SendBoxProps, { caret, menuId, apply }: Editor) 
   const { workspace, type = 'acp' } = useConversationContext() ?? {};
   const ledger = useMemo(() => createFileLedger(), []);
   const ownAppends = useMemo(() => new WeakSet<object>(), []);
-  const { openToken, over, dismiss } = useTokenMenu(
-    workspace && caret !== undefined ? parseFileMentionAt(value, caret) : undefined,
-  );
-  const { items, ...candidates } = useFileCandidates(openToken, workspace);
+  const tokenMenu = useTokenMenu(workspace ? findOpenToken(parseFileMentionAt) : undefined);
+  const { openToken, dismiss } = tokenMenu;
+  const candidates = useFileCandidates(openToken, workspace);
 
   useEventBusListener(`${type}.selected.file.append`, (appended, target) => {
     if (isForConversation(target, conversationId) && !ownAppends.has(appended)) ledger.noteAttached(appended);
   });
 
   useEffect(() => {
-    const next = ledger.reconcile(selected, new Set(findFileMentions(value).map(({ query }) => query)));
+    const queries = findFileMentions(value).map(({ query }) => query);
+    const next = ledger.reconcile(selected, queries);
     if (next !== selected) setSelected(next);
   }, [ledger, value, selected, setSelected]);
 
@@ -116,37 +124,51 @@ function useFileMentions(props: SendBoxProps, { caret, menuId, apply }: Editor) 
     eventBus.emit(`${type}.selected.file.append`, appended, conversationId);
   }
 
-  const { onKeyDown, menuProps } = over(items, choose);
+  const { onKeyDown, menuProps } = useMenuChoice(tokenMenu, candidates, { choose, submit });
+  const emptyKey = openToken?.query ? 'conversation.workspace.search.empty' : 'messages.atFile.hint';
   const menu = openToken && (
     <FileMentionMenu
       {...menuProps}
-      {...candidates}
       id={menuId}
+      loading={candidates.isSearching && candidates.items.length === 0}
+      getSubtitle={candidates.getSubtitle}
       label={t('messages.atFile.menuLabel')}
       loadingText={t('messages.atFile.loading')}
-      emptyText={t(openToken.query ? 'conversation.workspace.search.empty' : 'messages.atFile.hint')}
+      emptyText={t(candidates.hasFailed ? 'conversation.skill_generator.load_error' : emptyKey)}
     />
   );
   return { menu, onKeyDown, activeIndex: menuProps.activeIndex };
 }
 
-function useSessionMentions(props: SendBoxProps, { caret, menuId, apply }: Editor, insertionPoint: number) {
+function useSessionMentions(
+  props: SendBoxProps,
+  { findOpenToken, menuId, apply, submit }: Editor,
+  insertionPoint: number,
+) {
   const { conversationId, value, selectedSessions: selected, onSelectedSessionsChange: setSelected } = props;
   const { t } = useTranslation();
   const isOffered = props.crossSessionEnabled && !props.isTeamConversation;
-  const { openToken, over, dismiss } = useTokenMenu(
-    isOffered && caret !== undefined ? parseSessionMentionAt(value, caret) : undefined,
-  );
+  const tokenMenu = useTokenMenu(isOffered ? findOpenToken(parseSessionMentionAt) : undefined);
+  const { openToken, dismiss } = tokenMenu;
   const query = openToken?.query ?? '';
-  const { items, loading, loadMore } = useSessionMentionSearch({ query, conversationId, enabled: Boolean(openToken) });
+  const search = useSessionMentionSearch({ query, conversationId, enabled: Boolean(openToken) });
 
+  /** Every conversation that was mentioned, the latest last: a token that is whole again finds its own here. */
+  const remembered = useMemo(() => new Map<string, SelectedSession & { name: string }>(), []);
   useEffect(() => {
-    const names = new Map(selected.flatMap(({ id, name }) => (name === undefined ? [] : [[id, name] as const])));
-    const kept = pruneSessionMentions(value, selected, names);
-    if (kept.length < selected.length) setSelected(kept);
-  }, [value, selected, setSelected]);
+    for (const { id, name } of selected) {
+      if (name === undefined) continue;
+      remembered.delete(id);
+      remembered.set(id, { id, name });
+    }
+    const unselected = [...remembered.values()].filter(({ id }) => !selected.some((session) => session.id === id));
+    const names = new Map([...remembered.values()].map(({ id, name }) => [id, name]));
+    const next = pruneSessionMentions(value, [...selected, ...unselected.toReversed()], names);
+    if (next.length !== selected.length || next.some((session, index) => session !== selected[index]))
+      setSelected(next);
+  }, [remembered, value, selected, setSelected]);
 
-  function mention({ id, name }: { id: string; name: string }, edit: Edit): void {
+  function mention({ id, name }: { id: string; name: string }, edit: TextEdit): void {
     dismiss(findSessionMentions(edit.text).findLast(({ end }) => end <= edit.caret));
     apply(edit);
     setSelected([...selected.filter((session) => session.id !== id), { id, name }]);
@@ -157,18 +179,25 @@ function useSessionMentions(props: SendBoxProps, { caret, menuId, apply }: Edito
     mention(session, insertTokenAtCaret(value, insertionPoint, formatSessionMention(session.name)));
   });
 
-  const { onKeyDown, menuProps } = over(items, (session, { start, end }) =>
-    mention(session, replaceMentionToken(value, start, end, formatSessionMention(session.name))),
+  const { onKeyDown, menuProps } = useMenuChoice(
+    tokenMenu,
+    { ...search, isSearching: search.loading, getId: ({ id }) => id },
+    {
+      choose: (session, { start, end }) =>
+        mention(session, replaceMentionToken(value, start, end, formatSessionMention(session.name))),
+      submit,
+    },
   );
+  const emptyKey = query ? 'messages.atSession.empty' : 'messages.atSession.hint';
   const menu = openToken && (
     <SessionMentionMenu
       {...menuProps}
       id={menuId}
       label={t('messages.atSession.menuLabel')}
-      loading={loading}
+      loading={search.loading}
       loadingText={t('messages.atFile.loading')}
-      emptyText={t(query ? 'messages.atSession.empty' : 'messages.atSession.hint')}
-      onReachEnd={loadMore}
+      emptyText={t(search.hasFailed ? 'common.failed' : emptyKey)}
+      onReachEnd={search.loadMore}
     />
   );
   return { menu, onKeyDown, activeIndex: menuProps.activeIndex, isOffered };

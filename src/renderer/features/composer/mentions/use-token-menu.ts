@@ -1,38 +1,73 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
 import { getMentionMenuAction, type MentionToken } from '../mention-tokens.ts';
+
+export interface Candidates<Item> {
+  items: readonly Item[];
+  isSearching: boolean;
+  /** The search came to nothing, so nobody knows what there is. */
+  hasFailed: boolean;
+  getId(item: Item): string;
+}
 
 /** The menu of the token at the caret. Dismissed, it stays closed until the token changes. */
 export function useTokenMenu(token: MentionToken | undefined) {
   const key = token && keyOf(token);
   const [dismissedKey, setDismissedKey] = useState<string>();
-  const [active, setActive] = useState({ key, index: 0 });
-  if (active.key !== key) setActive({ key, index: 0 });
-  const openToken = key === dismissedKey ? undefined : token;
+  return {
+    openToken: key === dismissedKey ? undefined : token,
+    dismiss: (dismissed: MentionToken | undefined) => setDismissedKey(dismissed && keyOf(dismissed)),
+  };
+}
 
-  /** What the menu's view and the text's key handler need, once the items are known. */
-  function over<Item>(items: readonly Item[], choose: (item: Item, token: MentionToken) => void) {
-    const activeIndex = Math.max(0, Math.min(active.index, items.length - 1));
-    const onHoverItem = (index: number) => index === active.index || setActive({ key, index });
-    const onSelectItem = (item: Item | undefined) => openToken && item !== undefined && choose(item, openToken);
+/** What the menu's view and the text's key handler need, once there are candidates for the open token. */
+export function useMenuChoice<Item>(
+  { openToken, dismiss }: ReturnType<typeof useTokenMenu>,
+  { items, isSearching, hasFailed, getId }: Candidates<Item>,
+  { choose, submit }: { choose(item: Item, token: MentionToken): void; submit(): void },
+) {
+  const key = openToken && keyOf(openToken);
+  /** By its name: a place in the list may be another item's by the time that Enter is pressed. */
+  const [active, setActive] = useState<{ key?: string; id?: string }>({ key });
+  const [heldKey, setHeldKey] = useState<string>();
+  if (active.key !== key) setActive({ key });
+  if (heldKey !== undefined && heldKey !== key) setHeldKey(undefined);
 
-    /** True when the menu took the key. */
-    function onKeyDown(event: KeyboardEvent): boolean {
-      const action = openToken && !event.shiftKey ? getMentionMenuAction(event.key, items.length > 0) : undefined;
-      if (!action) return false;
-      event.preventDefault();
-      if (action === 'dismiss') setDismissedKey(key);
-      else if (action === 'accept') onSelectItem(items[activeIndex]);
-      else onHoverItem((activeIndex + (action === 'down' ? 1 : items.length - 1)) % items.length);
-      return true;
-    }
-    return { onKeyDown, menuProps: { items, activeIndex, onHoverItem, onSelectItem } };
+  const activeIndex = Math.max(
+    0,
+    items.findIndex((item) => getId(item) === active.id),
+  );
+  const onHoverItem = (index: number) => {
+    const item = items[index];
+    if (item !== undefined && getId(item) !== active.id) setActive({ key, id: getId(item) });
+  };
+  const onSelectItem = (item: Item | undefined) => openToken && item !== undefined && choose(item, openToken);
+
+  const answerHeldEnter = useEffectEvent(() => {
+    setHeldKey(undefined);
+    if (items.length > 0) onSelectItem(items[activeIndex]);
+    // After a failure the message waits: it may name something that it would leave without.
+    else if (!hasFailed) submit();
+  });
+  const isAnswered = heldKey !== undefined && heldKey === key && !isSearching;
+  useEffect(() => {
+    if (isAnswered) answerHeldEnter();
+  }, [isAnswered]);
+
+  /** True when the menu took the key. */
+  function onKeyDown(event: KeyboardEvent): boolean {
+    if (!openToken || event.shiftKey) return false;
+    const isHeld = event.key === 'Enter' && items.length === 0 && isSearching;
+    const action = getMentionMenuAction(event.key, items.length > 0);
+    if (!action && !isHeld) return false;
+    event.preventDefault();
+    if (isHeld) setHeldKey(key);
+    else if (action === 'dismiss') dismiss(openToken);
+    else if (action === 'accept') onSelectItem(items[activeIndex]);
+    else onHoverItem((activeIndex + (action === 'down' ? 1 : items.length - 1)) % items.length);
+    return true;
   }
 
-  return {
-    openToken,
-    over,
-    dismiss: (inserted: MentionToken | undefined) => setDismissedKey(inserted && keyOf(inserted)),
-  };
+  return { onKeyDown, menuProps: { items, activeIndex, onHoverItem, onSelectItem } };
 }
 
 function keyOf({ start, rawQuery }: MentionToken): string {

@@ -1,5 +1,4 @@
 import { ListPlus, Zap } from 'lucide-react';
-import type { MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isMacPlatform } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -7,27 +6,19 @@ import { SendButton } from '../ComposerPanel.tsx';
 import type { SendBoxProps } from '../send-box-props.ts';
 import type { Submission } from './use-submit.ts';
 
-/** A click leaves the focus in the text, ready for the next message. */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
-
 export function ActionButtons({ props, submission }: { props: SendBoxProps; submission: Submission }) {
   const { t } = useTranslation();
   const { isReady, isSubmitting, isSideQuestion } = submission;
-  const showsStop = props.loading && !isSubmitting && !(props.allowSendWhileLoading && isReady);
   const isHeldBack = props.sendDisabled && !isSideQuestion && !isSubmitting;
+  // An agent that takes nothing now can at least be stopped, whatever stands in the text.
+  const showsStop = props.loading && !isSubmitting && (isHeldBack || !(props.allowSendWhileLoading && isReady));
   const sendHint = `${t('conversation.commandQueue.sendNow')} · ${t('conversation.commandQueue.enterShortcut')}`;
   const queueLabel = t('conversation.commandQueue.addToQueue');
 
   return (
     <>
       {props.onInterruptSend && (
-        <IconButton
-          icon={Zap}
-          label={t('team.interruptAndSend')}
-          disabled={!isReady}
-          onMouseDown={keepFocus}
-          onClick={submission.interrupt}
-        />
+        <IconButton icon={Zap} label={t('team.interruptAndSend')} disabled={!isReady} onClick={submission.interrupt} />
       )}
       {props.onAddToDraft && (
         <IconButton
@@ -36,18 +27,21 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           label={queueLabel}
           tooltip={`${queueLabel} · ${isMacPlatform() ? '⌘' : 'Ctrl'} + Enter`}
           disabled={!isReady || !props.value.trim()}
-          onMouseDown={keepFocus}
           onClick={submission.addToDraft}
         />
       )}
       {showsStop ? (
-        <SendButton isStop label={t('conversation.terminal.stop')} onMouseDown={keepFocus} onClick={props.onStop} />
+        <SendButton
+          isStop
+          label={t('conversation.terminal.stop')}
+          tooltip={isHeldBack && isReady ? props.sendDisabledTooltip : undefined}
+          onClick={props.onStop}
+        />
       ) : (
         <SendButton
-          label={(isHeldBack && props.sendDisabledTooltip) || sendHint}
+          label={sendHint}
           isBusy={isSubmitting}
           disabled={isHeldBack || !(isReady || isSubmitting)}
-          onMouseDown={keepFocus}
           onClick={submission.submit}
         />
       )}

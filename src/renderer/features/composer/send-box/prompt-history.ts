@@ -1,35 +1,24 @@
 /** The person is leafing through earlier prompts. */
-export interface Recall {
+export interface Recall<Prompt> {
   /** Newest first. */
-  prompts: readonly string[];
+  prompts: readonly Prompt[];
   index: number;
   /** What the composer held before. */
-  savedText: string;
+  saved: Prompt;
 }
 
-interface Situation {
-  recall?: Recall;
-  text: string;
-  caret: number;
-  listPrompts(): readonly string[];
-}
-
-/** What a key does to the recall and the text; nothing when it keeps its usual meaning. */
-export function stepPromptHistory(
+/** What the composer holds after a key, and whether that is an earlier prompt; nothing when the key means something else. */
+export function stepPromptHistory<Prompt>(
   key: string,
-  { recall, text, caret, listPrompts }: Situation,
-): { recall?: Recall; text: string } | undefined {
-  if (!recall) {
-    if (key !== 'ArrowUp' || text.slice(0, caret).includes('\n')) return undefined;
-    const prompts = listPrompts();
-    return prompts.length > 0 ? show({ prompts, index: 0, savedText: text }) : undefined;
-  }
-  if (key === 'ArrowUp') return show({ ...recall, index: Math.min(recall.index + 1, recall.prompts.length - 1) });
-  if (key === 'ArrowDown') return show({ ...recall, index: recall.index - 1 });
-  return key === 'Escape' ? { text: recall.savedText } : undefined;
+  recall: Recall<Prompt>,
+): { recall?: Recall<Prompt>; shown: Prompt } | undefined {
+  const { prompts, index, saved } = recall;
+  if (key === 'ArrowUp') return show({ ...recall, index: Math.min(index + 1, prompts.length - 1) });
+  if (key === 'ArrowDown') return show({ ...recall, index: index - 1 });
+  return key === 'Escape' ? { shown: saved } : undefined;
 }
 
-function show(recall: Recall) {
-  const text = recall.prompts[recall.index];
-  return text === undefined ? { text: recall.savedText } : { recall, text };
+function show<Prompt>(recall: Recall<Prompt>) {
+  const shown = recall.prompts[recall.index];
+  return shown === undefined ? { shown: recall.saved } : { recall, shown };
 }

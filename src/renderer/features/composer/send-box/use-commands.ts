@@ -1,14 +1,20 @@
+import type { RefObject } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { copyText } from '../../../base/platform/clipboard.ts';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
 import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
+import { editText } from '../edit-text.ts';
 import { getLastAssistantReplyText } from '../message-texts.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 import { buildSkillSlashCommands, combineSlashCommands, makeBuiltinCommand } from '../slash-commands.ts';
 
 /** The slash commands of a conversation, and what the built-in ones do. */
-export function useCommands(props: SendBoxProps, openExport: () => void) {
+export function useCommands(
+  props: SendBoxProps,
+  textRef: RefObject<HTMLTextAreaElement | null>,
+  openExport: () => void,
+) {
   const { enableBtw, loading = false, loadedSkills = [], slash_commands = [], onSlashBuiltinCommand, onChange } = props;
   const { t } = useTranslation();
   const getMessages = useMessageSnapshotGetter();
@@ -46,5 +52,10 @@ export function useCommands(props: SendBoxProps, openExport: () => void) {
     onChange('');
   }
 
-  return { commands, onExecuteBuiltin, onSelectTemplate: (name: string) => onChange(`/${name} `) };
+  function onSelectTemplate(name: string): void {
+    const text = `/${name} `;
+    if (textRef.current) editText(textRef.current, { text, caret: text.length }, onChange);
+  }
+
+  return { commands, onExecuteBuiltin, onSelectTemplate };
 }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
@@ -6,10 +6,13 @@ import type { SendBoxProps } from '../send-box-props.ts';
 const TAP_WINDOW_MS = 1500;
 
 /** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard. */
-export function useComposerFocus(props: SendBoxProps, isMobile: boolean) {
+export function useComposerFocus(
+  props: SendBoxProps,
+  textRef: RefObject<HTMLTextAreaElement | null>,
+  isMobile: boolean,
+) {
   const { conversationId, disabled, active = true, onFocused } = props;
   const isDisabled = disabled || !active;
-  const textRef = useRef<HTMLTextAreaElement>(null);
   const tappedAt = useRef(0);
   const handledCount = useRef(0);
   const [requestCount, setRequestCount] = useState(0);
@@ -23,7 +26,7 @@ export function useComposerFocus(props: SendBoxProps, isMobile: boolean) {
     handledCount.current = requestCount;
     textRef.current.focus({ preventScroll: true });
     moveCaretToEnd(textRef.current);
-  }, [requestCount, isMobile, isDisabled]);
+  }, [textRef, requestCount, isMobile, isDisabled]);
 
   useEffect(() => {
     if (isMobile) blurActiveElement();
@@ -46,10 +49,10 @@ export function useComposerFocus(props: SendBoxProps, isMobile: boolean) {
       if (isMobile && (Date.now() - tappedAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
     },
   };
-  return { textRef, textProps, focusAtEnd };
+  return { textProps, focusAtEnd };
 }
 
-export function moveCaretToEnd(area: HTMLTextAreaElement): void {
+function moveCaretToEnd(area: HTMLTextAreaElement): void {
   area.setSelectionRange(area.value.length, area.value.length);
   area.scrollTop = area.scrollHeight;
 }

@@ -1,31 +1,57 @@
 import { type KeyboardEvent, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
-import { listUserPrompts } from '../message-texts.ts';
+import { editText } from '../edit-text.ts';
+import { listUserPrompts, type Prompt } from '../message-texts.ts';
+import type { SendBoxProps } from '../send-box-props.ts';
 import { type Recall, stepPromptHistory } from './prompt-history.ts';
-import { moveCaretToEnd } from './use-composer-focus.ts';
 
-export function usePromptHistory(text: string, setText: (text: string) => void) {
+/** The arrow keys bring back earlier prompts, with the files and conversations that went along. */
+export function usePromptHistory(props: SendBoxProps) {
   // Read at the key press: a subscription would draw the composer again for every streamed piece.
   const getMessages = useMessageSnapshotGetter();
-  const [recall, setRecall] = useState<Recall>();
+  const [recall, setRecall] = useState<Recall<Prompt>>();
   // Any other text, typed or cleared by a send, ends the recall.
-  if (recall && recall.prompts[recall.index] !== text) setRecall(undefined);
+  if (recall && recall.prompts[recall.index]?.text !== props.value) setRecall(undefined);
+
+  function step(key: string, from: Recall<Prompt>, area: HTMLTextAreaElement): boolean {
+    const next = stepPromptHistory(key, from);
+    if (!next) return false;
+    const { text, files, sessions } = next.shown;
+    setRecall(next.recall);
+    editText(area, { text, caret: text.length }, props.onChange);
+    props.onSelectedWorkspaceItemsChange(mergeSelectedFiles(from.saved.files, files));
+    props.onSelectedSessionsChange(sessions);
+    area.scrollTop = area.scrollHeight;
+    return true;
+  }
+
+  function begin(area: HTMLTextAreaElement): boolean {
+    const saved = { text: area.value, files: props.selectedWorkspaceItems, sessions: props.selectedSessions };
+    const prompts = listUserPrompts(getMessages());
+    return prompts.length > 0 && step('ArrowUp', { prompts, index: -1, saved }, area);
+  }
 
   /** True when the history took the key. */
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
+    const { key, currentTarget: area } = event;
     if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
-    const area = event.currentTarget;
-    const listPrompts = () => listUserPrompts(getMessages());
-    const next = stepPromptHistory(event.key, { recall, text, caret: area.selectionStart, listPrompts });
-    if (!next) return false;
-    event.preventDefault();
-    flushSync(() => {
-      setText(next.text);
-      setRecall(next.recall);
+    if (!recall && key === 'ArrowUp' && area.selectionEnd > 0) {
+      beginUnlessCaretMoves(area);
+      return false;
+    }
+    const isTaken = recall ? step(key, recall, area) : key === 'ArrowUp' && begin(area);
+    if (isTaken) event.preventDefault();
+    return isTaken;
+  }
+
+  /** Where a line ends is known only to the browser. Above the first one, some leave the caret where it is. */
+  function beginUnlessCaretMoves(area: HTMLTextAreaElement): void {
+    const { value, selectionStart, selectionEnd } = area;
+    setTimeout(() => {
+      const hasStayed = area.selectionStart === selectionStart && area.selectionEnd === selectionEnd;
+      if (hasStayed && area.value === value && document.activeElement === area) begin(area);
     });
-    moveCaretToEnd(area);
-    return true;
   }
 
   return { isRecalling: recall !== undefined, onKeyDown };

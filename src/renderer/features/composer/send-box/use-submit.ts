@@ -74,6 +74,7 @@ export function useSubmit(props: SendBoxProps) {
   const question = props.enableBtw ? parseSideQuestion(value) : undefined;
 
   function submit(): void {
+    if (isUploading) toast.info(t('common.fileAttach.uploading'));
     if (!isReady) return;
     if (question !== undefined) askOnTheSide(question);
     else if (props.loading && !props.allowSendWhileLoading) toast.warning(t('messages.conversationInProgress'));

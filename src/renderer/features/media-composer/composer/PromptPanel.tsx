@@ -1,5 +1,5 @@
 import { AtSign, Images, Plus, Settings, Upload, WandSparkles } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
@@ -8,6 +8,7 @@ import { Button, toast } from '../../../base/kit/index.ts';
 import { MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
+import { TextFocusContext, useTextFocus } from '../../../base/menus/text-focus.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -34,7 +35,16 @@ interface Props {
   onGenerate(request: MediaRequest): Promise<unknown>;
 }
 
-export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
+export function PromptPanel(props: Props) {
+  const text = useRef<HTMLTextAreaElement>(null);
+  return (
+    <TextFocusContext value={useTextFocus(text)}>
+      <Panel text={text} {...props} />
+    </TextFocusContext>
+  );
+}
+
+function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<HTMLTextAreaElement | null> }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { commercial } = useAuth();
@@ -43,8 +53,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const { data, error } = useMediaProfiles();
   const [work, setWork] = useState<'generating' | 'optimizing'>();
   const [isLibraryOpen, setLibraryOpen] = useState(false);
-  const isUploading = useIsUploading('sendbox');
-  const text = useRef<HTMLTextAreaElement>(null);
+  const isUploading = useIsUploading('sendbox', null);
   const [mentionIndex, setMentionIndex] = useState<number>();
 
   const profiles = data?.filter((each) => each.kind === kind && each.enabled && each.hasKey) ?? [];
@@ -66,6 +75,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const configure = () => navigate(mediaSettingsPath(kind));
 
   async function generate(): Promise<void> {
+    if (isUploading) toast.info(t('common.fileAttach.uploading'));
     if (!canGenerate || work) return;
     setWork('generating');
     try {
@@ -101,7 +111,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
           isReadOnly={work === 'generating'}
           onSubmit={generate}
         />
-        <UploadProgressList source="sendbox" />
+        <UploadProgressList source="sendbox" conversationId={null} />
         <div className={styles.row}>
           <Popup
             label={t('settings.media.references')}

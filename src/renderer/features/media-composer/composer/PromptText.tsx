@@ -1,11 +1,11 @@
 import { FileAudio, FileVideo, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useId } from 'react';
-import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import type { MediaKind } from '../../../../common/records/media.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { ComposerMenuOption, ComposerMenuPanel } from '../../composer/ComposerMenuPanel.tsx';
 import { ComposerTextArea } from '../../composer/ComposerPanel.tsx';
+import { editText } from '../../composer/edit-text.ts';
 import styles from './composer.module.css';
 import { changeMediaDraft, useMediaDraft } from './draft.ts';
 import { getReferenceKind, nameReferences, toFileAddress } from './references.ts';
@@ -30,12 +30,13 @@ export function PromptText({ ref: text, kind, draftKey, activeIndex, setActiveIn
   const mentions = [...names];
 
   function mention(name: string): void {
-    const caret = text.current?.selectionEnd ?? prompt.length;
+    if (!text.current) return;
+    const caret = text.current.selectionEnd;
     const head = `${prompt.slice(0, caret).replace(/@$/, '')}@${name} `;
+    editText(text.current, { text: head + prompt.slice(caret), caret: head.length }, (next) =>
+      changeMediaDraft(draftKey, { prompt: next }),
+    );
     setActiveIndex(undefined);
-    flushSync(() => changeMediaDraft(draftKey, { prompt: head + prompt.slice(caret) }));
-    text.current?.focus();
-    text.current?.setSelectionRange(head.length, head.length);
   }
 
   function handleKey(event: KeyboardEvent): void {

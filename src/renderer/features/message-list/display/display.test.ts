@@ -65,8 +65,8 @@ for (const [name, rows, expected] of CASES) {
 
 test('flags tell the finished turn from the running one', () => {
   const rows = [
-    question('q1'),
-    toolCall('x'),
+    question('q1', { isTurnless: true }),
+    toolCall('x', { isTurnless: true }),
     reply('a', 'A', { backend_turn_id: '1' }),
     reply('b', 'B'),
     question('q2'),
@@ -85,6 +85,7 @@ test('flags tell the finished turn from the running one', () => {
   assert.deepEqual(flagged('running', rows.slice(0, -1)), []);
   assert.deepEqual(flagged('hasResult'), ['x']);
   assert.deepEqual(flagged('hasForkAnchor'), ['a', 'b', 'q2']);
+  assert.deepEqual(flagged('hasForkAnchor', [question('streamed'), reply('too')]), ['streamed', 'too']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')]), ['b']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')], false), ['b', 'c']);
   assert.deepEqual(flagged('isLastMessage', rows, false), ['q2']);

@@ -51,11 +51,11 @@ function numberTurns(rows: Rows) {
   let turn = 0;
   let turnId: string | undefined;
   let hasForkAnchor = false;
-  for (const { id, position, backend_turn_id } of rows) {
+  for (const { id, position, backend_turn_id, isTurnless } of rows) {
     if (position === 'right') turnId = undefined;
     if (position === 'right' || (backend_turn_id && turnId && backend_turn_id !== turnId)) turn += 1;
     turnId = backend_turn_id ?? turnId;
-    hasForkAnchor ||= Boolean(backend_turn_id);
+    hasForkAnchor ||= !isTurnless;
     places.set(id, { turn, hasForkAnchor });
   }
   return places;

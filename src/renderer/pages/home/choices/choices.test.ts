@@ -37,6 +37,10 @@ test("a choice by hand wins over the assistant's default, and that over the agen
   assert.equal(summarize(OFFERS, { mcpIds: [] }, {}), 'one/small undefined edit medium []');
   assert.equal(summarize(OFFERS, defaults, {}), 'two/large large yolo high [files]');
   assert.equal(summarize(OFFERS, defaults, hand), 'two/small small ask low []');
+  // Two providers offer this one, and the person pays the one that was chosen last.
+  const lastUsed = { modelId: 'small', providerId: 'two', mcpIds: [] };
+  assert.match(summarize(OFFERS, lastUsed, {}), /^two\/small /);
+  assert.match(summarize(OFFERS, { ...lastUsed, providerId: 'gone' }, {}), /^one\/small /);
 });
 
 test('what is not on offer is not chosen, unless the agent has not yet said what it offers', () => {

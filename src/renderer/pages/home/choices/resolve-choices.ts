@@ -13,6 +13,8 @@ import type { ProviderModel } from '../../../state/models/model-providers.ts';
 
 export interface ResolvedAssistantDefaults {
   modelId?: string;
+  /** Whose model it is. A fixed one names none. */
+  providerId?: string;
   permissionMode?: string;
   thoughtLevel?: string;
   mcpIds: string[];
@@ -41,6 +43,7 @@ export function resolveAssistantDefaults(
   const { defaults, preferences } = detail;
   return {
     modelId: pick(defaults.model, preferences.last_model_id) || undefined,
+    providerId: defaults.model.mode === 'fixed' ? undefined : preferences.last_provider_id,
     permissionMode: pick(defaults.permission, preferences.last_permission_value) || undefined,
     thoughtLevel: pick(defaults.thought_level, preferences.last_thought_level_value) || undefined,
     mcpIds: pick(defaults.mcps, preferences.last_mcp_ids) ?? [],
@@ -50,7 +53,7 @@ export function resolveAssistantDefaults(
 export function resolveChoices(offers: Offers, defaults: ResolvedAssistantDefaults, hand: HandChoices) {
   const modelIds = offers.modelInfo?.available_models.map(({ id }) => id);
   return {
-    providerModel: resolveProviderModel(offers.providers, hand.providerModel, defaults.modelId),
+    providerModel: resolveProviderModel(offers.providers, hand.providerModel, defaults),
     /** Absent, the agent takes its own default. */
     agentModel: [hand.agentModel, defaults.modelId].find((id) => id && (modelIds?.includes(id) ?? true)),
     mode: resolveMode(offers.modes, hand.mode, defaults.permissionMode),
@@ -64,11 +67,16 @@ function pick<Value>(choice: AssistantDefault<Value> | undefined, lastUsed: Valu
   return choice?.mode === 'fixed' ? choice.value : lastUsed;
 }
 
-function resolveProviderModel(providers: readonly ModelProvider[], chosen?: ModelChoice, defaultModel?: string) {
+function resolveProviderModel(
+  providers: readonly ModelProvider[],
+  chosen: ModelChoice | undefined,
+  { modelId, providerId }: Pick<ResolvedAssistantDefaults, 'modelId' | 'providerId'>,
+) {
   const all = providers.flatMap((provider) => getPrimaryModels(provider).map((model) => ({ provider, model })));
   const found =
     all.find(({ provider, model }) => provider.id === chosen?.id && model === chosen.use_model) ??
-    all.find(({ model }) => model === defaultModel) ??
+    all.find(({ provider, model }) => provider.id === providerId && model === modelId) ??
+    all.find(({ model }) => model === modelId) ??
     all[0];
   return found && ({ ...found.provider, use_model: found.model } satisfies ProviderModel);
 }

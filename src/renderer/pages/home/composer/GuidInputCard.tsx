@@ -1,5 +1,7 @@
 import { clsx } from 'clsx';
+import type { RefObject } from 'react';
 import { useTranslation } from 'react-i18next';
+import { toast } from '../../../base/kit/index.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { AgentModeSelector } from '../../../features/agent-options/AgentModeSelector.tsx';
@@ -23,6 +25,7 @@ import { GuidText } from './GuidText.tsx';
 import { GuidWorkspacePicker } from './GuidWorkspacePicker.tsx';
 
 interface GuidInputCardProps {
+  text: RefObject<HTMLTextAreaElement | null>;
   choices: GuidChoices;
   focusRequestKey: number;
   /** Absent while there is no assistant to talk to. */
@@ -33,26 +36,28 @@ const fileSelector = createFileSelector((paths) => attachFiles(paths.map(makeLoc
 
 const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ path }) => makeUploadFileRef(path)));
 
-export function GuidInputCard({ choices, focusRequestKey, onSend }: GuidInputCardProps) {
+export function GuidInputCard({ text, choices, focusRequestKey, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const intakeProps = useFileIntake(undefined, attachUploads);
   const isSending = useStore(isSendingStore);
   // The message would leave without the files that are still on their way.
-  const send = useIsUploading('sendbox') || choices.managedRefusal ? undefined : onSend;
+  const isUploading = useIsUploading('sendbox', null);
+  const send = isUploading || choices.managedRefusal ? undefined : onSend;
 
   return (
     <div className={styles.card}>
       <ComposerPanel {...intakeProps}>
         <AttachedFiles />
         <GuidText
+          ref={text}
           choices={choices}
           focusRequestKey={focusRequestKey}
           isReadOnly={isSending}
           onBuiltinCommand={fileSelector.onSlashBuiltinCommand}
-          onSend={() => send?.()}
+          onSend={() => (isUploading ? toast.info(t('common.fileAttach.uploading')) : send?.())}
         />
-        <UploadProgressList source="sendbox" />
+        <UploadProgressList source="sendbox" conversationId={null} />
         <div className={styles.row}>
           <GuidAddMenu choices={choices} onPickFiles={fileSelector.openFileSelector} onUploaded={attachUploads} />
           {!isMobile && (

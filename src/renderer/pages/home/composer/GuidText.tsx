@@ -1,8 +1,9 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
+import { editText } from '../../../features/composer/edit-text.ts';
 import { SlashCommandMenu } from '../../../features/composer/SlashCommandMenu.tsx';
 import {
   makeBuiltinCommand,
@@ -16,6 +17,7 @@ import styles from './GuidInputCard.module.css';
 import { useTypewriterPlaceholder } from './use-typewriter-placeholder.ts';
 
 interface GuidTextProps {
+  ref: RefObject<HTMLTextAreaElement | null>;
   choices: GuidChoices;
   /** At each change the text takes the focus, with the caret at its end. */
   focusRequestKey: number;
@@ -24,12 +26,14 @@ interface GuidTextProps {
   onSend(): void;
 }
 
+const setInput = (input: string) => changeDraft({ input });
+
 /** The text and its commands. It is all that a key press draws anew. */
-export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinCommand, onSend }: GuidTextProps) {
+export function GuidText(props: GuidTextProps) {
+  const { ref: textArea, choices, focusRequestKey, isReadOnly, onBuiltinCommand, onSend } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const input = useStore(draftStore, (draft) => draft.input);
-  const textArea = useRef<HTMLTextAreaElement>(null);
   const placeholder = t('conversation.welcome.placeholder');
   const typed = useTypewriterPlaceholder(placeholder);
 
@@ -46,7 +50,10 @@ export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinComman
       changeDraft({ input: '' });
       onBuiltinCommand(name);
     },
-    onSelectTemplate: (name) => changeDraft({ input: `/${name} ` }),
+    onSelectTemplate(name) {
+      const text = `/${name} `;
+      if (textArea.current) editText(textArea.current, { text, caret: text.length }, setInput);
+    },
   });
 
   useLayoutEffect(() => {
@@ -55,7 +62,7 @@ export function GuidText({ choices, focusRequestKey, isReadOnly, onBuiltinComman
     if (!area || isMobile || focusRequestKey === 0) return;
     area.focus({ preventScroll: true });
     area.setSelectionRange(area.value.length, area.value.length);
-  }, [focusRequestKey, isMobile]);
+  }, [textArea, focusRequestKey, isMobile]);
 
   function handleKey(event: KeyboardEvent): void {
     if (slashMenu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey) return;

@@ -1,9 +1,10 @@
 import { Folder, FolderOpen, FolderX, X } from 'lucide-react';
-import { useState } from 'react';
+import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DropdownSearchSection, MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { type Closing, Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
+import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import {
@@ -21,6 +22,7 @@ const clear = () => changeDraft({ dir: '' });
 export function GuidWorkspacePicker() {
   const { t } = useTranslation();
   const dir = useStore(draftStore, (draft) => draft.dir);
+  const focusText = use(TextFocusContext);
   return (
     <>
       <Popup
@@ -43,7 +45,10 @@ export function GuidWorkspacePicker() {
           size="small"
           className={styles.round}
           label={t('guid.workspace.clearWorkspace')}
-          onClick={clear}
+          onClick={() => {
+            clear();
+            focusText?.();
+          }}
         />
       )}
     </>

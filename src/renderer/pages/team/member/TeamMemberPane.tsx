@@ -6,6 +6,7 @@ import { isLegacyConversationType } from '../../../../common/conversation-kind.t
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { TeamSlot } from '../../../../common/records/team.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
+import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -15,6 +16,7 @@ import { KestrixModelSelector } from '../../../features/agent-options/KestrixMod
 import { useAcpModelInfo } from '../../../features/agent-options/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../../features/agent-options/use-kestrix-model-selection.ts';
 import { RuntimeRestartButton } from '../../../features/chat/RuntimeRestartButton.tsx';
+import { useCallToComposer } from '../../../features/composer/call-to-composer.ts';
 import { conversationCacheKey } from '../../../state/conversations/conversation-cache.ts';
 import { CronJobManager } from '../../../state/schedules/CronJobManager.tsx';
 import { getCronJobIdFromExtra } from '../../../state/schedules/jobs.ts';
@@ -96,6 +98,7 @@ function MemberControls({
       fallback,
     }),
   );
+  const focusText = useCallToComposer(conversation_id);
   const isAcp = type !== 'kestrix' && !isLegacyConversationType(type);
   const pillWarmup = {
     status: runtimeStatus ?? (isWarming ? 'dormant' : availabilityToWarmupStatus(fallback)),
@@ -108,16 +111,18 @@ function MemberControls({
     <>
       <CronJobManager conversation_id={conversation_id} cron_job_id={getCronJobIdFromExtra(extra)} />
       {!isMobile && (
-        <div className={styles.model}>
-          {isAcp && (
-            <AcpModelSelector
-              conversation_id={conversation_id}
-              initialModelId={extra.current_model_id}
-              warmup={pillWarmup}
-            />
-          )}
-          {type === 'kestrix' && <TeamKestrixModelSwitch conversation={conversation} />}
-        </div>
+        <TextFocusContext value={focusText}>
+          <div className={styles.model}>
+            {isAcp && (
+              <AcpModelSelector
+                conversation_id={conversation_id}
+                initialModelId={extra.current_model_id}
+                warmup={pillWarmup}
+              />
+            )}
+            {type === 'kestrix' && <TeamKestrixModelSwitch conversation={conversation} />}
+          </div>
+        </TextFocusContext>
       )}
       {isAcp && isLeader(member) && (
         <RuntimeRestartButton
