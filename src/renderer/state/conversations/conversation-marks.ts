@@ -5,6 +5,7 @@ import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { readStoredTexts, setStoredText } from '../../base/platform/local-storage.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
+import { createEndedTurns, type EndedTurns } from './ended-turns.ts';
 import { RUNTIME_VIEW_LOG_TAG, writeHostLog } from './host-log.ts';
 import { GENERATING_STREAM_TYPES, getConfirmationIdFromStreamEvent, isTerminalStreamEvent } from './stream-frames.ts';
 
@@ -28,13 +29,15 @@ const marks = createStore<ConversationMarks>({
   manualUnreadConversationIds: new Set(readStoredTexts(MANUAL_UNREAD_STORAGE_KEY)),
 });
 const pendingConfirmationIds = new Map<string, string[]>();
-/** The conversations whose turn was seen ending, each with that turn's id when it had one. */
+/** The conversations whose last turn was seen ending, each with that turn's id when it had one. */
 const completedTurns = new Map<string, string | undefined>();
+const endedTurns = new Map<string, EndedTurns>();
 let activeConversationId: string | null = null;
 
 onSignOut(() => {
   for (const id of Object.values(marks.get()).flatMap((ids) => [...ids])) forgetMarks(id);
   completedTurns.clear();
+  endedTurns.clear();
 });
 
 export const conversationMarks: ReadableStore<ConversationMarks> = marks;
@@ -68,7 +71,9 @@ export function markRunningTurn(id: string, { turn_id, pending_confirmations }: 
 }
 
 export function markRuntimePendingConfirmations(id: string, count: number): void {
-  if (id && count > 0) markConfirmation(id, RUNTIME_PENDING_CONFIRMATION_ID);
+  if (!id) return;
+  if (count > 0) markConfirmation(id, RUNTIME_PENDING_CONFIRMATION_ID);
+  else unmarkConfirmation(id, RUNTIME_PENDING_CONFIRMATION_ID);
 }
 
 export function unmarkConfirmation(id: string, confirmationId: string): void {
@@ -111,22 +116,27 @@ export function forgetMarks(id: string): void {
   clearCompletionUnread(id);
   clearManualUnread(id);
   completedTurns.delete(id);
+  endedTurns.delete(id);
 }
 
+/** An answer may be so late that other turns have ended since the one that it names. */
 function isOver(id: string, turnId: string | null | undefined): boolean {
-  return completedTurns.has(id) && (!turnId || turnId === completedTurns.get(id));
+  return turnId ? endedTurns.get(id)?.has(turnId) === true : completedTurns.has(id);
 }
 
 /** After the end of a turn only a start, or a frame that names another turn, is news. */
 function isLate({ conversation_id, type, turn_id }: ResponseStreamEvent): boolean {
   if (type === 'start' || !completedTurns.has(conversation_id)) return false;
-  const completedId = completedTurns.get(conversation_id);
-  return !turn_id || !completedId || turn_id === completedId;
+  return !completedTurns.get(conversation_id) || isOver(conversation_id, turn_id);
 }
 
 function endTurn(id: string, turnId: string | undefined, isNews: boolean, source: string): void {
   if (isNews) setCompletionUnread(id);
   completedTurns.set(id, turnId);
+  endedTurns
+    .set(id, endedTurns.get(id) ?? createEndedTurns())
+    .get(id)
+    ?.add(turnId);
   setGenerating(id, false, source);
   setConfirmations(id, []);
 }

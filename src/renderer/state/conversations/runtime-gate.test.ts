@@ -4,6 +4,7 @@ import { setImmediate as nextTask } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { fromApiTurnCompleted } from '../../../common/api/turn-completed.ts';
 import type { ConversationRuntimeState } from '../../../common/records/conversation.ts';
+import { conversationMarks, markTurnCompleted } from './conversation-marks.ts';
 import { createRuntimeGate, followRuntime } from './runtime-gate.ts';
 import { applyTurnCompleted, getRuntimeView, hydrateRuntimeView } from './runtime-view.ts';
 
@@ -39,6 +40,7 @@ const CASES: [name: string, steps: Step[], expected: string][] = [
   ['an accepted send runs', [send, accept], 'running working'],
   ['the end of the turn opens the gate', [send, accept, complete('a')], 'idle open'],
   ['a late answer does not reopen a finished turn', [send, complete('a'), accept, read(RUNNING)], 'idle open'],
+  ['nor does one that is later still', [complete('a'), complete('b'), read(RUNNING)], 'idle open'],
   ['the end of another turn changes nothing', [read(RUNNING), complete('b')], 'running working'],
   ['a failed send opens the gate', [send, fail], 'idle open'],
   ['a send that fails in mid-turn leaves the agent working', [read(STEERABLE), send, fail], 'running working open'],
@@ -64,25 +66,65 @@ for (const [name, steps, expected] of CASES) {
   });
 }
 
-test('a gate that no event will open is opened by reading the backend again', async (t) => {
-  const { latest, measureReconnectMs } = pretendPageWithSockets(t);
-  let runtime: ConversationRuntimeState = RUNNING;
-  answerRequests(t, () => Response.json({ runtime }));
-  async function expectView(expected: string): Promise<void> {
-    for (let tries = 0; tries < 1000 && describeView('c') !== expected; tries += 1) await nextTask();
-    assert.equal(describeView('c'), expected);
+test('the view follows the backend', async (context) => {
+  const { latest, measureReconnectMs } = pretendPageWithSockets(context);
+  const receive = (name: string, data: object) => latest().receive({ name, data });
+  async function expectView(id: string, expected: string): Promise<void> {
+    for (let tries = 0; tries < 1000 && describeView(id) !== expected; tries += 1) await nextTask();
+    assert.equal(describeView(id), expected);
   }
-  t.after(followRuntime('c'));
-  latest().accept();
-  await expectView('running working');
 
-  runtime = IDLE;
-  measureReconnectMs();
-  latest().accept();
-  await expectView('idle open');
+  await context.test('a gate that no event will open is opened by reading the backend again', async (t) => {
+    let runtime: ConversationRuntimeState = RUNNING;
+    answerRequests(t, () => Response.json({ runtime }));
+    t.after(followRuntime('c'));
+    latest().accept();
+    await expectView('c', 'running working');
 
-  createRuntimeGate('c').markSendFailed({ kind: 'busy_conflict', reason: 'runtime is shutting down' });
-  await expectView('starting working');
-  t.mock.timers.tick(3000);
-  await expectView('idle open');
+    runtime = IDLE;
+    measureReconnectMs();
+    latest().accept();
+    await expectView('c', 'idle open');
+
+    createRuntimeGate('c').markSendFailed({ kind: 'busy_conflict', reason: 'runtime is shutting down' });
+    await expectView('c', 'starting working');
+    context.mock.timers.tick(3000);
+    await expectView('c', 'idle open');
+  });
+
+  await context.test('what happens while an answer is on its way is not undone by it', async (t) => {
+    const answers: PromiseWithResolvers<ConversationRuntimeState>[] = [];
+    t.mock.method(globalThis, 'fetch', async () => {
+      const answer = Promise.withResolvers<ConversationRuntimeState>();
+      answers.push(answer);
+      return Response.json({ runtime: await answer.promise });
+    });
+    async function answer(place: number, runtime: ConversationRuntimeState): Promise<void> {
+      answers[place]?.resolve(runtime);
+      for (let task = 0; task < 20; task += 1) await nextTask();
+    }
+    function end(turn_id: string): void {
+      const event = fromApiTurnCompleted({ session_id: 'late', turn_id });
+      markTurnCompleted(event);
+      receive('turn.completed', event);
+    }
+    t.after(followRuntime('late'));
+
+    end('a');
+    end('b');
+    await answer(0, RUNNING);
+    assert.equal(describeView('late'), 'idle open');
+    assert.equal(conversationMarks.get().generatingConversationIds.has('late'), false);
+
+    receive('message.stream', { conversation_id: 'late', type: 'ask', data: {} });
+    receive('confirmation.remove', { conversation_id: 'late', id: 'x' });
+    await answer(2, { ...STEERABLE, turn_id: 'c' });
+    await answer(1, { ...STEERABLE, turn_id: 'c', state: 'waiting_confirmation', pending_confirmations: 1 });
+    assert.equal(describeView('late'), 'running working open');
+
+    // The end of "c" is lost.
+    end('d');
+    await answer(3, IDLE);
+    assert.equal(describeView('late'), 'idle open');
+  });
 });

@@ -6,9 +6,14 @@ import { getConversationOrNull } from './conversation-cache.ts';
 import { markRuntimePendingConfirmations, reconcileGeneratingFromRuntime } from './conversation-marks.ts';
 import { RUNTIME_VIEW_LOG_TAG, writeHostLog } from './host-log.ts';
 import * as store from './runtime-view.ts';
+import { CONFIRMATION_STREAM_TYPES } from './stream-frames.ts';
 
 const REASON_MAX_LENGTH = 200;
 const BUSY_RECHECK_MS = 3000;
+
+let readCount = 0;
+/** For each conversation the number of the latest read that has been answered. */
+const answeredReads = new Map<string, number>();
 
 /** Binds a view to a conversation's runtime view, and keeps that in step with the backend while it is mounted. */
 export function useConversationRuntimeView(conversation_id = '') {
@@ -56,7 +61,17 @@ export function followRuntime(id: string): () => void {
   const subscriptions = [
     ipcBridge.realtime.reconnected.on(refresh),
     ipcBridge.conversation.turnCompleted.on(({ session_id, turn_id, runtime }) => {
-      if (session_id === id) writeRuntimeLogs(store.applyTurnCompleted(id, turn_id, runtime));
+      if (session_id !== id) return;
+      writeRuntimeLogs(store.applyTurnCompleted(id, turn_id, runtime));
+      // It was not the turn that is shown as running, whose own end may have been missed.
+      if (store.getRuntimeView(id).isProcessing) refresh();
+    }),
+    // While it waits for the person, an agent takes no messages, not even in mid-turn.
+    ipcBridge.conversation.responseStream.on(({ conversation_id, type }) => {
+      if (conversation_id === id && CONFIRMATION_STREAM_TYPES.has(type)) refresh();
+    }),
+    ipcBridge.conversation.confirmation.remove.on(({ conversation_id }) => {
+      if (conversation_id === id) refresh();
     }),
     ipcBridge.conversation.listChanged.on(({ conversation_id, action }) => {
       if (conversation_id === id && action === 'deleted') writeRuntimeLogs(store.dropRuntimeView(id));
@@ -71,9 +86,12 @@ export function followRuntime(id: string): () => void {
 /** Reads the runtime block. Never fails: a view that cannot be read counts as hydrated, so its gate opens. */
 export async function refreshRuntimeView(id: string, signal?: AbortSignal): Promise<void> {
   const turnBefore = store.getRuntimeView(id).activeTurnId;
+  readCount += 1;
+  const read = readCount;
   try {
     const runtime = (await getConversationOrNull(id))?.runtime ?? null;
-    if (signal?.aborted) return;
+    if (signal?.aborted || read < (answeredReads.get(id) ?? 0)) return;
+    answeredReads.set(id, read);
     const turnNow = store.getRuntimeView(id).activeTurnId;
     // A send was accepted meanwhile, and this answer may be older than its turn.
     if (turnNow && turnNow !== turnBefore && turnNow !== runtime?.turn_id) return await refreshRuntimeView(id, signal);

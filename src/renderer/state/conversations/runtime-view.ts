@@ -3,6 +3,7 @@
  * runtime block is merged with what this window has just done. No I/O here: each operation returns its log entries.
  */
 import type { ConversationRuntimeState } from '../../../common/records/conversation.ts';
+import { createEndedTurns } from './ended-turns.ts';
 import {
   afterBusyConflict,
   afterFailedSend,
@@ -126,11 +127,11 @@ export function resetRuntimeLocalGate(id: string, reason: string): Logs {
 
 export function applyTurnCompleted(id: string, turn_id: string, summary: Summary | null): Logs {
   const { view, record } = getEntry(id);
+  record.completedTurns.add(turn_id);
   if (view.activeTurnId && turn_id && view.activeTurnId !== turn_id) {
     return warn(view, 'turn_completed_ignored_for_other_turn', { turn_id, active_turn_id: view.activeTurnId });
   }
   record.isSendPending = false;
-  record.lastCompletedTurnId = turn_id;
   if (record.pendingStopTurnId === turn_id) record.pendingStopTurnId = null;
   if (!summary) return warn(commitRuntimeView(id), 'turn_completed_missing_runtime');
   const next = commitRuntimeView(id, applyRuntimeSummary(summary, record));
@@ -147,7 +148,7 @@ export function dropRuntimeView(id: string): Logs {
 function getEntry(id: string) {
   const entry = entries.get(id) ?? {
     view: createDefaultRuntimeView(id),
-    record: { isSendPending: false, pendingStopTurnId: null, lastCompletedTurnId: null },
+    record: { isSendPending: false, pendingStopTurnId: null, completedTurns: createEndedTurns() },
   };
   entries.set(id, entry);
   return entry;

@@ -1,4 +1,5 @@
 import type { ConversationRuntimeState } from '../../../../common/records/conversation.ts';
+import type { EndedTurns } from '../ended-turns.ts';
 
 export interface ConversationRuntimeView {
   conversation_id: string;
@@ -21,7 +22,7 @@ export interface ConversationRuntimeView {
 export interface RuntimePendingRecord {
   isSendPending: boolean;
   pendingStopTurnId: string | null;
-  lastCompletedTurnId: string | null;
+  completedTurns: EndedTurns;
 }
 
 /** A view that is free to send. */
@@ -60,9 +61,9 @@ export function applyRuntimeSummary(
   };
 }
 
-/** Such a summary is a late answer, and must not reopen the turn that has ended. */
+/** Such a summary is a late answer, and must not reopen a turn that has ended, be it the last one or an earlier one. */
 export function isStaleAfterCompleted(summary: ConversationRuntimeState, record: RuntimePendingRecord): boolean {
-  return summary.turn_id !== null && summary.turn_id === record.lastCompletedTurnId && summary.is_processing;
+  return summary.is_processing && record.completedTurns.has(summary.turn_id);
 }
 
 export function afterBusyConflict(view: ConversationRuntimeView): Partial<ConversationRuntimeView> {
