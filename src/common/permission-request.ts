@@ -23,6 +23,9 @@ export type OperationKind = 'execute' | 'edit' | 'read' | 'fetch' | 'tool';
 /** What both kinds of request are reduced to. */
 export interface PermissionRequest {
   title: string;
+  /** What the agent says about it, in Markdown. */
+  reason?: string;
+  /** Our own words. */
   description?: string;
   operationKind: OperationKind;
   detail?: { label: string; text: string };
@@ -53,7 +56,7 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
   const title = content.title || description || t('messages.permissionRequest');
   return {
     title,
-    description: description === title ? undefined : description,
+    reason: description === title ? undefined : description,
     operationKind,
     detail: command_type
       ? { label: t(isWholeInput ? 'messages.requestDetails' : 'messages.command'), text: command_type }

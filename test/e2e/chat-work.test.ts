@@ -89,6 +89,18 @@ test('an agent of the protocol shows its diff too, also when it asks after its t
   await chat.waitUntilIdle();
 });
 
+test('a plan that waits for approval can be read before the answer, by a window that saw it come and by a later one', async () => {
+  await chat.open(scripted);
+  await chat.send('propose');
+  for (const card of ['message-acp-permission-card', 'message-permission-card'].map((id) => page.getByTestId(id))) {
+    await card.getByRole('heading', { name: 'Mend the cart' }).waitFor();
+    await card.getByText('price', { exact: true }).waitFor();
+    await page.reload();
+  }
+  await page.getByRole('button', { name: 'No, keep planning' }).click();
+  await shown('You chose stay.').waitFor();
+});
+
 test('an agent opens a file of its workspace beside the chat, where it follows the next write', async () => {
   await chat.open(kestrix, withEngine('yolo'));
   const open = (path: string) => ({ name: 'mcp__orvel__orvel_open_preview', input: { path } });

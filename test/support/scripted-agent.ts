@@ -9,6 +9,7 @@
  *   tool [KB]              a tool call that prints KB kilobytes and then "last line"
  *   diff [FILE]            a tool call that shows a change of FILE
  *   write FILE TEXT        asks for permission ("allow", "always", "reject"), then writes the file
+ *   propose                asks for approval of a plan in Markdown ("auto", "ask", "stay"), and says what was chosen
  *   read FILE              says what the file holds
  *   ask | secret | form    a choice and a multiple choice | a secret question | a form; says what came back
  *   plan [MS]              a plan of three steps, one done every MS (50)

@@ -11,6 +11,7 @@ export interface PermissionContent {
   call_id: string;
   id?: string;
   title?: string;
+  /** What the agent says about it, such as a plan to approve, in Markdown. */
   description?: string;
   /** "exec", "edit", "info", "read", "fetch" or another word. */
   action?: string;
@@ -31,6 +32,8 @@ export interface AcpPermissionOption {
 export interface AcpPermissionContent {
   session_id?: string;
   tool_call: { tool_call_id: string; title?: string; kind?: string; raw_input?: Record<string, unknown> };
+  /** What the agent says about it, such as a plan to approve, in Markdown. */
+  description?: string;
   options: AcpPermissionOption[];
   file_changes?: FileChange[];
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { callModel, paint } from './account.ts';
-import { CHOICES, FORM, MARKDOWN, PICTURE, SECRET } from './samples.ts';
+import { CHOICES, FORM, MARKDOWN, PICTURE, PROPOSAL, SECRET } from './samples.ts';
 import { type Session, saveSession } from './session.ts';
 import { callTool } from './team.ts';
 
@@ -104,6 +104,23 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       await client.request('fs/write_text_file', { sessionId, path, content });
       await call.end('completed', [{ type: 'diff', path, newText: content }]);
       await say(`I wrote ${file}.`);
+    },
+    async propose() {
+      const call = await startCall({ title: 'Ready to code?', kind: 'switch_mode', rawInput: { plan: PROPOSAL } });
+      const { outcome } = await client.request('session/request_permission', {
+        sessionId,
+        toolCall: {
+          toolCallId: call.toolCallId,
+          content: [{ type: 'content', content: { type: 'text', text: PROPOSAL } }],
+        },
+        options: [
+          { optionId: 'auto', name: 'Yes, and auto-accept edits', kind: 'allow_always' },
+          { optionId: 'ask', name: 'Yes, and approve each edit', kind: 'allow_once' },
+          { optionId: 'stay', name: 'No, keep planning', kind: 'reject_once' },
+        ],
+      });
+      await call.end('completed');
+      await say(`You chose ${outcome.outcome === 'selected' ? outcome.optionId : 'nothing'}.`);
     },
     read: async (file = '') =>
       say((await client.request('fs/read_text_file', { sessionId, path: join(session.cwd, file) })).content),

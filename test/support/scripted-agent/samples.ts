@@ -23,6 +23,13 @@ export function load(path: string): Config {
 
 `;
 
+export const PROPOSAL = `## Mend the cart
+
+1. Read \`cart.ts\`
+2. Multiply the **price** by the count
+
+Nothing else changes.`;
+
 export const CHOICES: ElicitationSchema = {
   properties: {
     colour: {

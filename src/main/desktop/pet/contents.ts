@@ -41,15 +41,16 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
   };
 }
 
-/** A question, a form or a price needs more than the bubble can show, and so only leads to its conversation. */
+/** A question, a form, a price or a plan needs more than the bubble can show, and so only leads to its conversation. */
 export function offerRequest(
   { conversationId, confirmation }: OpenRequest,
   openChat: (id: string) => void,
   t: TFunction,
 ): Offer {
-  const { title, description, detail, options } = describeToolPermission(confirmation, t);
+  const { title, reason, detail, options } = describeToolPermission(confirmation, t);
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
-  if (confirmation.questions || isFormRequest(confirmation.raw_input) || isMediaQuote(confirmation)) {
+  const isLong = reason?.trim().includes('\n');
+  if (confirmation.questions || isLong || isFormRequest(confirmation.raw_input) || isMediaQuote(confirmation)) {
     return { kind: 'request', title: confirmation.questions?.[0]?.question ?? title, choices: [open] };
   }
   const call = { conversation_id: conversationId, call_id: confirmation.call_id, msg_id: confirmation.id };
@@ -58,5 +59,5 @@ export function offerRequest(
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
-  return { kind: 'request', title, detail: detail?.text ?? description, choices: [...answers, open] };
+  return { kind: 'request', title, detail: detail?.text ?? reason, choices: [...answers, open] };
 }

@@ -33,11 +33,12 @@ export function permissionRequest(
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
   const file_changes = fileChangesIn(call);
+  const description = textIn(call);
   const confirmation: Confirmation = {
     id,
     call_id: id,
     title,
-    description: textIn(call),
+    description,
     action: kind && (ACTION_BY_KIND[kind] ?? kind),
     command_type: detailOf(input),
     raw_input: input,
@@ -50,6 +51,7 @@ export function permissionRequest(
   };
   const acpContent: AcpPermissionContent = {
     tool_call: { tool_call_id: id, title, kind, raw_input: input },
+    description,
     file_changes,
     options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
   };

@@ -4,6 +4,7 @@ import type { PermissionRequest } from '../../../../common/permission-request.ts
 import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
@@ -22,7 +23,8 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
 }
 
 export function PermissionCard(props: PermissionCardProps) {
-  const { requestKey, testIdPrefix, description, operationKind, detail, command, changes, onConfirm, children } = props;
+  const { requestKey, testIdPrefix, reason, description, operationKind, detail } = props;
+  const { command, changes, onConfirm, children } = props;
   const { t } = useTranslation();
   // Many agents make the command its own title, where a script would be a wall of bold type.
   const title =
@@ -45,6 +47,7 @@ export function PermissionCard(props: PermissionCardProps) {
           <bdi className={card.title}>{title}</bdi>
           <Label>{t(`messages.permissionOperation.${operationKind}`)}</Label>
         </p>
+        {reason && <MarkdownView>{reason}</MarkdownView>}
         {description && (
           <p className={card.secondary}>
             <bdi>{description}</bdi>

@@ -23,16 +23,18 @@ export function describeAcpPermission(content: AcpPermissionContent, t: TFunctio
   const title = summary
     ? t(`messages.permissionSummary.${summary.name}Title`)
     : (firstText(tool_call.title, given) ?? t('messages.permissionRequest'));
-  const description = summary
-    ? joinLines(
-        asText(input.reason) ?? t(`messages.permissionSummary.${summary.name}Body`),
-        typeof input.cwd === 'string' && t('messages.permissionSummary.directory', { path: input.cwd }),
-      )
-    : asText(given);
+  const reason = content.description ?? asText(summary ? input.reason : given);
+  const description =
+    summary &&
+    joinLines(
+      reason === undefined && t(`messages.permissionSummary.${summary.name}Body`),
+      typeof input.cwd === 'string' && t('messages.permissionSummary.directory', { path: input.cwd }),
+    );
   const isOneTime = tool_call.tool_call_id?.startsWith(ONE_TIME_PREFIX);
   return {
     title,
-    description: description === title ? undefined : description,
+    reason: reason === title ? undefined : reason,
+    description,
     operationKind: summary?.operationKind ?? OPERATIONS.get(tool_call.kind) ?? 'tool',
     detail: describeInput(input, t),
     options: (Array.isArray(options) ? options : [])

@@ -63,7 +63,8 @@ test('options are worded, and those of Codex last for one request', () => {
   };
   assert.deepEqual(describeAcpPermission(acp, t), {
     title: 'Local operation needs approval',
-    description: 'Why\nWorking directory: /w',
+    reason: 'Why',
+    description: 'Working directory: /w',
     operationKind: 'execute',
     detail: { label: 'Command:', text: 'ls' },
     options: [
