@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ChatMessage } from '../../../../common/records/message.ts';
+import type { AgentStatusContent, ChatMessage } from '../../../../common/records/message.ts';
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
 import { createMessageStore, type Rows } from '../../../state/messages/message-store.ts';
 import { createRowWriter, removeThinkBlocks } from './frame-rows.ts';
@@ -56,6 +56,18 @@ test("a teammate's row is taken only by the conversation that it names", () => {
     return ['m', { type: 'teammate_message', data }];
   };
   assert.deepEqual(textsOf(play([rowOf('c'), rowOf('other')])), ['for c']);
+});
+
+test('a failed start is told once, and a later start takes the place of an earlier one', () => {
+  const status = (msgId: string, value: AgentStatusContent['status']): Step => [
+    msgId,
+    { type: 'agent_status', data: { status: value, backend: 'x' } },
+  ];
+  const kindsOf = (rows: Rows) => rows.map(({ type, msg_id }) => `${type} ${msg_id}`);
+  const failure: Step = ['e', { type: 'error', data: 'Sign in' }];
+  const failed = play([status('1', 'connecting'), status('1', 'error'), say('A'), status('2', 'error')]);
+  assert.deepEqual(kindsOf(failed), ['text r', 'agent_status 2']);
+  assert.deepEqual(kindsOf(play([failure], failed)), ['text r', 'tips e']);
 });
 
 test('think blocks leave a finished reply, unless other rows have split it', () => {

@@ -16,6 +16,7 @@ export function createRowWriter(store: MessageStore): (frame: ResponseStreamEven
     if (!row) return;
     // Opening a conversation starts its agent, and the news of that must not take the place of the greeting.
     if (row.type === 'agent_status' && row.content.status !== 'error' && store.snapshot().length === 0) return;
+    if (tellsOfAgent(row)) store.update((rows) => withoutOutdatedStatus(rows, row));
     // The list of open requests can be quicker than a request's own frame.
     const [requestId] = row.type === 'permission' ? [] : getRequestIds(row);
     if (requestId) store.update((rows) => removeConfirmationRows(rows, requestId));
@@ -30,6 +31,18 @@ export function removeThinkBlocks(rows: Rows, msgId: string): Rows {
   const text = withoutThinkBlocks(reply.content.content);
   if (text === reply.content.content) return rows;
   return rows.with(rows.indexOf(reply), { ...reply, content: { ...reply.content, content: text.trim() } });
+}
+
+function tellsOfAgent({ type, content }: ChatMessage): boolean {
+  return type === 'agent_status' || (type === 'tips' && content.type === 'error');
+}
+
+/** Only the last news of the agent's connection holds, and an error card tells a failed start better than its strip. */
+function withoutOutdatedStatus(rows: Rows, news: ChatMessage): Rows {
+  const isOutdated = (row: ChatMessage) =>
+    row.type === 'agent_status' &&
+    (news.type === 'agent_status' ? row.msg_id !== news.msg_id : row.content.status === 'error');
+  return rows.some(isOutdated) ? rows.filter((row) => !isOutdated(row)) : rows;
 }
 
 function toRow(frame: ResponseStreamEvent): ChatMessage | undefined {
