@@ -1,6 +1,7 @@
 import { hash, randomUUID } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, relative } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { Artifact, ArtifactPayload, ArtifactStatus, ArtifactVersion } from '../../../common/records/artifact.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import type { Database } from '../../base/database/database.ts';
@@ -152,6 +153,34 @@ export function createArtifactService(
       const artifact = requireDeliverable(conversationId, id, change.expected_revision);
       const adopted_version_id = requireVersion(artifact, change.adopted_version_id).version_id;
       return commit({ ...artifact, payload: { ...artifact.payload, adopted_version_id } });
+    },
+
+    /** No work goes on that would fill the slots still open. A later file makes them ready all the same. */
+    endSlots(conversationId: string): void {
+      for (const artifact of store.list(conversationId)) {
+        if (artifact.kind !== 'deliverable' || artifact.payload.versions.length > 0) continue;
+        const { state } = artifact.payload;
+        if (state !== 'waiting' && state !== 'running') continue;
+        commit({ ...artifact, payload: { ...artifact.payload, state: 'failed' } });
+      }
+    },
+
+    /** Takes those versions along to a fork. Other calls are let in between. */
+    async copyDelivered(fromId: string, toId: string, isTaken: (version: ArtifactVersion) => boolean): Promise<void> {
+      for (const artifact of store.list(fromId)) {
+        if (artifact.kind !== 'deliverable') continue;
+        const versions = artifact.payload.versions.filter(isTaken);
+        if (versions.length === 0) continue;
+        for (const version of versions) {
+          await setImmediate();
+          const bytes = store.readContent(fromId, version.version_id);
+          if (!bytes) continue;
+          store.addContent(toId, version.version_id, bytes);
+          version.file_path = files.pathOf(toId, version.version_id, version.file_name);
+          files.ensure(version.file_path, bytes);
+        }
+        store.save({ ...artifact, conversation_id: toId, payload: { ...artifact.payload, versions } });
+      }
     },
 
     async publish(conversationId: string, id: string, publication: Publication): Promise<Artifact> {

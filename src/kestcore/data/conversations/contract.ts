@@ -75,8 +75,13 @@ export interface ConversationService {
   recordChoices(id: string, choices: Choices): void;
   /**
    * A new conversation in the same workspace, with the parent's launch data and its rows up to and including
-   * `messageId` (a row id or a `msg_id`). `bind` runs with the last write, before the windows hear of it.
+   * `messageId` (a row id or a `msg_id`). `copyMore` follows the rows and `bind` runs with the last write, before the
+   * windows hear of it.
    */
-  fork(id: string, messageId: string, bind?: (forkId: string) => void): Promise<ApiConversation>;
+  fork(
+    id: string,
+    messageId: string,
+    steps: { copyMore(forkId: string): Promise<void>; bind?(forkId: string): void },
+  ): Promise<ApiConversation>;
   remove(id: string): Promise<void>;
 }

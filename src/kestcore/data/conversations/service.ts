@@ -212,7 +212,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
       return get(id);
     },
 
-    async fork(id, messageId, bind) {
+    async fork(id, messageId, { copyMore, bind }) {
       const forkId = database.transaction(() => {
         const copyId = insertCopy(id, { extra: { fork: { parent_conversation_id: id, message_id: messageId } } });
         store.markUnfinished(copyId);
@@ -220,6 +220,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
       });
       try {
         await messages.copyHistory(id, forkId, messageId);
+        await copyMore(forkId);
         database.transaction(() => {
           bind?.(forkId);
           store.markFinished(forkId);

@@ -76,6 +76,46 @@ test('a slot that was announced is filled by its id', async () => {
   ]);
 });
 
+test('a slot that its turn leaves empty is no longer under way, and a later file still fills it', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const announce = { toolCalls: [publish({ title: 'Logo', kind: 'image', slot_id: 'logo', state: 'running' })] };
+  const findState = async () => (await chat.call<Artifact<'deliverable'>[]>('GET', '/artifacts'))[0]?.payload.state;
+  stub.reply(announce, { text: 'Drawing', holdUntil: new Promise(() => {}) });
+  const sent = await chat.send('Draw');
+  await chat.waitForText(sent, 'Drawing');
+  assert.equal(await findState(), 'running');
+  await chat.call('POST', '/cancel', sent);
+  await chat.outcomeOf(sent);
+  assert.equal(await findState(), 'failed');
+
+  stub.reply({ toolCalls: [write('a.svg', '<svg/>'), publish({ path: 'a.svg', slot_id: 'logo' })] });
+  await chat.talk('Go on');
+  assert.equal(await findState(), 'ready');
+});
+
+test('a fork has the files that were delivered up to its message, and keeps them when the original goes', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  const deliver = (text: string) => ({ toolCalls: [write('a.md', text), publish({ path: 'a.md' })] });
+  const versionsIn = async (where: typeof chat) =>
+    (await where.call<Artifact<'deliverable'>[]>('GET', '/artifacts')).flatMap(({ payload }) => payload.versions);
+  const fork = async (message_id: string) =>
+    backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id }));
+  stub.reply(deliver('one'), { text: 'Here it is.' });
+  const first = await chat.talk('Write');
+  stub.reply(deliver('two'), { text: 'There.' });
+  const second = await chat.send('Again');
+  await chat.outcomeOf(second);
+
+  const forks = [await fork(first.last_message.id ?? ''), await fork(second.msg_id ?? '')];
+  await chat.call('DELETE', '');
+  for (const each of forks) {
+    const [version, ...later] = await versionsIn(each);
+    assert.deepEqual([readFileSync(version?.file_path ?? '', 'utf8'), later], ['one', []]);
+  }
+});
+
 test('a message reaches only a mentioned conversation, waits while that is busy, and obeys the switch', async () => {
   using mine = await startProviderStub();
   using theirs = await startProviderStub();

@@ -27,7 +27,7 @@ export interface SessionContext {
   registry: ProcessRegistry;
   broadcast: Broadcast;
   agents: AgentService;
-  artifacts: Pick<ArtifactService, 'locateVersion'>;
+  artifacts: Pick<ArtifactService, 'locateVersion' | 'copyDelivered' | 'endSlots'>;
   components: Pick<ComponentService, 'checkManagedCodex'>;
   conversations: ConversationService;
   files: FileService;

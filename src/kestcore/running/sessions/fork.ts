@@ -16,11 +16,12 @@ const REFUSALS = {
 /** A new conversation with the rows up to a message, and a copy of the agent's session up to that message's turn. */
 export async function forkConversation(
   {
+    artifacts,
     conversations,
     messages,
     providers,
     store,
-  }: Pick<SessionContext, 'conversations' | 'messages' | 'providers' | 'store'>,
+  }: Pick<SessionContext, 'artifacts' | 'conversations' | 'messages' | 'providers' | 'store'>,
   live: LiveConversation,
   id: string,
   messageId: string,
@@ -34,7 +35,7 @@ export async function forkConversation(
   if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');
 
   // A session is copied by whole turns, and would hold the reply that the fork does not show. So it is told the rows.
-  if (position === 'right') return conversations.fork(id, messageId);
+  if (position === 'right') return conversations.fork(id, messageId, { copyMore });
 
   const launchable = conversations.getLaunchable(id);
   const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;
@@ -53,7 +54,19 @@ export async function forkConversation(
   });
   // The fork takes the copy up by itself when it is first used.
   await closeSession(session.connection, sessionId);
-  return conversations.fork(id, messageId, (forkId) => store.bind(forkId, { ...binding, sessionId }));
+  return conversations.fork(id, messageId, {
+    copyMore,
+    bind: (forkId) => store.bind(forkId, { ...binding, sessionId }),
+  });
+
+  /** The files that were delivered up to the message; the copied replies speak of them. */
+  function copyMore(forkId: string): Promise<void> {
+    const endMs = messages.latest(forkId)?.created_at ?? 0;
+    return artifacts.copyDelivered(id, forkId, ({ source_run_id: runId = '', created_at }) => {
+      const wasCopied = messages.listTurn(forkId, runId).some((row) => row.position !== 'right');
+      return wasCopied || (created_at <= endMs && messages.listTurn(id, runId).length === 0);
+    });
+  }
 }
 
 function refuse(reason: keyof typeof REFUSALS): never {

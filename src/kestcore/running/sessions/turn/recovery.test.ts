@@ -29,7 +29,7 @@ test('a turn that was cut by a full disk says so as soon as there is room', (t) 
     append: () => {},
     settle: () => {},
   };
-  const parts = { messages, store: { closeTurn: () => {} }, sendFrame: () => {} };
+  const parts = { messages, store: { closeTurn: () => {} }, artifacts: { endSlots: () => {} }, sendFrame: () => {} };
   const closer = createTurnCloser(parts, 'chat');
   closer.close('turn', describeFailure(refusal));
   t.mock.timers.tick(5_000);

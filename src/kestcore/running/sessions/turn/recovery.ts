@@ -10,10 +10,13 @@ const ROOM_CHECK_MS = 5_000;
 interface Parts extends Pick<SessionContext, 'sendFrame'> {
   messages: Pick<SessionContext['messages'], 'insert' | 'update' | 'append' | 'settle' | 'find' | 'listTurn'>;
   store: Pick<SessionContext['store'], 'closeTurn'>;
+  artifacts: Pick<SessionContext['artifacts'], 'endSlots'>;
 }
 
 /** Closes the turns that were running when the backend was killed. */
-export function markInterruptedTurns(context: Pick<SessionContext, 'messages' | 'sendFrame' | 'store'>): void {
+export function markInterruptedTurns(
+  context: Pick<SessionContext, 'artifacts' | 'messages' | 'sendFrame' | 'store'>,
+): void {
   for (const { conversation_id, turn_id } of context.store.listOpenTurns()) {
     endCutTurn(context, conversation_id, turn_id, INTERRUPTED);
   }
@@ -48,7 +51,7 @@ export function createTurnCloser(context: Parts, conversationId: string) {
     /** With the failure that kept rows of the turn from being written. */
     close(turnId: string, failure: TipErrorInfo | undefined): void {
       waiting = () =>
-        failure ? endCutTurn(context, conversationId, turnId, failure) : context.store.closeTurn(conversationId);
+        failure ? endCutTurn(context, conversationId, turnId, failure) : closeTurn(context, conversationId);
       attempt();
     },
   };
@@ -56,12 +59,17 @@ export function createTurnCloser(context: Parts, conversationId: string) {
 
 /** Leaves no row that looks alive, and says what cut the turn off. This may itself be cut off, and is then repeated. */
 function endCutTurn(context: Parts, conversationId: string, turnId: string, cause: TipErrorInfo): void {
-  const { messages, store } = context;
+  const { messages } = context;
   for (const row of messages.listTurn(conversationId, turnId)) {
     const change = endUnfinished(row);
     if (change) messages.update(conversationId, row.id, change);
   }
   const tip = { id: errorRowId(turnId), type: 'tips', content: toErrorTip(cause) };
   if (!messages.find(conversationId, tip.id)) createRowWriter(context, conversationId, turnId).insert(tip);
+  closeTurn(context, conversationId);
+}
+
+function closeTurn({ artifacts, store }: Parts, conversationId: string): void {
+  artifacts.endSlots(conversationId);
   store.closeTurn(conversationId);
 }

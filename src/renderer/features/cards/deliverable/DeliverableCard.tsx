@@ -44,7 +44,8 @@ export function DeliverableCard({ artifact, interrupted = false, versionId }: De
 
 function EmptySlot({ title, kind, state, interrupted }: ArtifactPayload & { interrupted: boolean }) {
   const { t } = useTranslation();
-  const isCutShort = interrupted && (state === 'waiting' || state === 'running');
+  // The end of the turn has marked the slot as failed, and this says why.
+  const isCutShort = interrupted && ['waiting', 'running', 'failed'].includes(state);
   const hint = isCutShort ? t('conversation.taskSurface.interruptedHint') : undefined;
   const stateText = t(`conversation.taskSurface.states.${isCutShort ? 'interrupted' : state}`);
   if (kind !== 'image') return <DeliverableFileCard title={title} status={hint ?? stateText} />;
