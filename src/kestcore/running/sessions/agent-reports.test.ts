@@ -116,7 +116,8 @@ test('the attempts to reconnect that Codex only logs become one tip for each req
   const log = (count: number) =>
     `log ERROR codex_acp::thread: Handled error during turn: Reconnecting... ${count}/5 Some(ResponseStreamDisconnected { http_status_code: None }) Some("stream closed")`;
   await chat.send([log(1), 'log Something else', log(2), log(1), 'wait'].join(' ; '));
-  const listTips = () => chat.framesOf('tips').flatMap(({ data }) => (data.code === 'CODEX_RETRYING' ? data : []));
+  const listTips = () =>
+    chat.framesOf('tips').flatMap(({ data, hidden }) => (data.code === 'CODEX_RETRYING' && !hidden ? data : []));
   await waitFor('three tips', () => listTips().length === 3);
   const [first, second, next] = listTips();
   assert.partialDeepStrictEqual(second, {

@@ -205,17 +205,17 @@ test('a stricter mode holds for the rest of the running turn', async () => {
   assert.equal(existsSync(join(chat.workspace, 'marker')), false);
 });
 
-test('retries are told in one tip, and a reply that was cut at the limit says so', async () => {
+test('retries are told in one tip that goes when the answer comes, and a reply that was cut at the limit says so', async () => {
   using stub = await startProviderStub();
   const chat = await openChat(stub);
   const busy = { error: { status: 503, message: 'Overloaded' } };
   stub.reply(busy, busy, { text: 'Half a sen', finishReason: 'length' });
   await chat.talk('Hi');
-  const tips = (await chat.rows()).filter(({ type }) => type === 'tips').map(({ content }) => content);
+  const tips = (await chat.rows()).filter(({ type }) => type === 'tips');
   assert.equal(tips.length, 2);
   assert.partialDeepStrictEqual(tips, [
-    { code: 'CODEX_RETRYING', params: { detail: 'Overloaded', attempts: 2 } },
-    { code: 'TURN_MAX_TOKENS' },
+    { hidden: true, content: { code: 'CODEX_RETRYING', params: { detail: 'Overloaded', attempts: 2 } } },
+    { hidden: false, content: { code: 'TURN_MAX_TOKENS' } },
   ]);
 });
 

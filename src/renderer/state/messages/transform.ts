@@ -41,7 +41,11 @@ export function toChatMessage(frame: ResponseStreamEvent): ChatMessage | undefin
       return toRow(frame, 'tips', toErrorTip(frame.data), { position: 'center' });
     case 'tips': {
       const tip = toTip(frame.data);
-      return toRow(frame, 'tips', tip, { position: 'center', id: tip.supersedes_key && `tip:${tip.supersedes_key}` });
+      return toRow(frame, 'tips', tip, {
+        position: 'center',
+        id: tip.supersedes_key && `tip:${tip.supersedes_key}`,
+        hidden: frame.hidden ? true : undefined,
+      });
     }
     case 'text':
     case 'content':

@@ -14,6 +14,9 @@ export function callIn(content: unknown): Record<string, unknown> {
   return isRecord(call) ? call : {};
 }
 
+/** The code of the tip that tells how long an agent has waited for its provider. */
+export const RETRYING = 'CODEX_RETRYING';
+
 /** A turn fails once, and its window must know the row again when it is stored later. */
 export const errorRowId = (turnId: string) => `${turnId}:error`;
 
@@ -35,6 +38,8 @@ export function endUnfinished({ type, status, content }: MessageRow): MessageCha
       return call.status === 'Success' || call.status === 'Error'
         ? undefined
         : { content: [{ ...call, status: 'Canceled' }] };
+    case 'tips':
+      return isRecord(content) && content.code === RETRYING ? { hidden: true } : undefined;
     case 'acp_terminal_output':
       return { content: { exit_status: { signaled: true }, ...content } };
     default:

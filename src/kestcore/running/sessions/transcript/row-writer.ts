@@ -1,4 +1,4 @@
-import type { StreamFrameBody } from '../../../../common/records/stream.ts';
+import type { ResponseStreamEvent, StreamFrameBody } from '../../../../common/records/stream.ts';
 import type { MessageRow, MessageService } from '../../../data/messages/service.ts';
 import type { SessionContext } from '../context.ts';
 
@@ -48,13 +48,14 @@ export function createRowWriter(
       );
     },
     update: (id: string, content: object) => attempt(() => messages.update(conversationId, id, { content })),
+    hide: (id: string) => attempt(() => messages.update(conversationId, id, { hidden: true })),
     append: (id: string, piece: string) => attempt(() => messages.append(conversationId, id, piece)),
     settle: () => attempt(() => messages.settle(conversationId)),
     findContent: (id: string) => attempt(() => messages.find(conversationId, id)?.content),
 
-    send(msgId: string, body: StreamFrameBody, offset?: number): void {
-      const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at: now(), offset };
-      sendFrame({ ...envelope, ...body });
+    send(msgId: string, body: StreamFrameBody, more: Pick<ResponseStreamEvent, 'offset' | 'hidden'> = {}): void {
+      const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at: now() };
+      sendFrame({ ...envelope, ...more, ...body });
     },
   };
 }

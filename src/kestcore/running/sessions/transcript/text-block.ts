@@ -38,7 +38,7 @@ export function startTextBlock(writer: RowWriter, kind: BlockKind) {
     if (sent !== '') writer.append(id, waiting);
     else if (kind === 'text') writer.insert({ id, type: kind, status: 'finish', content: data });
     else writer.insert({ id, type: kind, content: data });
-    writer.send(id, { type: kind === 'text' ? 'content' : 'thinking', data }, sent.length);
+    writer.send(id, { type: kind === 'text' ? 'content' : 'thinking', data }, { offset: sent.length });
     sent += waiting;
     waiting = '';
   }
@@ -52,7 +52,7 @@ export function startTextBlock(writer: RowWriter, kind: BlockKind) {
   function markDone(): void {
     const done = { status: 'done', duration: Date.now() - startedAtMs };
     writer.update(id, { content: sent, ...done });
-    writer.send(id, { type: 'thinking', data: { content: '', ...done } }, sent.length);
+    writer.send(id, { type: 'thinking', data: { content: '', ...done } }, { offset: sent.length });
   }
 
   return { id, kind, write, close, getLength: () => sent.length + waiting.length };

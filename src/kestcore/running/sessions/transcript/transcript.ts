@@ -11,7 +11,7 @@ import type { StreamFrameBody, StreamPayloads } from '../../../../common/records
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
-import { callIn, errorRowId, overlay, toErrorTip } from './row-changes.ts';
+import { callIn, errorRowId, overlay, RETRYING, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
 import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem, withTellingTitle } from './tool-rows.ts';
@@ -35,6 +35,8 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
   let hasOutput = false;
+  /** Says that the agent waits for its provider, until it is heard again. */
+  let waitingTip: { id: string; content: TipsMessageContent } | undefined;
 
   function record(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
@@ -61,11 +63,22 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     const type = severity === 'info' ? 'info' : 'warning';
     const content = [title, description].filter(Boolean).join('\n');
     const retry = readRetry(_meta);
-    addTip({ type, content, code: readNoticeCode(_meta), ...(retry && describeRetry(content, retry)) });
+    const tip = { type, content, code: readNoticeCode(_meta), ...(retry && describeRetry(content, retry)) } as const;
+    const id = addTip(tip);
+    if (retry) waitingTip = { id, content: tip };
+  }
+
+  function endWaiting(): void {
+    if (!waitingTip) return;
+    const { id, content } = waitingTip;
+    waitingTip = undefined;
+    writer.hide(id);
+    writer.send(id, { type: 'tips', data: content }, { hidden: true });
   }
 
   function write(kind: BlockKind, piece: string): void {
     if (piece === '') return;
+    endWaiting();
     if (block && (block.kind !== kind || block.getLength() >= MAX_BLOCK_LENGTH)) endBlock();
     block ??= startTextBlock(writer, kind);
     if (kind === 'text') lastTextId = block.id;
@@ -79,6 +92,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   function put(row: NewRow): void {
+    if (row.id !== waitingTip?.id) endWaiting();
     if (rowIds.has(row.id)) {
       writer.update(row.id, row.content);
       return;
@@ -131,10 +145,11 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     writer.send(msgId, { type: 'acp_terminal_output', data: content });
   }
 
-  function addTip(content: TipsMessageContent): void {
+  function addTip(content: TipsMessageContent): string {
     const id = content.supersedes_key ? `tip:${content.supersedes_key}` : randomUUID();
     put({ id, type: 'tips', content });
     writer.send(id, { type: 'tips', data: content });
+    return id;
   }
 
   /** A card that windows show but that is not stored: after a reload it would offer its buttons again. */
@@ -146,6 +161,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   /** Leaves nothing that looks as if it were still at work. */
   function endOpenRows(): void {
     endBlock();
+    endWaiting();
     for (const { toolCallId, _meta } of openCalls.values()) {
       recordCall({
         toolCallId,
@@ -199,5 +215,5 @@ function toText(content: ContentBlock): string {
 
 function describeRetry(detail: string, { episodeId, attempts, elapsedMs }: Retry): Partial<TipsMessageContent> {
   const params = { detail, attempts, elapsed: `${Math.round(elapsedMs / 1_000)}s` };
-  return { code: 'CODEX_RETRYING', params, supersedes_key: episodeId };
+  return { code: RETRYING, params, supersedes_key: episodeId };
 }
