@@ -27,6 +27,7 @@
  *   clock COUNT RATE       chunks that hold the time at which they were sent
  *   fail [CODE] [DETAILS]  answers with a protocol error
  *   crash                  exits with code 3
+ *   lose                   knows the session no more after this turn, until it is started anew
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
  *   tell ID [COUNT]        writes to another conversation COUNT times and says the answers
@@ -60,7 +61,7 @@ const sessions = new Map<string, Session>();
 
 function sessionOf({ sessionId }: { sessionId: string }): Session {
   const session = sessions.get(sessionId);
-  if (!session) throw acp.RequestError.sessionNotFound(sessionId);
+  if (!session || (session.isLost && !session.turn)) throw acp.RequestError.sessionNotFound(sessionId);
   return session;
 }
 

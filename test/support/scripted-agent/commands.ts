@@ -191,6 +191,9 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       console.error('The script says to crash');
       process.exit(3);
     },
+    async lose() {
+      session.isLost = true;
+    },
     hang() {
       process.on('SIGTERM', () => {});
       return delay(FOR_EVER_MS);

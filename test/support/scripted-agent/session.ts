@@ -17,6 +17,7 @@ export interface Session {
   words: string[];
   options: Record<string, string>;
   servers: McpServer[];
+  isLost?: boolean;
   turn?: { stop: AbortController; inbox: { text: string; settle(wasRead: boolean): void }[] };
 }
 

@@ -24,6 +24,7 @@ const ADVICE_BY_CODE = {
   USER_AGENT_DISCONNECTED: reconnect,
   USER_AGENT_PROTOCOL_ERROR: reconnect,
   USER_AGENT_RESOURCE_NOT_FOUND: reconnect,
+  USER_AGENT_SESSION_NOT_FOUND: reconnect,
   USER_AGENT_PROTOCOL_MISMATCH: checkVersion,
   USER_AGENT_PROTOCOL_PARSE_ERROR: checkVersion,
   USER_AGENT_INVALID_REQUEST: checkVersion,
@@ -48,13 +49,15 @@ const ADVICE_BY_CODE = {
 
 type FailureCode = keyof typeof ADVICE_BY_CODE;
 
+const RESOURCE_NOT_FOUND = -32002;
+
 const CODE_BY_RPC_CODE: Record<number, FailureCode> = {
   [-32700]: 'USER_AGENT_PROTOCOL_PARSE_ERROR',
   [-32600]: 'USER_AGENT_INVALID_REQUEST',
   [-32601]: 'USER_AGENT_UNSUPPORTED_METHOD',
   [-32602]: 'USER_AGENT_INVALID_PARAMS',
   [-32000]: 'USER_AGENT_AUTH_REQUIRED',
-  [-32002]: 'USER_AGENT_RESOURCE_NOT_FOUND',
+  [RESOURCE_NOT_FOUND]: 'USER_AGENT_RESOURCE_NOT_FOUND',
   // Some agents pass on the HTTP status of their provider.
   401: 'USER_AGENT_AUTH_REQUIRED',
 };
@@ -84,6 +87,15 @@ export function agentFailure(
 /** Whether the agent itself answered a request with this error. */
 export function isAgentRefusal(error: unknown): error is Error & { code: number; data?: unknown } {
   return error instanceof Error && error.name === 'RequestError';
+}
+
+/** Whether the agent says that it has no such session, which it once had. */
+export function isSessionLost(error: unknown, sessionId: string): boolean {
+  return (
+    isAgentRefusal(error) &&
+    error.code === RESOURCE_NOT_FOUND &&
+    JSON.stringify([error.message, error.data]).includes(sessionId)
+  );
 }
 
 export function describeFailure(error: unknown): TipErrorInfo {

@@ -3,7 +3,15 @@ export type { AgentLaunch, AgentReport, AgentTraits } from './agent.ts';
 export { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 export type { SessionClient } from './client.ts';
 export { type AgentConnection, connectAgent, duringStart } from './connection.ts';
-export { AgentFailure, agentFailure, describeFailure, isAgentRefusal, needsSignIn, withSignInHint } from './failure.ts';
+export {
+  AgentFailure,
+  agentFailure,
+  describeFailure,
+  isAgentRefusal,
+  isSessionLost,
+  needsSignIn,
+  withSignInHint,
+} from './failure.ts';
 export { createSessionFiles } from './files.ts';
 export { createSessionOptions, type OptionCategory, type SessionOptions } from './options.ts';
 export { type ProbeResult, probeAgent } from './probe.ts';

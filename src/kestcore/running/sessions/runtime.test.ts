@@ -105,6 +105,16 @@ test('a fork knows what was said up to its point, and leaves the original as it 
   await chat.call('POST', '/cancel', sent);
 });
 
+test('an agent that has lost the session, as when the program behind an adapter dies, is started anew and remembers', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('remember apple ; lose');
+  assert.equal((await chat.talk('recall ; lose')).text, 'I remember: apple');
+  await chat.call('PUT', '/config-options/mode', { value: 'plan' });
+  assert.match((await chat.talk('options ; lose')).text, /mode=plan/);
+  assert.partialDeepStrictEqual(await chat.call('POST', '/side-question', { question: 'Why?' }), { status: 'ok' });
+  assert.equal((await chat.rows()).filter(({ type }) => type === 'tips').length, 0);
+});
+
 test('a side question is answered from the context while the turn goes on, and leaves no trace', async () => {
   const chat = await backend.openChat();
   const sent = await chat.send('remember lime ; wait');

@@ -8,6 +8,7 @@ import { ApiError } from '../../base/errors.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
+import type { AgentSession } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
 import { createDoors } from './doors.ts';
 import { forkConversation } from './fork.ts';
@@ -111,8 +112,9 @@ export function startSessionService(parts: SessionParts) {
   async function setOption(id: string, optionId: string, value: string) {
     const live = enter(id);
     if (live.getHalting()) throw new ApiError('runtime_restarting', 'The agent is restarting');
-    const session = await asGateway(live.agent.ensure());
-    return asGateway(live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined));
+    const change = (session: AgentSession) =>
+      live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined);
+    return asGateway(live.getTurn() ? live.agent.ensure().then(change) : live.agent.use(change));
   }
 
   function cancel(id: string, turnId: string | undefined) {
@@ -160,8 +162,10 @@ export function startSessionService(parts: SessionParts) {
     const launchable = conversations.getLaunchable(id);
     if (question.trim() === '') return { status: 'invalid' };
     if (usesKestrix(launchable)) return { status: 'unsupported' };
-    const session = await asGateway(enter(id).agent.ensure());
-    const ask = () => askOnTheSide(session, { question, workspace: launchable.workspace, signal });
+    const { agent, getTurn } = enter(id);
+    const askIn = (session: AgentSession) =>
+      askOnTheSide(session, { question, workspace: launchable.workspace, signal });
+    const ask = () => (getTurn() ? agent.ensure().then(askIn) : agent.use(askIn));
     return asGateway(doors.warden.supervise({ launchable }, ask));
   }
 

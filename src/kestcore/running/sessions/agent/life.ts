@@ -1,4 +1,6 @@
-import { agentFailure, describeFailure, needsSignIn } from '../../../base/acp/service.ts';
+import { errorMessage } from '../../../../common/values.ts';
+import { agentFailure, describeFailure, isSessionLost, needsSignIn } from '../../../base/acp/service.ts';
+import { untilAborted } from '../../../base/waiting.ts';
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import type { Connections } from './connections.ts';
@@ -82,6 +84,27 @@ export function createAgentLife(
     return stopped;
   }
 
+  /**
+   * Works with the agent's session. An adapter may outlive the program behind it, and then knows the session no more:
+   * it is resumed, and the work done once more unless that could do something twice.
+   */
+  async function use<Result>(
+    work: (session: AgentSession) => Promise<Result>,
+    { signal, mayRepeat = () => true }: { signal?: AbortSignal; mayRepeat?(): boolean } = {},
+  ): Promise<Result> {
+    const enter = () => (signal ? untilAborted(ensure(), signal) : ensure());
+    const session = await enter();
+    try {
+      return await work(session);
+    } catch (error) {
+      if (!isSessionLost(error, session.id)) throw error;
+      console.warn(`[sessions] The agent has lost session ${session.id}, so it is started anew`);
+      if (run?.session === session) await stop();
+      if (!mayRepeat()) throw agentFailure('USER_AGENT_SESSION_NOT_FOUND', errorMessage(error));
+      return work(await enter());
+    }
+  }
+
   /** Ends a session whose MCP servers have changed, so that the next turn resumes it with the present ones. */
   async function stopIfOutdated(mayStop = () => true): Promise<void> {
     const session = run?.session;
@@ -100,5 +123,5 @@ export function createAgentLife(
   /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */
   const awaitSession = async () => run?.starting.catch(() => undefined);
 
-  return { ensure, stop, stopIfOutdated, keepAlive, awaitSession, getSession: () => run?.session };
+  return { ensure, use, stop, stopIfOutdated, keepAlive, awaitSession, getSession: () => run?.session };
 }

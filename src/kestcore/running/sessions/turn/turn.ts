@@ -82,7 +82,11 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     await afterPendingWork();
     stopping.signal.throwIfAborted();
     await untilAborted(agent.stopIfOutdated(), stopping.signal);
-    const session = await untilAborted(agent.ensure(), stopping.signal);
+    const mayRepeat = () => !transcript.hasOutput() && !stopping.signal.aborted;
+    return agent.use((session) => prompt(session, message), { signal: stopping.signal, mayRepeat });
+  }
+
+  async function prompt(session: AgentSession, message: UserMessage): Promise<PromptResponse> {
     await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
     const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
     // The engine ends its commands itself, and its other children belong to other conversations.
@@ -98,6 +102,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       prompted = session;
       session.setListener(listener);
       session.reports.requestBegan(session.options, launchable.conversation.model?.model);
+      clearTimeout(silenceTimer);
       silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
       return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
     });
