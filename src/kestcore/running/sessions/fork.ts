@@ -1,7 +1,8 @@
 import type { ApiConversation } from '../../../common/records/conversation.ts';
-import { capabilitiesOf, closeSession, duringStart, isAgentRefusal } from '../../base/acp/service.ts';
+import { capabilitiesOf, closeSession, duringStart, isAgentRefusal, isSessionLost } from '../../base/acp/service.ts';
 import { ApiError } from '../../base/errors.ts';
 import { engineSessionMeta, usesKestrix } from './agent/kestrix.ts';
+import type { AgentSession } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
 import type { LiveConversation } from './live-conversation.ts';
 
@@ -29,35 +30,39 @@ export async function forkConversation(
   const { backend_turn_id: turnId, position } = messages.get(id, messageId);
   if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
   const binding = store.findBinding(id) ?? refuse('FORK_PARENT_UNBOUND');
-  const session = await live.agent.ensure();
-  if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
-  if (!capabilitiesOf(session.connection).canFork) refuse('FORK_UNSUPPORTED');
-  if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');
-
-  // A session is copied by whole turns, and would hold the reply that the fork does not show. So it is told the rows.
-  if (position === 'right') return conversations.fork(id, messageId, { copyMore });
-
   const launchable = conversations.getLaunchable(id);
-  const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;
-  const throughTurnId = isLastTurn ? undefined : (turnId ?? refuse('FORK_POINT_UNSUPPORTED'));
-  const needsCursor = throughTurnId !== undefined && !usesKestrix(launchable);
-  const forking = session.connection.agent.request('session/fork', {
-    sessionId: session.id,
-    cwd: launchable.workspace,
-    mcpServers: session.mcpServers,
-    cursorId: needsCursor ? (store.findForkPoint(id, throughTurnId) ?? refuse('FORK_POINT_UNSUPPORTED')) : undefined,
-    _meta: engineSessionMeta(providers, launchable, throughTurnId),
-  });
-  const { sessionId } = await duringStart(forking, session.ended).catch((error: unknown) => {
-    if (isAgentRefusal(error) && !isLastTurn) refuse('FORK_POINT_UNSUPPORTED');
-    throw error;
-  });
-  // The fork takes the copy up by itself when it is first used.
-  await closeSession(session.connection, sessionId);
+  const copyId = await live.agent.use(copySession);
   return conversations.fork(id, messageId, {
     copyMore,
-    bind: (forkId) => store.bind(forkId, { ...binding, sessionId }),
+    bind: (forkId) => copyId !== undefined && store.bind(forkId, { ...binding, sessionId: copyId }),
   });
+
+  async function copySession(session: AgentSession): Promise<string | undefined> {
+    if (live.getTurn()) refuse('FORK_TURN_IN_FLIGHT');
+    if (!capabilitiesOf(session.connection).canFork) refuse('FORK_UNSUPPORTED');
+    if (session.id !== binding.sessionId) refuse('FORK_PARENT_UNBOUND');
+
+    // A session is copied by whole turns, and would hold the reply that the fork does not show. So it is told the rows.
+    if (position === 'right') return undefined;
+
+    const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;
+    const throughTurnId = isLastTurn ? undefined : (turnId ?? refuse('FORK_POINT_UNSUPPORTED'));
+    const needsCursor = throughTurnId !== undefined && !usesKestrix(launchable);
+    const forking = session.connection.agent.request('session/fork', {
+      sessionId: session.id,
+      cwd: launchable.workspace,
+      mcpServers: session.mcpServers,
+      cursorId: needsCursor ? (store.findForkPoint(id, throughTurnId) ?? refuse('FORK_POINT_UNSUPPORTED')) : undefined,
+      _meta: engineSessionMeta(providers, launchable, throughTurnId),
+    });
+    const { sessionId } = await duringStart(forking, session.ended).catch((error: unknown) => {
+      if (isAgentRefusal(error) && !isLastTurn && !isSessionLost(error, session.id)) refuse('FORK_POINT_UNSUPPORTED');
+      throw error;
+    });
+    // The fork takes the copy up by itself when it is first used.
+    await closeSession(session.connection, sessionId);
+    return sessionId;
+  }
 
   /** The files that were delivered up to the message; the copied replies speak of them. */
   function copyMore(forkId: string): Promise<void> {

@@ -112,6 +112,8 @@ test('an agent that has lost the session, as when the program behind an adapter 
   await chat.call('PUT', '/config-options/mode', { value: 'plan' });
   assert.match((await chat.talk('options ; lose')).text, /mode=plan/);
   assert.partialDeepStrictEqual(await chat.call('POST', '/side-question', { question: 'Why?' }), { status: 'ok' });
+  const { last_message } = await chat.talk('say Hi ; lose');
+  assert.equal((await (await fork(chat, last_message.id)).talk('recall')).text, 'I remember: apple');
   assert.equal((await chat.rows()).filter(({ type }) => type === 'tips').length, 0);
 });
 
