@@ -72,7 +72,10 @@ test('the engine answers with the model and effort that were chosen', async () =
   await page.getByRole('slider').press('End');
   await page.getByRole('slider').press('ArrowLeft');
   await page.keyboard.press('Escape');
-  await page.getByTestId('runtime-model-trigger').filter({ hasText: `${STUB_REASONING_MODEL} · High` }).waitFor();
+  await page
+    .getByTestId('runtime-model-trigger')
+    .filter({ hasText: `${STUB_REASONING_MODEL} · High` })
+    .waitFor();
 
   await page.keyboard.type('Hello');
   await button('Send').click();
