@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
+import { createConversation } from '../support/conversations.ts';
 import { PAGES } from '../support/route-table.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -79,13 +80,13 @@ test('a page that throws shows the error guard, while the frame and other pages 
   );
   await page.reload();
   await button('Scheduled Tasks').click();
-  await page.getByRole('button', { name: 'Retry' }).waitFor();
+  await page.getByRole('button', { name: 'Reload' }).waitFor();
   await visit('/guid');
   await page.getByTestId('guid-input').waitFor();
 
   await button('Scheduled Tasks').click();
   await page.unrouteAll();
-  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByRole('button', { name: 'Reload' }).click();
   await page.getByText('No scheduled tasks').waitFor();
 });
 
@@ -128,6 +129,26 @@ test('sider width, theme and language survive a reload, and in Persian the sider
   await waitForSiderWidth(348);
   await dragSider(-40);
   await waitForSiderWidth(388);
+});
+
+test('quick presses of Ctrl+Tab all count, and behind a dialog the keys of the window do nothing', async () => {
+  const names = ['A', 'B', 'C', 'D', 'E', 'F'];
+  const chats = [];
+  for (const name of names) chats.push(await createConversation(app.backend, { name: `Chat ${name}` }));
+  await page.locator('aside').getByText('Chat F').waitFor();
+  const routes = chats.map(({ id }) => `/conversation/${id}`).reverse();
+  await visit(routes[0] ?? '');
+  await page.getByRole('heading', { name: 'Chat F' }).waitFor({ state: 'attached' });
+  for (let press = 0; press < 4; press += 1) await page.keyboard.press('Control+Tab');
+  await waitForRoute(routes[4] ?? '');
+
+  await visit('/settings/appearance');
+  await page.getByRole('button', { name: 'Add Theme' }).click();
+  await page.getByRole('dialog').getByLabel('CSS Code').fill('h1 { color: red }');
+  await page.keyboard.press('Control+t');
+  await page.waitForTimeout(200);
+  assert.equal(currentRoute(), '/settings/appearance');
+  await page.getByRole('dialog').waitFor();
 });
 
 test('a sider dragged shut comes back at its former width', async () => {

@@ -85,6 +85,23 @@ test("the user's look arrives with the sign-in, and a new theme joins the stored
   assert.equal(Object((await readSettings())['theme.userThemes']).length, 3);
 });
 
+test('a theme that hides the window loses its CSS, and a sign-out that would lose words asks first', async (t) => {
+  t.after(() => backend.call('PUT', '/api/settings/client', { 'theme.activeId': null }));
+  const theme = { id: 'dark-room', name: 'Dark room', appearance: 'dark', css: 'div { display: none }' };
+  await backend.call('PUT', '/api/settings/client', { 'theme.activeId': theme.id, 'theme.userThemes': [theme] });
+  await using page = await openSignedIn();
+  await page.getByText('nothing in the window could be clicked').waitFor();
+
+  await page.getByTestId('guid-input').fill('Half a sentence');
+  await page.keyboard.press('Control+Shift+L');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a sentence');
+  await page.keyboard.press('Control+Shift+L');
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('[name=username]').waitFor();
+});
+
 test('two windows that change different parts of one list or record both win', async () => {
   await using first = await openSignedIn();
   await using second = await openSignedIn();

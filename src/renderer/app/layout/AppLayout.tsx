@@ -15,6 +15,7 @@ import { EditMenuHolder } from './frame/EditMenuHolder.tsx';
 import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
 import { PageAndPreview } from './frame/PageAndPreview.tsx';
 import { SiderFrame } from './frame/SiderFrame.tsx';
+import { WithheldCssNotice } from './frame/WithheldCssNotice.tsx';
 
 /** The frame around every page of a signed-in window. */
 export function AppLayout({ sider }: { sider: ReactNode }) {
@@ -47,6 +48,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
           </main>
         </div>
       </div>
+      <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}
     </LayoutContext>
   );

@@ -54,20 +54,25 @@ export const authStore = createStore<AuthState>({
   remote: false,
 });
 
-const signOutListeners = new Set<() => void>();
+/** Each with the question whether it would throw away words that are stored nowhere else. */
+const signOutListeners = new Map<() => void, () => boolean>();
 /** Whose things the window holds. A session that lapses keeps them, since the same person usually comes back. */
 let ownerId: AuthUser['id'] | undefined;
 
 /** For every store that holds something of the user, so that the next one does not inherit it. */
-export function onSignOut(listener: () => void): () => void {
-  signOutListeners.add(listener);
+export function onSignOut(listener: () => void, holdsUnsavedWords = () => false): () => void {
+  signOutListeners.set(listener, holdsUnsavedWords);
   return () => signOutListeners.delete(listener);
+}
+
+export function wouldSignOutLoseWords(): boolean {
+  return signOutListeners.values().some((holdsUnsavedWords) => holdsUnsavedWords());
 }
 
 export function forgetSignedInUser(): void {
   ownerId = undefined;
   clearAuthCache();
-  for (const listener of signOutListeners) listener();
+  for (const listener of signOutListeners.keys()) listener();
 }
 
 export function updateAuth(changes: Partial<AuthState>): void {

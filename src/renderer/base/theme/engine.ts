@@ -2,6 +2,7 @@ import type { ThemeRecord } from '../../../common/records/theme.ts';
 import { watchMediaQuery } from '../platform/media-query.ts';
 import { DECORATION_ELEMENT_ID, TOKENS_ELEMENT_ID } from './document-theme.ts';
 import { buildThemeTokenCss } from './tokens.ts';
+import { watchThemeCss } from './way-back.ts';
 
 export const THEME_LIGHT = 'light';
 export const THEME_DARK = 'dark';
@@ -48,7 +49,9 @@ export function applyTheme({ appearance, tokens, css }: ThemeRecord, page = docu
 async function showCustomCss(css: string, page: Document): Promise<void> {
   wantedCss.set(page, css);
   const prepared = css && (await import('./custom-css.ts')).prepareCustomCss(css);
-  if (wantedCss.get(page) === css) upsertStyleElement(DECORATION_ELEMENT_ID, prepared, page);
+  if (wantedCss.get(page) !== css) return;
+  upsertStyleElement(DECORATION_ELEMENT_ID, prepared, page);
+  if (page === document) watchThemeCss();
 }
 
 /** Puts the CSS at the end of the head; without CSS the element goes. */

@@ -33,10 +33,14 @@ subscribeEventBus('conversation.deleted', (id) => {
   abortUploads({ source: 'sendbox', conversationId: id });
   drafts.update(({ [id]: _deleted, ...others }) => others);
 });
-onSignOut(() => {
-  abortUploads({ source: 'sendbox' });
-  drafts.set({});
-});
+onSignOut(
+  () => {
+    abortUploads({ source: 'sendbox' });
+    drafts.set({});
+  },
+  () =>
+    Object.values(drafts.get()).some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
+);
 
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { MessageSearchHit } from '../../../common/records/message.ts';
+import { isDialogOpen } from '../../base/keyboard/dialogs.ts';
 import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
 import { matchesShortcut } from '../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../base/keyboard/use-key-down.ts';
@@ -25,7 +26,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    setOpen(true);
+    if (!isDialogOpen()) setOpen(true);
   });
 
   async function openHit({ conversation, message_id }: MessageSearchHit): Promise<void> {

@@ -1,4 +1,5 @@
-import { useLocation, useNavigate } from 'react-router';
+import { useNavigate } from 'react-router';
+import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
 import {
   cycleConversation,
   isCtrlTabShortcut,
@@ -17,9 +18,10 @@ import { requestWorkspaceToggle } from '../../../state/events/workspace-events.t
 /** A browser keeps these keys for itself, so only the desktop application has them. */
 export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout): void {
   const navigate = useNavigate();
-  const currentId = getRouteConversationId(useLocation().pathname);
 
   function openNeighbour(step: 1 | -1): void {
+    // Not the route that React has drawn last: it lags behind quick presses.
+    const currentId = getRouteConversationId(location.hash.slice(1).split('?', 1)[0] ?? '');
     const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
     if (nextId) void navigate(conversationPath(nextId));
   }
@@ -28,10 +30,12 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
     if (event.defaultPrevented || event.isComposing) return;
     if (isCtrlTabShortcut(event)) {
       event.preventDefault();
-      openNeighbour(event.shiftKey ? -1 : 1);
+      if (!isDialogOpen()) openNeighbour(event.shiftKey ? -1 : 1);
     } else if (isNewChatShortcut(event)) {
       event.preventDefault();
-      void navigate(HOME_PATH);
+      if (!isDialogOpen()) void navigate(HOME_PATH);
+    } else if (isDialogOpen()) {
+      return;
     } else if (matchesShortcut(event, { key: 'b', targetGuard: 'embedded-editor' })) {
       event.preventDefault();
       setSiderCollapsed(!siderCollapsed);

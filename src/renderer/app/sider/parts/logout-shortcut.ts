@@ -1,6 +1,9 @@
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
+import { wouldSignOutLoseWords } from '../../../base/auth/session.ts';
+import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
+import { confirmSignOut } from '../../../features/settings-frame/sign-out.ts';
 
 /** Cmd or Ctrl with Shift and L. The desktop's local user has no session to end. */
 export function useLogoutShortcut(): void {
@@ -8,6 +11,8 @@ export function useLogoutShortcut(): void {
   useKeyDown(status === 'authenticated' && (user !== null || !isDesktopApp()), (event) => {
     if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== 'l') return;
     event.preventDefault();
-    logout().catch((error) => console.error('Logout failed:', error));
+    if (isDialogOpen()) return;
+    if (wouldSignOutLoseWords()) confirmSignOut(logout);
+    else logout().catch((error) => console.error('Logout failed:', error));
   });
 }

@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
 import { matchesShortcut } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { onPageEvent } from '../../../base/platform/page-events.ts';
@@ -36,7 +37,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    setOpening({ isSearch: true });
+    if (!isDialogOpen()) setOpening({ isSearch: true });
   });
 
   return (

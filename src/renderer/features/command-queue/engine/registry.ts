@@ -21,9 +21,11 @@ subscribeRuntimeView(() => {
 
 subscribeEventBus('conversation.deleted', dropCommandQueue);
 
-onSignOut(() => {
-  for (const id of [...queues.keys(), ...listStoredQueueIds(sessionStorage)]) dropCommandQueue(id);
-});
+const listAllIds = () => [...new Set([...queues.keys(), ...listStoredQueueIds(sessionStorage)])];
+onSignOut(
+  () => listAllIds().forEach(dropCommandQueue),
+  () => listAllIds().some((id) => getCommandQueue(id).shown.get().items.length > 0),
+);
 
 /** One for each conversation, for the life of the window. */
 export function getCommandQueue(conversationId: string) {

@@ -40,7 +40,10 @@ const options = createStore<Record<MediaKind, MediaOptions>>({
   image: IMAGE_OPTIONS,
   video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
 });
-onSignOut(() => drafts.set({}));
+onSignOut(
+  () => drafts.set({}),
+  () => Object.values(drafts.get()).some(({ prompt }) => prompt.trim()),
+);
 
 export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
 export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_MEDIA_DRAFT);

@@ -16,7 +16,10 @@ export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 
 /** It outlives the page, so that who leaves to add a model finds the text again. */
 export const draftStore = createStore(EMPTY_DRAFT);
-onSignOut(() => draftStore.set(EMPTY_DRAFT));
+onSignOut(
+  () => draftStore.set(EMPTY_DRAFT),
+  () => draftStore.get().input.trim() !== '',
+);
 
 export function changeDraft(change: Partial<GuidDraft>): void {
   draftStore.update((draft) => ({ ...draft, ...change }));

@@ -37,11 +37,14 @@ export function followTabs(): () => void {
     subscribeEventBus('preview.open', (request) =>
       openRequested(request.content, request.contentType, request.metadata),
     ),
-    onSignOut(() => {
-      unsavedSets.clear();
-      changePreview({ scopeKey: null });
-      clearPreviewForScope();
-    }),
+    onSignOut(
+      () => {
+        unsavedSets.clear();
+        changePreview({ scopeKey: null });
+        clearPreviewForScope();
+      },
+      () => unsavedSets.size > 0 || previewStore.get().tabs.some((tab) => tab.isDirty),
+    ),
   ];
   return () => {
     for (const dispose of disposers) dispose();

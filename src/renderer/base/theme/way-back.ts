@@ -1,0 +1,44 @@
+import { createStore } from '../react/store.ts';
+import { DECORATION_ELEMENT_ID } from './document-theme.ts';
+
+/** Transitions have run their course by then, and at the start there is something to look at. */
+const NEXT_LOOK_MS = 1_000;
+
+/** Whether the theme's own CSS is switched off, since nothing could be clicked with it. */
+export const isCssWithheldStore = createStore(false);
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * To be called when a theme's own CSS has been applied. One rule in it can hide the window, and with it the way to
+ * another theme. Then the CSS goes again before anybody has to look for a way back, and the rest of the theme stays.
+ */
+export function watchThemeCss(): void {
+  clearTimeout(timer);
+  isCssWithheldStore.set(false);
+  withholdIfBlinding();
+  timer = setTimeout(lookAgain, NEXT_LOOK_MS);
+}
+
+function lookAgain(): void {
+  // Without anything to click there is no window yet, so nothing can be said of the CSS.
+  if (!withholdIfBlinding() && !canClickAnything()) timer = setTimeout(lookAgain, NEXT_LOOK_MS);
+}
+
+function withholdIfBlinding(): boolean {
+  const style = document.getElementById(DECORATION_ELEMENT_ID);
+  if (!(style instanceof HTMLStyleElement) || !style.sheet || canClickAnything()) return false;
+  style.sheet.disabled = true;
+  const isToBlame = canClickAnything();
+  style.sheet.disabled = isToBlame;
+  if (isToBlame) isCssWithheldStore.set(true);
+  return isToBlame;
+}
+
+function canClickAnything(): boolean {
+  return [...document.querySelectorAll('button, a[href], input')].some((element) => {
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false;
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+}
