@@ -79,6 +79,7 @@ test('an account works on its credits', async (t) => {
     await chat.input.fill('model');
     await chat.input.press('Enter');
     await page.getByText('This call needs about 1 credits; 0 are available.').waitFor();
+    assert.equal(await errorCard('Request failed').count(), 0);
 
     await errorCard('Not enough credits').getByRole('link').click();
     await redeem(page, 'x'.repeat(32));

@@ -89,7 +89,6 @@ test('a busy agent leaves the text in the composer, and Stop ends its command an
   await page.getByText('This agent is still working').first().waitFor();
   assert.equal(await chat.input.inputValue(), 'too early');
 
-  await chat.input.clear();
   await chat.stopButton.click();
   await waitFor('the command to end', () => !command.isRunning());
   await chat.waitUntilIdle();

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
@@ -45,6 +46,12 @@ test('"@" attaches a file for as long as the text mentions it', async () => {
   await chip.waitFor({ state: 'detached' });
 
   await mention();
+  await composer.getByLabel('Remove my notes.md').click();
+  await chip.waitFor({ state: 'detached' });
+  await waitForText('see ');
+  await input.fill('');
+
+  await mention();
   const { files } = await sendAndRead();
   assert.deepEqual(
     files.map((file: { relative_path?: string }) => file.relative_path),
@@ -62,6 +69,22 @@ test('Escape closes the menu until the token changes, and without hits Enter sen
   await input.pressSequentially('hing');
   await fileMenu.getByText('The search result is empty').waitFor();
   assert.equal((await sendAndRead()).content, '@nothing');
+});
+
+test('what is mentioned in haste goes along, also with a full stop behind it and when the prompt is recalled', async () => {
+  const { id } = await chat.create(assistant.id, { name: 'Salary list' });
+  await open();
+  await app.page.route('**/mentionable?*', (route) => setTimeout(500).then(() => route.continue()));
+  await input.pressSequentially('compare with @@sal', { delay: 40 });
+  await input.press('Enter');
+  await waitForText('compare with @@Salary\\ list ');
+  await input.press('Backspace');
+  await input.pressSequentially('.');
+  assert.deepEqual((await sendAndRead()).sessions, [{ id }]);
+  await chat.waitUntilIdle();
+  await input.press('ArrowUp');
+  await marks.waitFor();
+  assert.deepEqual((await sendAndRead()).sessions, [{ id }]);
 });
 
 test('"@@" refers to a conversation, also from the chip of a sent message', async () => {
