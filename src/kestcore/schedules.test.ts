@@ -153,6 +153,13 @@ test('a clock that is put back neither silences a task nor repeats its last run'
   schedules.setClock(NOON - DAY_MS / 4);
   await schedules.pass(MINUTE_MS);
   assert.equal(schedules.get(id).state.next_run_at_ms, NOON + 110_000 + DAY_MS);
+
+  // Put right while the application is closed.
+  schedules.stop();
+  const earlier = await startOnTestClock(t, NOON - 365 * DAY_MS);
+  earlier.planAlarm();
+  await earlier.pass(MINUTE_MS);
+  assert.equal(earlier.get(id).state.next_run_at_ms, NOON + 110_000 - 365 * DAY_MS);
 });
 
 test('a task at 02:30 in Berlin runs once on each day of both changes of summer time', () => {
@@ -192,6 +199,35 @@ test("a run waits behind the user's turn, and deleting the task spares the user'
   await schedules.remove(id);
   assert.equal(conversations.find(own.conversation_id), undefined);
   assert.equal(conversations.get(home.id).extra.cron_job_id, undefined);
+});
+
+test('a task goes on in a new conversation when its own was archived or deleted', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const home = await createConversation(client, { assistant: { id: assistant.id } });
+  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+  await sessions.ensure(home.id);
+  await sessions.setOption(home.id, 'model', 'large');
+  const used = [home.id];
+  for (const lose of [
+    () => conversations.setArchived(home.id, true),
+    () => conversations.remove(used.at(-1) ?? ''),
+  ]) {
+    await lose();
+    const { conversation_id } = await schedules.runNow(id);
+    await waitForEnds(id, used.push(conversation_id) - 1);
+    assert.equal(new Set(used).size, used.length);
+    assert.partialDeepStrictEqual(schedules.get(id), { metadata: { conversation_id }, state: { last_status: 'ok' } });
+    assert.equal(conversations.get(conversation_id).extra.current_model_id, 'large');
+  }
+});
+
+test('"Run now" fails when no run has begun', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const lost = await registerScriptedAgent(client, [], 'Lost');
+  const { id } = await schedules.create(draftOf({ agent_config: { assistant_id: lost.assistant.id } }));
+  await client.call('DELETE', `/api/agents/custom/${lost.agent.id}`);
+  await assert.rejects(schedules.runNow(id), { code: 'TEAM_ASSISTANT_NOT_FOUND' });
+  assert.equal(schedules.get(id).state.last_status, 'error');
 });
 
 for (const paused of ['a task', 'all tasks']) {
@@ -265,11 +301,11 @@ test('an agent that cannot start is tried again, and its failure is told in the 
     draftOf({ max_retries: 2, agent_config: { assistant_id: signedOut.assistant.id } }),
   );
   const ensure = t.mock.method(sessions, 'ensure');
-  const { conversation_id } = await schedules.runNow(id);
+  await schedules.pass(MINUTE_MS);
   await waitForEnds(id);
   assert.equal(ensure.mock.callCount(), 2);
   assert.equal(schedules.get(id).state.last_status, 'error');
-  assert.ok(messages.latest(conversation_id, 'tips'));
+  assert.ok(messages.latest(schedules.listConversations(id)[0]?.id ?? '', 'tips'));
 });
 
 test('what cannot run is refused with its reason', async () => {

@@ -29,7 +29,8 @@ interface Plans {
 
 /** The one timer of all tasks. */
 export function createAlarm(clock: Clock, { findNextTime, onDue, onClockSetBack }: Plans) {
-  let latestMs = clock.now();
+  // Nobody knows what the clock said before this start, so the first ring counts as after a correction.
+  let latestMs = Infinity;
   let cancel: (() => void) | undefined;
   let isStopped = false;
 

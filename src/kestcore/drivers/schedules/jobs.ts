@@ -1,5 +1,7 @@
+import type { Assistant } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
+import { withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { ScheduleContext } from './parts.ts';
 
@@ -23,15 +25,38 @@ export function commitJob(
 
 /** For runs in new conversations that are set up as this one is. */
 export function copyAgentConfig(
-  { agents }: Pick<ScheduleContext, 'agents'>,
+  { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
   { assistant, model, extra }: ApiConversation,
 ): CronAgentConfig {
-  return {
-    name: assistant?.name,
-    assistant_id: assistant?.id,
+  // A conversation of a former installation knows only its agent.
+  const used =
+    assistant ?? assistants.list().find(({ source, agent_id }) => source === 'generated' && agent_id === extra.agent_id);
+  return withoutAbsent({
+    name: used?.name,
+    assistant_id: used?.id,
     mode: agents.find(extra.agent_id ?? '')?.yolo_id ?? 'yolo',
     model_id: model?.model ?? extra.current_model_id,
     model: model ?? undefined,
+    config_options: extra.thought_level ? { thought_level: extra.thought_level } : undefined,
     workspace: extra.is_temporary_workspace ? undefined : extra.workspace,
-  };
+  });
+}
+
+/** Who would carry out the next run. In its conversation a task goes along with what the user changes there. */
+export function readAgentConfig(
+  context: Pick<ScheduleContext, 'agents' | 'assistants'>,
+  { target, metadata }: Pick<CronJob, 'target' | 'metadata'>,
+  home: ApiConversation | undefined,
+): CronAgentConfig {
+  const { agent_config } = metadata;
+  if (!home || (agent_config && target.execution_mode !== 'existing')) return agent_config ?? {};
+  return { ...agent_config, ...copyAgentConfig(context, home) };
+}
+
+export function requireAssistant({ assistants }: Pick<ScheduleContext, 'assistants'>, id: string): Assistant {
+  const assistant = assistants.list().find((listed) => listed.id === id);
+  if (assistant) return assistant;
+  throw new ApiError('TEAM_ASSISTANT_NOT_FOUND', 'The assistant of this task is no longer available', {
+    details: { assistant_id: id },
+  });
 }

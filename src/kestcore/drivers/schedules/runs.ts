@@ -6,7 +6,7 @@ import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
-import { commitJob, copyAgentConfig } from './jobs.ts';
+import { commitJob, readAgentConfig, requireAssistant } from './jobs.ts';
 import type { ScheduleContext } from './parts.ts';
 import { guideRun, readSuggestion } from './skill-suggestion.ts';
 
@@ -34,9 +34,13 @@ export function createRuns(context: ScheduleContext) {
     return last !== undefined && conversations.get(last.id).runtime?.is_processing === true;
   }
 
-  /** Resolves with the run's conversation, while the run goes on. A failure is also recorded in the task. */
-  async function start(jobId: string): Promise<string> {
+  /**
+   * Resolves with the run's conversation once its prompt is in there or waits behind another turn, and rejects when it
+   * comes to neither. The outcome is also recorded in the task.
+   */
+  async function start(jobId: string, { isWatched = false } = {}): Promise<string> {
     const run = new AbortController();
+    const begun = Promise.withResolvers<string>();
     const signal = AbortSignal.any([run.signal, stopping]);
     open.set(run, jobId);
 
@@ -50,16 +54,25 @@ export function createRuns(context: ScheduleContext) {
       context.broadcast('cron.job-executed', { job_id: jobId });
     }
 
-    const begun = inTurn(() => begin(jobId, signal));
-    begun
+    inTurn(() => begin(jobId, signal))
       .then(async ({ job, conversationId }) => {
-        await startAgent(job, conversationId, signal);
+        // Whoever has asked for the run is shown its conversation, and there the agent that starts or fails to.
+        if (!isWatched) await startAgent(job, conversationId, signal);
         queued.add(run);
-        return converse(job, conversationId, signal, () => queued.delete(run));
+        return converse(job, conversationId, signal, {
+          onWaiting: () => begun.resolve(conversationId),
+          onSent() {
+            queued.delete(run);
+            begun.resolve(conversationId);
+          },
+        });
       })
-      .then(end, (error: unknown) => end(errorMessage(error)))
+      .then(end, (error: unknown) => {
+        begun.reject(error);
+        end(errorMessage(error));
+      })
       .catch((error: unknown) => console.error('[schedules] The outcome of a run could not be saved:', error));
-    return (await begun).conversationId;
+    return begun.promise;
   }
 
   async function begin(jobId: string, signal: AbortSignal) {
@@ -81,14 +94,21 @@ export function createRuns(context: ScheduleContext) {
     return job;
   }
 
-  async function findConversation({ id, name: taskName, target, metadata }: CronJob) {
+  async function findConversation(job: CronJob) {
+    const { id, name: taskName, target, metadata } = job;
     const home = conversations.find(metadata.conversation_id ?? '');
-    if (home && target.execution_mode === 'existing') return { id: home.id, isOwn: false };
-    const config = metadata.agent_config ?? (home && copyAgentConfig(context, home));
-    if (!config?.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');
+    if (home && target.execution_mode === 'existing') {
+      if (!conversations.getPlaced(home.id).isArchived) return { id: home.id, isOwn: false };
+      // A member works nowhere else.
+      if (home.extra.team_id) throw new ApiError('CONVERSATION_ARCHIVED', 'The team of this task is archived');
+    }
+    const config = readAgentConfig(context, job, home);
+    if (!config.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');
+    requireAssistant(context, config.assistant_id);
     // Windows give this name too, in their language, but there may be none.
     const name = `${taskName} ${new Date(clock.now()).toLocaleDateString(normalizeLanguageCode(context.settings.getSystem().language ?? ''), RUN_DATE)}`;
-    const conversation_overrides = { model: config.model_id, permission: config.mode };
+    const [thought_level] = Object.values(config.config_options ?? {});
+    const conversation_overrides = { model: config.model_id, permission: config.mode, thought_level };
     const created = await conversations.create(
       {
         name,
@@ -104,7 +124,12 @@ export function createRuns(context: ScheduleContext) {
   }
 
   /** Resolves with the reason when the turn failed. */
-  async function converse(job: CronJob, conversationId: string, signal: AbortSignal, onSent: () => void) {
+  async function converse(
+    job: CronJob,
+    conversationId: string,
+    signal: AbortSignal,
+    { onWaiting, onSent }: { onWaiting(): void; onSent(): void },
+  ) {
     const trigger = { cron_job_id: job.id, cron_job_name: job.name };
     const cronMeta: CronTriggerMeta = { source: 'cron', ...trigger, triggered_at: clock.now() };
     const guidance = guideRun(job.name, store.readSkill(job.id));
@@ -114,6 +139,7 @@ export function createRuns(context: ScheduleContext) {
       { content: job.target.payload.text, origin: 'schedule', cronMeta, guidance },
       {
         signal,
+        onWaiting,
         onBegin({ sentAtMs }) {
           onSent();
           artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, sentAtMs - 1);
@@ -129,11 +155,7 @@ export function createRuns(context: ScheduleContext) {
   async function startAgent(job: CronJob, conversationId: string, signal: AbortSignal): Promise<void> {
     for (let retry = 0; ; retry += 1) {
       try {
-        const { config_options } = await sessions.ensure(conversationId);
-        for (const [id, value] of Object.entries(job.metadata.agent_config?.config_options ?? {})) {
-          const option = config_options.find((offered) => offered.id === id);
-          if (option && option.current_value !== value) await sessions.setOption(conversationId, id, value);
-        }
+        await sessions.ensure(conversationId);
         return;
       } catch (error) {
         if (!hasErrorCode(error, 'BAD_GATEWAY') || !job.state.max_retries) throw error;

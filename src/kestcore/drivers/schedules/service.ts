@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
 import { errorMessage, withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { TOLERATED_DELAY_MS } from './alarm.ts';
-import { commitJob, requireJob } from './jobs.ts';
+import { commitJob, copyAgentConfig, readAgentConfig, requireAssistant, requireJob } from './jobs.ts';
 import { checkSchedule, findNextRun } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import { createRuns } from './runs.ts';
@@ -11,6 +12,7 @@ import type { JobChanges, JobDraft } from './schemas.ts';
 
 const DEFAULT_MAX_RETRIES = 3;
 const MISSED = 'The run was missed, because the application was closed or the computer was asleep.';
+const TEAM_ARCHIVED = 'The run was missed, because the team of this task is archived.';
 const INTERRUPTED = 'The run was interrupted because the application stopped.';
 
 export type ScheduleService = ReturnType<typeof createScheduleService>;
@@ -25,19 +27,17 @@ export function createScheduleService(context: ScheduleContext) {
   /** Resolves with the kind of agent that the assistant runs on. */
   async function checkAgentConfig({ assistant_id, workspace }: CronAgentConfig = {}): Promise<string | undefined> {
     if (!assistant_id) throw new ApiError('TEAM_ASSISTANT_ID_REQUIRED', 'A scheduled task needs an assistant');
-    const assistant = context.assistants.list().find(({ id }) => id === assistant_id);
-    if (!assistant) {
-      throw new ApiError('TEAM_ASSISTANT_NOT_FOUND', 'There is no such assistant', { details: { assistant_id } });
-    }
+    const assistant = requireAssistant(context, assistant_id);
     if (workspace) await context.projects.checkFolder(workspace);
     return assistant.agent?.acp_backend || assistant.agent?.type;
   }
 
   async function create(draft: JobDraft): Promise<CronJob> {
-    const { name, description, schedule, agent_config, conversation_id = '', execution_mode = 'existing' } = draft;
+    const { name, description, schedule, conversation_id = '', execution_mode = 'existing' } = draft;
     checkSchedule(schedule, clock.now());
     const home = conversation_id ? conversations.get(conversation_id) : undefined;
-    const agent_type = home && !agent_config ? home.extra.backend : await checkAgentConfig(agent_config);
+    const agent_type = home && !draft.agent_config ? home.extra.backend : await checkAgentConfig(draft.agent_config);
+    const agent_config = draft.agent_config ?? (home && copyAgentConfig(context, home));
     const job: CronJob = {
       id: randomUUID(),
       name,
@@ -115,7 +115,7 @@ export function createScheduleService(context: ScheduleContext) {
       // Saved before the run begins, so that no crash can make it happen twice.
       const next = { next_run_at_ms: findNextRun(job.schedule, nowMs) };
       if (isOfArchivedTeam(job)) {
-        commitJob(context, job, next);
+        commitJob(context, job, { ...next, last_status: 'missed', last_error: TEAM_ARCHIVED });
       } else if ((job.state.next_run_at_ms ?? 0) <= missedUntilMs) {
         commitJob(context, job, { ...next, last_status: 'missed', last_error: MISSED });
       } else if (job.state.queue_enabled && runs.isWorking(job)) {
@@ -126,6 +126,19 @@ export function createScheduleService(context: ScheduleContext) {
       }
     }
     context.planAlarm();
+  }
+
+  /** A member's tasks can run nowhere else, so they go with it. Others begin a new conversation that is set up alike. */
+  async function outliveConversation(conversation: ApiConversation): Promise<void> {
+    const jobs = store.list(conversation.id);
+    if (conversation.extra.team_id) {
+      await Promise.all(jobs.map(({ id }) => remove(id)));
+      return;
+    }
+    for (const job of jobs) {
+      const agent_config = readAgentConfig(context, job, conversation);
+      commitJob(context, { ...job, metadata: { ...job.metadata, agent_config } });
+    }
   }
 
   /** After the clock was put right: what was planned by the wrong one may lie months ahead. */
@@ -161,9 +174,12 @@ export function createScheduleService(context: ScheduleContext) {
     remove,
     runDue,
     planAnew,
+    outliveConversation,
     saveSkill,
     get: (id: string) => requireJob(context, id),
-    runNow: async (id: string) => ({ conversation_id: await runs.start(requireJob(context, id).id) }),
+    runNow: async (id: string) => ({
+      conversation_id: await runs.start(requireJob(context, id).id, { isWatched: true }),
+    }),
     listConversations: (id: string) => store.listConversations(id).flatMap((used) => conversations.find(used.id) ?? []),
     hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
     deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),

@@ -57,12 +57,9 @@ export function startSchedules(
     // Also without the skill: the window offers to schedule a task in every chat, and those of its home page have none.
     return { ownTools: { server: tools.grant(id), names: TOOL_NAMES } };
   });
-  const stopRevoking = parts.conversations.onWillRemove(async ({ id, extra }) => {
-    tools.revoke(id);
-    // A member's tasks can run nowhere else. Windows delete only one of them, and none when the leader dismisses.
-    if (!extra.team_id || store.list(id).length === 0) return;
-    const loaded = await load();
-    await Promise.all(store.list(id).map((job) => loaded.remove(job.id)));
+  const stopRevoking = parts.conversations.onWillRemove(async (conversation) => {
+    tools.revoke(conversation.id);
+    if (store.list(conversation.id).length > 0) await (await load()).outliveConversation(conversation);
   });
 
   parts.listening

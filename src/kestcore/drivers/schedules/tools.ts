@@ -2,7 +2,6 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import type { CronJob, CronSchedule } from '../../../common/records/cron.ts';
 import { toToolResult } from '../../base/tool-server/service.ts';
-import { copyAgentConfig } from './jobs.ts';
 import type { ScheduleContext } from './parts.ts';
 import type { ScheduleService } from './service.ts';
 
@@ -62,7 +61,6 @@ export function createScheduleTools(
         conversation_id: conversationId,
         created_by: 'agent',
         execution_mode,
-        agent_config: execution_mode === 'existing' ? undefined : copyAgentConfig(context, conversation),
       });
       return toToolResult(summarize(job));
     },

@@ -9,6 +9,8 @@ const MAX_REPLY_ROWS = 200;
 interface DriveOptions {
   /** Ends the waiting, not the turn. */
   signal: AbortSignal;
+  /** Another turn goes first. */
+  onWaiting?(): void;
   /** `sentAtMs` is no later than the time of the message's row. */
   onBegin?(turn: { turnId: string; sentAtMs: number }): void;
 }
@@ -18,7 +20,7 @@ export async function driveTurn(
   sessions: Pick<SessionService, 'send' | 'onTurnEnded'>,
   conversationId: string,
   draft: Draft,
-  { signal, onBegin }: DriveOptions,
+  { signal, onWaiting, onBegin }: DriveOptions,
 ): Promise<TurnEnd> {
   for (;;) {
     signal.throwIfAborted();
@@ -39,6 +41,7 @@ export async function driveTurn(
       if (errorMessage(error) !== BUSY_REFUSALS.turnRunning) throw error;
     });
     if (sent) onBegin?.({ turnId: sent.turn_id, sentAtMs });
+    else onWaiting?.();
     // Refused, it waits for the end of any turn and tries again.
     const findEnd = () => ends.find(({ turnId }) => !sent || turnId === sent.turn_id);
     while (!findEnd()) await untilAborted(heard.promise, signal);
