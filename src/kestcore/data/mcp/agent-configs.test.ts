@@ -9,8 +9,13 @@ import { SECRET_MASK } from '../../../common/secret-mask.ts';
 test('the servers of Claude and Codex are read from their files, and imported with keys that no window sees', async () => {
   using home = createTemporaryFolder();
   const mcpServers = { files: { command: 'npx', env: { KEY: `\${TOKEN}` } }, odd: { type: 'ws', url: 'ws://a' } };
+  // What its own command adds belongs to the project in which it was called.
+  const projects = {
+    '/a': { mcpServers: { local: { command: 'npx' }, Files: { command: 'other' } } },
+    '/b': { allowedTools: [], mcpServers: { local: { command: 'second' } } },
+  };
   writeFiles(home.path, {
-    '.claude.json': JSON.stringify({ mcpServers }),
+    '.claude.json': JSON.stringify({ mcpServers, projects }),
     'plugins/installed_plugins.json': JSON.stringify({ plugins: { p: [{ installPath: join(home.path, 'p') }] } }),
     'p/.mcp.json': '{ "plugged": { "command": "x" } }',
     'config.toml': `[mcp_servers]
@@ -23,6 +28,7 @@ test('the servers of Claude and Codex are read from their files, and imported wi
   const claude = [
     { name: 'files', importable: true, transport: { type: 'stdio', command: 'npx', env: { KEY: SECRET_MASK } } },
     { name: 'odd', importable: false },
+    { name: 'local', importable: true, transport: { type: 'stdio', command: 'npx' } },
     { name: 'plugged', import_skip_reason: 'Plugin-managed MCP' },
   ];
   const codex = [
@@ -38,6 +44,7 @@ test('the servers of Claude and Codex are read from their files, and imported wi
   await backend.call('POST', '/api/mcp/servers/import', { servers });
   assert.partialDeepStrictEqual(await backend.asHost.call('GET', '/api/mcp/servers'), [
     { name: 'files', transport: { env: { KEY: 'abc' } } },
+    { name: 'local' },
     { name: 'docs', transport: { headers: { Authorization: 'Bearer abc' } } },
   ]);
 

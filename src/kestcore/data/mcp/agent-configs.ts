@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { parse as parseToml } from 'smol-toml';
-import type { AgentMcpConfig, AgentMcpServerEntry } from '../../../common/records/mcp.ts';
+import { type AgentMcpConfig, type AgentMcpServerEntry, toMcpNameKey } from '../../../common/records/mcp.ts';
 import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
 import { isMasked } from '../../base/secrets/service.ts';
 import { type McpServerDraft, transportSchema } from './schemas.ts';
@@ -43,7 +43,10 @@ async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
 async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
   const folder = process.env.CLAUDE_CONFIG_DIR;
   const settings = await readFields(join(folder || homedir(), '.claude.json'), parseWithVariables);
-  const own = entriesOf(settings.mcpServers).map(([name, fields]) => toEntry(name, fields));
+  // Those that it keeps for one project each are what its own command adds by default.
+  const ofProjects = Object.values(fieldsOf(settings.projects)).map((project) => fieldsOf(project).mcpServers);
+  const named = Map.groupBy([settings.mcpServers, ...ofProjects].flatMap(entriesOf), ([name]) => toMcpNameKey(name));
+  const own = [...named.values()].flatMap(([first]) => (first ? toEntry(...first) : []));
 
   const registry = await readFields(join(folder || join(homedir(), '.claude'), 'plugins', 'installed_plugins.json'));
   const ofPlugins = Object.values(fieldsOf(registry.plugins)).map(async (installs) => {

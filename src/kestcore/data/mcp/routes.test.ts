@@ -61,7 +61,7 @@ test('arguments and addresses stay readable where they hold no key', async () =>
     { type: 'stdio', command: 'npx', args, env: {} },
     { type: 'http', url: 'https://example.test/api/v2/modelcontextprotocol/mcp?team=a' },
   ]) {
-    assert.partialDeepStrictEqual(await backend.call('POST', PATH, { name: 'a', transport }), { transport });
+    assert.partialDeepStrictEqual(await backend.call('POST', PATH, { name: transport.type, transport }), { transport });
   }
 });
 
@@ -105,9 +105,10 @@ test('servers are imported, toggled, changed and deleted, and bad ones refused',
   const importAll = (...servers: object[]) => backend.call<McpServer[]>('POST', `${PATH}/import`, { servers });
 
   await backend.call('POST', PATH, { ...draft('ours'), builtin: true });
-  const imported = await importAll(draft(' ONE '), draft('two'), draft('Ours'));
-  assert.deepEqual([names(imported), imported[0]?.id, enabled], [['ONE', 'two'], id, true]);
-  await assert.rejects(backend.call('POST', PATH, draft('ours')), { status: 409 });
+  assert.deepEqual(names(await importAll(draft('two'), draft('Ours'))), ['two']);
+  // It would take the keys of the other one along.
+  await assert.rejects(importAll(draft('three'), draft(' ONE ')), { status: 409 });
+  for (const name of ['One', 'ours']) await assert.rejects(backend.call('POST', PATH, draft(name)), { status: 409 });
   assert.partialDeepStrictEqual(await backend.call('POST', `${PATH}/${id}/toggle`), { enabled: !enabled });
   assert.partialDeepStrictEqual(await backend.call('PUT', `${PATH}/${id}`, { name: 'first' }), { enabled: !enabled });
 

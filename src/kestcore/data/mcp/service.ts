@@ -88,10 +88,13 @@ export function createMcpService(
     return (store.findByName(name)?.builtin ?? builtin) === builtin;
   }
 
-  /** Takes the place and the id of a server with that name, but none of its secrets. */
-  function create(draft: McpServerDraft): McpServer {
+  /**
+   * Refuses a name that is taken, since the keys of the server that has it could not be brought back. Once the user has
+   * agreed, and for built-in servers, it takes the place and the id of that one, but none of its secrets.
+   */
+  function create(draft: McpServerDraft, { mayReplace = draft.builtin } = {}): McpServer {
     const { transport, original_json = '{}', builtin = false, enabled, ...fields } = draft;
-    const former = mayTakeName(draft) ? store.findByName(draft.name) : undefined;
+    const former = mayReplace && mayTakeName(draft) ? store.findByName(draft.name) : undefined;
     const now = Date.now();
     return save({
       id: former?.id ?? randomUUID(),
@@ -117,7 +120,7 @@ export function createMcpService(
     return save({ ...server, enabled: !server.enabled, updated_at: Date.now() });
   }
 
-  /** Answers the servers that were created or replaced. */
+  /** All or none, except that one with a built-in server's name is passed over. */
   function importAll(drafts: McpServerDraft[]): McpServer[] {
     return store.transaction(() => drafts.flatMap((draft) => (mayTakeName(draft) ? create(draft) : [])));
   }

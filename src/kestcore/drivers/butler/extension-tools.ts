@@ -84,7 +84,7 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       const title = `${findServer(name) ? 'Replace' : 'Add'} and start the MCP server "${name}"`;
       await requireConsent(title, { command: describeLaunch(draft.transport) }, signal);
       const original_json = JSON.stringify({ mcpServers: { [name]: { description, ...draft.transport } } }, null, 2);
-      return test(mcp.create({ ...draft, original_json }), signal);
+      return test(mcp.create({ ...draft, original_json }, { mayReplace: true }), signal);
     },
   );
 

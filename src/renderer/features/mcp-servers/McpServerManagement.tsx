@@ -86,6 +86,7 @@ export function McpServerManagement() {
     />
   );
   const forget = () => setOpened(undefined);
+  const existingServerNames = mcpServers.map(({ name }) => name);
 
   return (
     <Section title={t('settings.mcpSettings')} action={addButton}>
@@ -111,13 +112,11 @@ export function McpServerManagement() {
         </KestScrollArea>
       )}
       <LazyBoundary onClose={forget}>
-        {opened?.mode === 'json' && <McpJsonImportModal server={opened.edited} onSubmit={save} onClosed={forget} />}
+        {opened?.mode === 'json' && (
+          <McpJsonImportModal server={opened.edited} {...{ existingServerNames }} onSubmit={save} onClosed={forget} />
+        )}
         {opened?.mode === 'oneclick' && (
-          <McpOneClickImportModal
-            existingServerNames={mcpServers.map(({ name }) => name)}
-            onBatchImport={save}
-            onClosed={forget}
-          />
+          <McpOneClickImportModal {...{ existingServerNames }} onBatchImport={save} onClosed={forget} />
         )}
       </LazyBoundary>
     </Section>

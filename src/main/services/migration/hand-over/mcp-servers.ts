@@ -19,7 +19,7 @@ export async function migrateLegacyMcpConfigToDb(configFile: ConfigFile): Promis
   if (legacy.length === 0) return console.info('[Migration] legacy MCP migration skipped — no legacy servers found');
 
   const arrived = new Set((await ipcBridge.mcpService.listServers.invoke()).map(({ name }) => name));
-  // The backend tells servers apart without case, and an import replaces a server of the same name.
+  // The backend tells servers apart without case, and refuses a name that is taken.
   const taken = new Set(Array.from(arrived, toMcpNameKey));
   const servers = legacy
     .flatMap((entry) => normalizeLegacyMcpServer(entry) ?? [])

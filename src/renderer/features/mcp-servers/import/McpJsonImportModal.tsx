@@ -12,6 +12,7 @@ import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { type McpServerDraft, toConfigurationText } from '../../../state/mcp/records.ts';
 import { CodeEditor } from '../../code-editor/CodeEditor.tsx';
+import { isNameTaken } from './detected-servers.ts';
 import styles from './import.module.css';
 import { getEditableText, readServerDrafts } from './parse-json.ts';
 
@@ -25,13 +26,14 @@ const EXAMPLE = toConfigurationText('weather', {
 interface Props {
   /** The one that is edited. */
   server?: McpServer;
+  existingServerNames: readonly string[];
   /** Answers the servers that were saved, and reports its own failure. */
   onSubmit(drafts: McpServerDraft[]): Promise<McpServer[]>;
   onClosed(): void;
 }
 
 /** Open for as long as it is mounted. */
-export function McpJsonImportModal({ server, onSubmit, onClosed }: Props) {
+export function McpJsonImportModal({ server, existingServerNames, onSubmit, onClosed }: Props) {
   const { t } = useTranslation();
   const [phase, setPhase] = useState<'open' | 'submitting' | 'closing'>('open');
   const storedText = server ? getEditableText(server) : '';
@@ -56,6 +58,8 @@ export function McpJsonImportModal({ server, onSubmit, onClosed }: Props) {
     if (phase !== 'open') return;
     const drafts = readServerDrafts(text, server);
     if ('errorKey' in drafts) return setError(t(drafts.errorKey, { name: server?.name }));
+    const taken = !server && drafts.find((draft) => isNameTaken(draft, existingServerNames));
+    if (taken) return setError(`${taken.name}: ${t('settings.skillCenter.errors.conflict')}`);
     setPhase('submitting');
     // What the backend refuses stays here to be mended.
     setPhase((await onSubmit(drafts)).length > 0 ? 'closing' : 'open');

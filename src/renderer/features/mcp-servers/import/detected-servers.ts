@@ -17,7 +17,7 @@ const REASON_KEYS = new Map([
 ]);
 
 export function splitDetected(entries: readonly AgentMcpServerEntry[], existingNames: readonly string[]) {
-  const isWanted = (entry: AgentMcpServerEntry) => isImportable(entry) && !isTaken(entry, existingNames);
+  const isWanted = (entry: AgentMcpServerEntry) => isImportable(entry) && !isNameTaken(entry, existingNames);
   return { toImport: entries.filter(isWanted), skipped: entries.filter((entry) => !isWanted(entry)) };
 }
 
@@ -28,7 +28,7 @@ export function describeDetected(
   t: TFunction,
 ): { label: string; tone?: BadgeTone; reason?: string } {
   if (importedNames?.includes(entry.name)) return { label: t('settings.mcpStatusImported'), tone: 'success' };
-  if (isTaken(entry, existingNames)) return { label: t('settings.mcpImportSkippedAlreadyExists') };
+  if (isNameTaken(entry, existingNames)) return { label: t('settings.mcpImportSkippedAlreadyExists') };
   if (isImportable(entry) && !importedNames) return { label: t('settings.mcpStatusReady'), tone: 'info' };
   const reason = reasonOf(entry);
   const key = REASON_KEYS.get(reason);
@@ -47,8 +47,8 @@ export function toDraft(entry: AgentMcpServerEntry): McpServerDraft {
   return { name, description, enabled, transport, last_test_status, tools, original_json };
 }
 
-/** As the backend compares names: importing "GitHub" would replace the user's "github". */
-function isTaken({ name }: AgentMcpServerEntry, existingNames: readonly string[]): boolean {
+/** As the backend compares names: it refuses "GitHub" beside the user's "github". */
+export function isNameTaken({ name }: { name: string }, existingNames: readonly string[]): boolean {
   return existingNames.some((other) => toMcpNameKey(other) === toMcpNameKey(name));
 }
 
