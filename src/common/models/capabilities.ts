@@ -57,3 +57,8 @@ export function getPrimaryModels(provider: WithModels): string[] {
 export function hasPrimaryModels(provider: WithModels): boolean {
   return getPrimaryModels(provider).length > 0;
 }
+
+/** Those that can serve a chat. */
+export function selectChatProviders(providers: readonly ModelProvider[]): ModelProvider[] {
+  return providers.filter((provider) => provider.enabled !== false && hasPrimaryModels(provider));
+}

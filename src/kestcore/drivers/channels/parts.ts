@@ -3,7 +3,7 @@ import type { ChannelStore } from './store.ts';
 
 export type ChannelParts = Pick<
   RunningServices,
-  'assistants' | 'broadcast' | 'conversations' | 'messages' | 'secrets' | 'sessions'
+  'assistants' | 'broadcast' | 'conversations' | 'messages' | 'providers' | 'secrets' | 'sessions'
 >;
 
 export interface ChannelContext extends ChannelParts {

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { getPrimaryModels, hasPrimaryModels } from '../../../common/models/capabilities.ts';
+import { getPrimaryModels, selectChatProviders } from '../../../common/models/capabilities.ts';
 import type { ModelSelection } from '../../../common/records/model.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 
@@ -33,8 +33,4 @@ export function useModelProviderList() {
     error,
     retry: () => void mutate(),
   };
-}
-
-export function selectChatProviders(providers: readonly ModelProvider[]): ModelProvider[] {
-  return providers.filter((provider) => provider.enabled !== false && hasPrimaryModels(provider));
 }

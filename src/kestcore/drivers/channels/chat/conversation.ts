@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { resolveChannelAssistant } from '../../../../common/channel-assistant.ts';
-import type { Assistant } from '../../../../common/records/assistant.ts';
+import { resolveChannelAssistant, resolveChannelModel } from '../../../../common/channel-assistant.ts';
 import type { ChannelPlatformSettings } from '../../../../common/records/channel.ts';
 import { toApiModelOptional } from '../../../../common/records/model.ts';
 import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
@@ -10,8 +9,8 @@ import type { UserRow } from '../store.ts';
 
 /** The conversation of this user in this chat, ready for a message. What it throws is told in the chat. */
 export async function openConversation(context: ChannelContext, user: UserRow, chatId: string): Promise<string> {
-  const { assistants, conversations, store } = context;
-  const { assistant, model } = chooseAssistant(store.readSettings(user.platform_type), assistants.list());
+  const { conversations, store } = context;
+  const { assistant, model } = chooseAssistant(context, store.readSettings(user.platform_type));
   const session = store.findSession(user.id, chatId);
   const former = session && conversations.getPlaced(session.conversation_id);
   const nowMs = Date.now();
@@ -46,12 +45,16 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
   return id;
 }
 
-function chooseAssistant(settings: ChannelPlatformSettings, assistants: Assistant[]) {
-  const { assistant } = resolveChannelAssistant(settings.assistant, assistants);
+function chooseAssistant({ assistants, providers }: ChannelContext, settings: ChannelPlatformSettings) {
+  const { assistant } = resolveChannelAssistant(settings.assistant, assistants.list());
   if (!assistant) throw new Error('The assistant of this bot is no longer available. Its owner must choose another.');
   if (assistant.agent?.type !== 'kestrix') return { assistant };
-  const model = toApiModelOptional(settings.default_model);
-  if (!model) throw new Error('This bot has no model yet. Its owner must choose its default model.');
+  const { model: choice, hasBrokenSavedModel } = resolveChannelModel(settings.default_model, providers.list());
+  const model = toApiModelOptional(choice);
+  if (hasBrokenSavedModel) {
+    throw new Error('The model of this bot is no longer available. Its owner must choose another.');
+  }
+  if (!model) throw new Error('This bot has no model yet. Its owner must add one.');
   return { assistant, model };
 }
 

@@ -50,7 +50,9 @@ function ChannelForm(props: BuiltinCardProps & { typed: TypedCredentials; onType
   const { platform, status, actions } = props;
   const pairings = useChannelPairings(platform);
   const hasUsers = pairings.users.length > 0;
-  const showsPending = platform === 'weixin' ? status?.connected : status?.enabled && !hasUsers;
+  const expectsRequests = platform === 'weixin' ? status?.connected : status?.enabled && !hasUsers;
+  // The bot goes on sending people here when somebody has been let in.
+  const showsPending = expectsRequests || pairings.pending.length > 0;
 
   return (
     <>

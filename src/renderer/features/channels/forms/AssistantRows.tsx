@@ -28,6 +28,15 @@ export function AssistantRows({ platform }: { platform: LivePlatform }) {
     </>
   );
 
+  const modelHint = (
+    <>
+      {t(texts.modelHint)}
+      {isKestrixAssistant(assistant) && settings.brokenModel && (
+        <span className={styles.warning}>{t('conversation.welcome.modelGone', { model: settings.brokenModel })}</span>
+      )}
+    </>
+  );
+
   return (
     <>
       <SettingRow label={assistantLabel} description={assistantHint}>
@@ -45,7 +54,7 @@ export function AssistantRows({ platform }: { platform: LivePlatform }) {
           }
         </Chooser>
       </SettingRow>
-      <SettingRow label={modelLabel} description={t(texts.modelHint)}>
+      <SettingRow label={modelLabel} description={modelHint}>
         {isKestrixAssistant(assistant) ? (
           <Chooser label={modelLabel} text={settings.model ?? t('conversation.welcome.selectModel')}>
             {(closing) =>

@@ -1,6 +1,6 @@
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { resolveChannelAssistant } from '../../../../common/channel-assistant.ts';
+import { resolveChannelAssistant, resolveChannelModel } from '../../../../common/channel-assistant.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { ChannelPlatformSettings } from '../../../../common/records/channel.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
@@ -15,7 +15,7 @@ const { channel } = ipcBridge;
 /** Who answers on a platform, and with which model. What is shown is what the backend has saved. */
 export function useChannelSettings(platform: string) {
   const { assistants, isLoading } = useAssistantList();
-  const { providers, getAvailableModels } = useModelProviderList();
+  const { providers, getAvailableModels, isReady } = useModelProviderList();
   const { data: settings, mutate } = useSWR(
     ['channel-settings', platform],
     () => channel.getPlatformSettings.invoke({ platform }),
@@ -24,8 +24,8 @@ export function useChannelSettings(platform: string) {
     },
   );
   const resolved = settings && !isLoading ? resolveChannelAssistant(settings.assistant, assistants) : undefined;
-  const saved = settings?.default_model;
-  const model = providers.find(({ id }) => id === saved?.id)?.models.find((name) => name === saved?.use_model);
+  const saved = settings?.default_model ?? null;
+  const { model, hasBrokenSavedModel } = resolveChannelModel(saved, settings && isReady ? providers : []);
 
   async function save(
     request: Promise<void>,
@@ -63,5 +63,15 @@ export function useChannelSettings(platform: string) {
     if (isKestrixAssistant(chosen) && !model && provider && first) handleSelectModel(provider, first);
   }
 
-  return { ...resolved, assistants, providers, model, getAvailableModels, selectAssistant, handleSelectModel };
+  return {
+    ...resolved,
+    assistants,
+    providers,
+    model: model?.use_model,
+    /** The saved one, when it is no longer on offer. */
+    brokenModel: isReady && hasBrokenSavedModel ? saved?.use_model : undefined,
+    getAvailableModels,
+    selectAssistant,
+    handleSelectModel,
+  };
 }
