@@ -15,7 +15,7 @@ import { markdownPreviewRemarkPlugins } from './parsing/syntax.ts';
 import { getColumnShares } from './table/long-table.ts';
 import { MarkdownTable } from './table/MarkdownTable.tsx';
 import { ELEMENTS, getRowElements } from './view/elements.tsx';
-import { ElementOptionsContext } from './view/options.ts';
+import { ElementOptionsContext, type FindNeighbour } from './view/options.ts';
 
 const markdownHeadingComponents: Components = Object.fromEntries(
   (['h1', 'h2', 'h3', 'h4', 'h5', 'h6'] as const).map((Heading, index) => {
@@ -31,11 +31,13 @@ const DOCUMENT_ELEMENTS: Components = { ...ELEMENTS, ...markdownHeadingComponent
 const [FIRST_ROWS, LATER_ROWS] = getRowElements(DOCUMENT_ELEMENTS);
 
 /** A markdown file, drawn in the page itself. Its pictures are looked for beside the file. */
-export const MarkdownDocument = memo(function MarkdownDocument(props: DocumentPlace & { content: string }) {
-  const { content, file_path, workspace, fileRef } = props;
+export const MarkdownDocument = memo(function MarkdownDocument(
+  props: DocumentPlace & { content: string; findNeighbour?: FindNeighbour },
+) {
+  const { content, file_path, workspace, fileRef, findNeighbour } = props;
   const place = useMemo(() => ({ file_path, workspace, fileRef }), [file_path, workspace, fileRef]);
   const onLocalFileLink = useOpenFileInPreview(workspace);
-  const options = useMemo(() => ({ onLocalFileLink }), [onLocalFileLink]);
+  const options = useMemo(() => ({ onLocalFileLink, findNeighbour }), [onLocalFileLink, findNeighbour]);
   const pieces = useMemo(
     () => cutIntoPieces(convertMathDelimiters(normalizeMarkdownHtmlLinks(content)), PIECE_CHARS),
     [content],

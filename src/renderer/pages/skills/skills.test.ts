@@ -6,7 +6,7 @@ import type { MarketCallResult, MarketListPage } from '../../../common/records/s
 import { buildSkillImportResultMessage, formatImportBytes } from '../../state/skills/import-messages.ts';
 import CONNECTORS from './connectors/catalog.json' with { type: 'json' };
 import { buildConnectorMcpServer, matchesConnector } from './connectors/connector.ts';
-import { findInitialSkillFile, joinSkillFilePath, skillDirectoryOf } from './detail/file-tree.ts';
+import { findInitialSkillFile, findLinkedFile, joinSkillFilePath, skillDirectoryOf } from './detail/file-tree.ts';
 import { describeFailedImport, groupSkillImportHistory } from './hub/import-history.ts';
 import { createMarketList } from './market/market-list.ts';
 
@@ -106,5 +106,21 @@ test('every connector is known again by its own server alone, and takes no key w
     const hasKey = connector.auth.type === 'api-key';
     assert.equal(/(=|"Bearer )the-key"/.test(server.original_json), hasKey, connector.id);
     if (hasKey) assert.throws(() => buildConnectorMcpServer(connector, 'key\n'), /Invalid credential/);
+  }
+});
+
+test('a link in a skill leads to the file of the skill that it names, and to nothing else', () => {
+  const file = (relativePath: string) => ({ name: '', relativePath, type: 'file' as const });
+  const docs = { name: 'docs', relativePath: 'docs', type: 'directory' as const };
+  const tree = [{ ...docs, children: [file('docs/a b.md')] }, file('SKILL.md')];
+  for (const [path, address, expected] of [
+    ['SKILL.md', 'docs/a%20b.md#part', 'docs/a b.md'],
+    ['docs/a b.md', '../SKILL.md', 'SKILL.md'],
+    ['docs/a b.md', '/home/me/skill/SKILL.md', 'SKILL.md'],
+    ['SKILL.md', '/home/me/other/SKILL.md', undefined],
+    ['SKILL.md', 'https://example.test/SKILL.md', undefined],
+    ['SKILL.md', '#part', undefined],
+  ] as const) {
+    assert.equal(findLinkedFile(tree, { directory: '/home/me/skill', path, address }), expected, address);
   }
 });

@@ -39,6 +39,8 @@ export function SkillPicker(props: Props) {
 function SkillMenu({ value, onChange, skills = [], loadedSkills = [] }: Props) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
+  // Deleted while chosen, it must be seen to be taken out.
+  const isLost = (name: string) => skills.length > 0 && !skills.some((skill) => skill.name === name);
   const matches = skills
     .map((skill) => ({
       ...skill,
@@ -58,6 +60,17 @@ function SkillMenu({ value, onChange, skills = [], loadedSkills = [] }: Props) {
         <MenuItem isChecked={value.length === 0} onClick={() => onChange([])}>
           {t('settings.media.noSkill')}
         </MenuItem>
+        {value.filter(isLost).map((name) => (
+          <MenuItem
+            key={name}
+            isMultiple
+            isChecked
+            description={t('settings.skillsHub.detailNotFound')}
+            onClick={() => onChange(toggled(value, name))}
+          >
+            {getSkillDisplayName(name, t)}
+          </MenuItem>
+        ))}
         {matches.length === 0 && <MenuNote>{t('settings.skillCenter.empty')}</MenuNote>}
         {matches.map(({ name, label, note }) => (
           <MenuItem

@@ -16,6 +16,7 @@ import { LocalImageView } from '../LocalImageView.tsx';
 import { DOCUMENT_ID_PREFIX } from '../parsing/addresses.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
 import { AddressedImage } from './images.tsx';
+import { consumeClick } from './ActionButton.tsx';
 import { LocalFileLink } from './LocalFileLink.tsx';
 import { ElementOptionsContext } from './options.ts';
 
@@ -34,7 +35,15 @@ export function getRowElements(elements: Components): [first: Components, later:
 }
 
 function Link({ node: _node, href = '', ...props }: ComponentProps<'a'> & ExtraProps) {
-  const { onLocalFileLink } = use(ElementOptionsContext);
+  const { onLocalFileLink, findNeighbour } = use(ElementOptionsContext);
+  const openNeighbour = findNeighbour?.(href);
+  if (openNeighbour) {
+    return (
+      <a {...props} href={href} onClick={consumeClick(openNeighbour)}>
+        {props.children}
+      </a>
+    );
+  }
   const reference = parseLocalFileLink(href);
   if (reference) {
     return (

@@ -3,13 +3,14 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import { TreeChevron, TreeList } from '../../../base/widgets/TreeList.tsx';
 import styles from './detail.module.css';
-import { findInitialSkillFile, joinSkillFilePath, skillDirectoryOf, toFileRows } from './file-tree.ts';
+import { findInitialSkillFile, findLinkedFile, joinSkillFilePath, skillDirectoryOf, toFileRows } from './file-tree.ts';
 
 const CodeEditor = lazyView(() => import('../../../features/code-editor/CodeEditor.tsx'), 'CodeEditor');
 const MarkdownDocument = lazyView(() => import('../../../features/markdown/MarkdownDocument.tsx'), 'MarkdownDocument');
@@ -35,6 +36,12 @@ export function SkillFileBrowser({ location }: { location: string }) {
   if (!tree) return <LoadingState />;
 
   const path = chosen ?? findInitialSkillFile(tree);
+  function open(file: string): void {
+    const parts = file.split('/');
+    const folders = parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'));
+    setOpenFolders([...new Set([...openFolders, ...folders])]);
+    setChosen(file);
+  }
   const toggle = ({ key }: { key: string }) => setOpenFolders(toggled(openFolders, key));
   return (
     <div className={styles.browser}>
@@ -60,7 +67,7 @@ export function SkillFileBrowser({ location }: { location: string }) {
           <EmptyState icon={File} text="" />
         ) : (
           <LazyBoundary fallback={<LoadingState />}>
-            <SkillFile key={path} location={location} path={path} />
+            <SkillFile key={path} {...{ tree, location, path }} onOpen={open} />
           </LazyBoundary>
         )}
       </div>
@@ -68,7 +75,14 @@ export function SkillFileBrowser({ location }: { location: string }) {
   );
 }
 
-function SkillFile({ location, path }: { location: string; path: string }) {
+interface SkillFileProps {
+  tree: SkillFileNode[];
+  location: string;
+  path: string;
+  onOpen(path: string): void;
+}
+
+function SkillFile({ tree, location, path, onOpen }: SkillFileProps) {
   const { t } = useTranslation();
   const read = () => ipcBridge.fs.readSkillFile.invoke({ skill_location: location, relative_path: path });
   const { data: text, error } = useSWR(
@@ -80,9 +94,14 @@ function SkillFile({ location, path }: { location: string; path: string }) {
   if (text === undefined) return <LoadingState />;
   if (!path.toLowerCase().endsWith('.md')) return <CodeEditor readOnly fileName={path} value={text} />;
   const directory = skillDirectoryOf(location);
+  function findNeighbour(address: string) {
+    const file = findLinkedFile(tree, { directory, path, address });
+    return file === undefined ? undefined : () => onOpen(file);
+  }
   return (
     <div className={styles.document}>
       <MarkdownDocument
+        findNeighbour={findNeighbour}
         content={fenceFrontMatter(text)}
         file_path={joinSkillFilePath(directory, path)}
         workspace={directory}

@@ -1,4 +1,5 @@
 import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
+import { decodeAddress, resolveFileLinkPath } from '../../../features/markdown/file-links.ts';
 
 interface FileRow {
   key: string;
@@ -18,6 +19,20 @@ export function toFileRows(nodes: readonly SkillFileNode[], isOpen: (path: strin
     const isExpanded = type === 'directory' ? isOpen(key) : undefined;
     return [{ key, name, depth, isExpanded }, ...(isExpanded ? toFileRows(children, isOpen, depth + 1) : [])];
   });
+}
+
+/** The skill's own file to which a link in another one leads, whether it names its place in the skill or on the disk. */
+export function findLinkedFile(
+  tree: readonly SkillFileNode[],
+  { directory, path, address }: { directory: string; path: string; address: string },
+): string | undefined {
+  const files = toFileRows(tree, () => true).filter(({ isExpanded }) => isExpanded === undefined);
+  const pathOnDisk = resolveFileLinkPath(address);
+  if (pathOnDisk) return files.find(({ key }) => joinSkillFilePath(directory, key) === pathOnDisk)?.key;
+  // Also a web address, or a place in the same text.
+  if (/^([a-z][a-z\d+.-]*:|#|$)/i.test(address)) return undefined;
+  const { pathname } = new URL(address, new URL(path.split('/').map(encodeURIComponent).join('/'), 'file:///'));
+  return files.find(({ key }) => key === decodeAddress(pathname.slice(1)))?.key;
 }
 
 export function skillDirectoryOf(location: string): string {
