@@ -1,5 +1,5 @@
 import { App, ConfigProvider } from 'antd';
-import { LucideProvider } from 'lucide-react';
+import { LoaderCircle, LucideProvider } from 'lucide-react';
 import { type ReactNode, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getTextDirection } from '../language/direction.ts';
@@ -9,7 +9,8 @@ import { connectHolders } from './feedback.ts';
 import './config/adjustments.css';
 
 const NO_WAVE = { disabled: true };
-const BUTTON = { autoInsertSpace: false };
+// The kit's own spinner becomes part of the button's name, and stays in it when the work ends at once.
+const BUTTON = { autoInsertSpace: false, loadingIcon: <LoaderCircle size="1em" aria-hidden /> };
 const MODAL = { mask: { blur: false } };
 // In the title bar, whose middle is empty, and so clear of the page's own title.
 const TOASTS = { maxCount: 10, top: 4 };
