@@ -208,10 +208,7 @@ test('a task goes on in a new conversation when its own was archived or deleted'
   await sessions.ensure(home.id);
   await sessions.setOption(home.id, 'model', 'large');
   const used = [home.id];
-  for (const lose of [
-    () => conversations.setArchived(home.id, true),
-    () => conversations.remove(used.at(-1) ?? ''),
-  ]) {
+  for (const lose of [() => conversations.setArchived(home.id, true), () => conversations.remove(used.at(-1) ?? '')]) {
     await lose();
     const { conversation_id } = await schedules.runNow(id);
     await waitForEnds(id, used.push(conversation_id) - 1);

@@ -30,7 +30,8 @@ export function copyAgentConfig(
 ): CronAgentConfig {
   // A conversation of a former installation knows only its agent.
   const used =
-    assistant ?? assistants.list().find(({ source, agent_id }) => source === 'generated' && agent_id === extra.agent_id);
+    assistant ??
+    assistants.list().find(({ source, agent_id }) => source === 'generated' && agent_id === extra.agent_id);
   return withoutAbsent({
     name: used?.name,
     assistant_id: used?.id,

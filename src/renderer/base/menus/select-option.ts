@@ -27,3 +27,12 @@ export function findChoice<Choice extends { value: string }>(
 export function translateEffort(t: TFunction, value: string, fallback = value): string {
   return t(`settings.media.effort.${value}`, { defaultValue: fallback });
 }
+
+export function translateLevels(t: TFunction, levels: RuntimeSelectOption | null): RuntimeSelectOption | null {
+  return (
+    levels && {
+      ...levels,
+      options: levels.options.map((level) => ({ ...level, label: translateEffort(t, level.value, level.label) })),
+    }
+  );
+}

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { hasPrimaryModels } from '../../../common/models/capabilities.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 import type { RuntimeSelectOption } from '../../base/menus/select-option.ts';
 import type { RuntimeModelInfo } from '../../state/agents/agent-runtime-catalog.ts';
@@ -34,7 +35,12 @@ export function GuidModelSelector({ models, thoughtLevelOption, onThoughtLevelSe
 
   if (models.kind === 'provider') {
     const { providers, current, isLoading, onSelect } = models;
-    const withoutModel = isLoading ? 'common.loading' : 'settings.noAvailableModels';
+    const hasChoice = providers.some(hasPrimaryModels);
+    const withoutModel = isLoading
+      ? 'common.loading'
+      : hasChoice
+        ? 'conversation.welcome.selectModel'
+        : 'settings.noAvailableModels';
     const label = current ? getProviderModelLabel(current, current.use_model) : t(withoutModel);
     return (
       <RuntimeSelector modelLabel={label} {...thought}>

@@ -114,7 +114,7 @@ function TaskHead({ job }: { job: CronJob }) {
         </Tooltip>
         {next_run_at_ms ? (
           <span className={styles.quiet}>
-            {t('cron.nextRun')} {formatCronTime(next_run_at_ms, i18n.language)}
+            {t('cron.nextRunAt', { time: formatCronTime(next_run_at_ms, i18n.language) })}
           </span>
         ) : null}
       </div>

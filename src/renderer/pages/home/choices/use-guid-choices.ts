@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
-import { translateEffort } from '../../../base/menus/select-option.ts';
+import { translateLevels } from '../../../base/menus/select-option.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import {
@@ -73,10 +73,7 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
     isLoadingModels: isLoading,
     backend: getAssistantBackend(assistant),
     models,
-    thoughtLevel: level && {
-      ...level,
-      options: level.options.map((one) => ({ ...one, label: translateEffort(t, one.value, one.label) })),
-    },
+    thoughtLevel: translateLevels(t, level),
     setThoughtLevel: isKestrix ? setEffort : (value: string) => choose({ thoughtLevel: value }),
     modes: modes.options,
     mode: chosen.mode,

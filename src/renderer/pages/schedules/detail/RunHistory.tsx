@@ -58,7 +58,7 @@ export function RunHistory({ job }: { job: CronJob }) {
       {!isLoading && ids.length === 0 && (
         <p className={styles.quiet}>
           {t('cron.detail.noHistory')}
-          {nextRun ? ` · ${t('cron.nextRun')} ${formatCronTime(nextRun, i18n.language)}` : ''}
+          {nextRun ? ` · ${t('cron.nextRunAt', { time: formatCronTime(nextRun, i18n.language) })}` : ''}
         </p>
       )}
       {selected && (

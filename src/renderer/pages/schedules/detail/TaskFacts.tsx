@@ -3,21 +3,26 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Switch } from '../../../base/kit/index.ts';
+import { translateEffort } from '../../../base/menus/select-option.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
-import { getExecutionModeKeys, useJobAgentMeta } from '../parts/task-facts.ts';
+import { getExecutionModeKeys, useHomeConversation, useJobAgentMeta } from '../parts/task-facts.ts';
 import styles from './detail.module.css';
 
 export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActions }) {
   const { t } = useTranslation();
   const agent = useJobAgentMeta()(job);
   const mode = getExecutionModeKeys(job);
+  const { data: home } = useHomeConversation(job);
   const { model_id, workspace, config_options = {} } = job.metadata.agent_config ?? {};
+  const levels = Object.values(config_options).map((level) => translateEffort(t, level));
+  // An ongoing conversation has settings of its own, which the person may have changed since.
+  const isOngoing = home && job.target.execution_mode !== 'new_conversation';
   const settings = {
-    'cron.page.form.model': model_id,
+    'cron.page.form.model': isOngoing ? (home.model?.use_model ?? home.extra.current_model_id) : model_id,
     'cron.page.form.workspace': workspace,
-    'acp.config.reasoning_effort': Object.values(config_options).join(', '),
+    'acp.config.reasoning_effort': isOngoing ? undefined : levels.join(', '),
   };
 
   return (
@@ -31,6 +36,9 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
         <Fact label={t('cron.detail.assistant')}>
           <AssistantAvatar assistant={agent} shape="circle" size={28} />
           <span className={styles.assistant}>{agent.name}</span>
+          {agent.isLost && (
+            <p className={styles.warning}>{t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title')}</p>
+          )}
         </Fact>
       )}
       <Fact label={t('cron.detail.repeats')}>

@@ -1,15 +1,24 @@
+import type { TFunction } from 'i18next';
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { Field } from '../../../base/forms/Field.tsx';
+import { translateLevels } from '../../../base/menus/select-option.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import { GuidModelSelector, type GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import { WorkspaceFolderPicker } from '../../../features/workspace-picker/WorkspaceFolderPicker.tsx';
-import { buildModelInfoFromNames } from '../../../state/agents/agent-runtime-catalog.ts';
+import {
+  buildModelInfoFromNames,
+  parseRuntimeModelInfo,
+  parseRuntimeThoughtLevel,
+  useManagedAgents,
+} from '../../../state/agents/agent-runtime-catalog.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
+import { AUTO_EFFORT, buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
 import styles from './editor.module.css';
 import { resolveProviderModel, type TaskForm } from './task-form.ts';
 
@@ -20,8 +29,16 @@ interface FieldsProps {
   onChange(changes: Partial<TaskForm>): void;
 }
 
-export function AssistantField(props: FieldsProps & { assistants: Assistant[]; isEditable: boolean; error?: string }) {
-  const { form, providers, assistants, isEditable, error, onChange } = props;
+interface AssistantFieldProps extends FieldsProps {
+  assistants: Assistant[];
+  /** The name of the chosen one, when it is no longer in the list. */
+  lostName?: string;
+  isEditable: boolean;
+  error?: string;
+}
+
+export function AssistantField(props: AssistantFieldProps) {
+  const { form, providers, assistants, lostName, isEditable, error, onChange } = props;
   const { t, i18n } = useTranslation();
   const options = assistants.map((assistant) => {
     const obstacle =
@@ -45,7 +62,7 @@ export function AssistantField(props: FieldsProps & { assistants: Assistant[]; i
           disabled={!isEditable}
           placeholder={t('cron.page.form.assistantPlaceholder')}
           value={form.assistantId}
-          options={options}
+          options={lostName ? [{ value: form.assistantId, label: lostName, disabled: true }, ...options] : options}
           onChange={(assistantId) =>
             onChange({ assistantId, modelId: undefined, providerId: undefined, configOptions: undefined })
           }
@@ -57,19 +74,12 @@ export function AssistantField(props: FieldsProps & { assistants: Assistant[]; i
 
 export function AdvancedFields({ form, providers, assistant, onChange }: FieldsProps & { assistant?: Assistant }) {
   const { t } = useTranslation();
+  const agent = useManagedAgents().find(({ id }) => id === assistant?.agent_id);
   const [isOpen, setOpen] = useState(
     Boolean(form.modelId || form.workspace || Object.keys(form.configOptions ?? {}).length),
   );
-  const info = buildModelInfoFromNames(assistant?.models ?? []);
-  const models: GuidModels | null = isKestrixAssistant(assistant)
-    ? {
-        kind: 'provider',
-        providers,
-        current: resolveProviderModel(form, providers),
-        isLoading: false,
-        onSelect: ({ id }, modelId) => onChange({ providerId: id, modelId }),
-      }
-    : info && { kind: 'agent', info, selectedId: form.modelId, onSelect: (modelId) => onChange({ modelId }) };
+  const { models, thoughtLevel } = offerModels(form, { assistant, agent, providers, t, onChange });
+  const isModelGone = form.modelId !== undefined && models !== null && !isOffered(models, form.modelId);
 
   return (
     <>
@@ -80,10 +90,19 @@ export function AdvancedFields({ form, providers, assistant, onChange }: FieldsP
       {isOpen && (
         <div className={styles.columns}>
           {models && (
-            <Field label={t('cron.page.form.model')}>
+            <Field
+              label={t('cron.page.form.model')}
+              error={isModelGone ? t('conversation.welcome.modelGone', { model: form.modelId }) : undefined}
+            >
               {() => (
                 <div className={styles.model}>
-                  <GuidModelSelector models={models} thoughtLevelOption={null} onThoughtLevelSelect={() => {}} />
+                  <GuidModelSelector
+                    models={models}
+                    thoughtLevelOption={thoughtLevel}
+                    onThoughtLevelSelect={(level) =>
+                      thoughtLevel && onChange({ configOptions: { [thoughtLevel.id]: level } })
+                    }
+                  />
                 </div>
               )}
             </Field>
@@ -103,4 +122,36 @@ export function AdvancedFields({ form, providers, assistant, onChange }: FieldsP
       )}
     </>
   );
+}
+
+interface Offers extends Pick<FieldsProps, 'providers' | 'onChange'> {
+  assistant: Assistant | undefined;
+  agent: ManagedAgent | undefined;
+  t: TFunction;
+}
+
+/** What the home page offers for this assistant. What is not chosen stays the assistant's own default. */
+function offerModels(form: TaskForm, { assistant, agent, providers, t, onChange }: Offers) {
+  const level = Object.values(form.configOptions ?? {}).at(0);
+  if (isKestrixAssistant(assistant)) {
+    const current = resolveProviderModel(form, providers);
+    const onSelect = ({ id }: ModelProvider, modelId: string) => onChange({ providerId: id, modelId });
+    const models: GuidModels = { kind: 'provider', providers, current, isLoading: false, onSelect };
+    return { models, thoughtLevel: translateLevels(t, buildReasoningEffortOption(current, level ?? AUTO_EFFORT)) };
+  }
+  const offered = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);
+  const info = offered && { ...offered, current_model_label: t('common.defaultModel') };
+  const onSelect = (modelId: string) => onChange({ modelId });
+  const models: GuidModels | null = info && { kind: 'agent', info, selectedId: form.modelId, onSelect };
+  const thoughtLevel = parseRuntimeThoughtLevel(agent);
+  return {
+    models,
+    thoughtLevel: translateLevels(t, thoughtLevel && { ...thoughtLevel, currentValue: level ?? null }),
+  };
+}
+
+function isOffered(models: GuidModels, modelId: string): boolean {
+  return models.kind === 'provider'
+    ? models.current !== undefined
+    : (models.info?.available_models.some(({ id }) => id === modelId) ?? true);
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Field } from '../../../base/forms/Field.tsx';
@@ -9,11 +8,11 @@ import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
-import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
-import { EXECUTION_MODES } from '../parts/task-facts.ts';
+import { describeCronSchedule } from '../../../state/schedules/wording.ts';
+import { EXECUTION_MODES, useHomeConversation } from '../parts/task-facts.ts';
 import { AdvancedFields, AssistantField } from './AssistantFields.tsx';
 import styles from './editor.module.css';
 import { ScheduleFields } from './ScheduleFields.tsx';
@@ -32,16 +31,20 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const [opened] = useState(() => openTaskForm(editJob));
   const [typed, setForm] = useState(opened);
   const [wasSubmitted, setSubmitted] = useState(false);
-  const { presetAssistants: assistants } = usePresetAssistants();
+  const { presetAssistants: assistants, isLoading } = usePresetAssistants();
   const agents = useManagedAgents();
   const providers = selectUsableProviders(useModelProviderList().providers);
-  const kind = useConversationKind(editJob?.metadata.conversation_id);
+  const kind = useHomeKind(editJob);
 
   const form: TaskForm = kind === 'team' ? { ...typed, executionMode: 'existing' } : typed;
   const assistantOf = ({ assistantId }: TaskForm) => assistants.find(({ id }) => id === assistantId);
+  const assistant = assistantOf(form);
   const keepsConversation = editJob && [openTaskForm(editJob), form].some((each) => each.executionMode === 'existing');
   const isAssistantEditable = kind === 'standalone' && !keepsConversation;
-  const gaps = findGaps(form, isAssistantEditable);
+  const config = editJob?.metadata.agent_config;
+  const isAssistantLost = !assistant && !isLoading && form.assistantId !== undefined;
+  const lostText = t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
+  const gaps = findGaps(isAssistantLost ? { ...form, assistantId: undefined } : form, isAssistantEditable);
   const errorOf = (key: string | undefined) => (wasSubmitted && key ? t(key) : undefined);
   const change = (changes: Partial<TaskForm>) => setForm((former) => ({ ...former, ...changes }));
 
@@ -51,10 +54,10 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
     try {
       const job = editJob && (await ipcBridge.cron.getJob.invoke({ job_id: editJob.id }));
       const merged = job ? mergeChanges(opened, form, openTaskForm(job)) : form;
-      const config = isAssistantEditable
+      const changed = isAssistantEditable
         ? buildCronAgentConfig(merged, assistantOf(merged), { agents, providers })
         : undefined;
-      await saveTask(merged, config, job);
+      await saveTask(merged, changed, job);
     } catch (cause) {
       throw new Error(formatConversationCreateError(cause, t), { cause });
     }
@@ -83,10 +86,16 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
       </Field>
       <AssistantField
         {...{ form, providers, assistants }}
+        lostName={isAssistantLost ? config?.name || form.assistantId : undefined}
         isEditable={isAssistantEditable}
-        error={errorOf(gaps.assistant)}
+        error={isAssistantLost ? lostText : errorOf(gaps.assistant)}
         onChange={change}
       />
+      {isAssistantEditable && assistant && (
+        <Field label={t('agentMode.permission')} hint={t('agentMode.permissionMenu.kestrixFull')}>
+          {({ id }) => <output id={id}>{t('agentMode.permissionMenu.full')}</output>}
+        </Field>
+      )}
       <Field label={t('cron.page.form.executionMode')} hint={t(EXECUTION_MODES[form.executionMode].description)}>
         {({ id }) => (
           <Radio.Group
@@ -126,6 +135,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
       </Field>
       <ScheduleFields
         value={form.schedule}
+        keptWording={editJob && describeCronSchedule(editJob, t)}
         expressionError={errorOf(gaps.expression)}
         onChange={(schedule) => change({ schedule })}
       />
@@ -136,10 +146,8 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   );
 }
 
-function useConversationKind(id: string | undefined): 'standalone' | 'checking' | 'team' {
-  const { data, isLoading } = useSWR(id ? conversationCacheKey(id) : null, () => getConversationOrNull(id ?? ''), {
-    shouldRetryOnError: false,
-  });
+function useHomeKind(job: CronJob | undefined): 'standalone' | 'checking' | 'team' {
+  const { data, isLoading } = useHomeConversation(job);
   if (isLoading) return 'checking';
   return getTeamIdFromExtra(data?.extra) ? 'team' : 'standalone';
 }

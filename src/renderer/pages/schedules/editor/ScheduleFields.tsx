@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Input } from '../../../base/kit/index.ts';
@@ -11,7 +12,9 @@ import {
   HOUR_INTERVALS,
   MINUTE_INTERVALS,
   MONTH_DAYS,
+  readScheduleChoice,
   type ScheduleChoice,
+  type SchedulePreset,
   toCronExpression,
   WEEKDAY_OPTIONS,
 } from './expressions.ts';
@@ -28,12 +31,35 @@ const HOURS = listTwoDigitOptions(24);
 const MINUTES = listTwoDigitOptions(60);
 
 interface ScheduleFieldsProps {
-  value: ScheduleChoice;
+  value: ScheduleChoice | undefined;
+  /** Says what is kept while nothing is chosen. */
+  keptWording?: string;
   expressionError?: string;
   onChange(value: ScheduleChoice): void;
 }
 
-export function ScheduleFields({ value, expressionError, onChange }: ScheduleFieldsProps) {
+export function ScheduleFields({ value, keptWording, ...props }: ScheduleFieldsProps) {
+  const { t } = useTranslation();
+  if (value) return <ChosenSchedule {...props} value={value} />;
+  return (
+    <Field label={t('cron.page.form.frequency')} hint={t('cron.page.customCronWarning')}>
+      {(control) => (
+        <KestSelect<SchedulePreset['frequency']>
+          {...control}
+          placeholder={keptWording}
+          options={listFrequencies(t)}
+          onChange={(frequency) => props.onChange({ ...readScheduleChoice(''), frequency })}
+        />
+      )}
+    </Field>
+  );
+}
+
+function ChosenSchedule({
+  value,
+  expressionError,
+  onChange,
+}: Omit<ScheduleFieldsProps, 'keptWording'> & { value: ScheduleChoice }) {
   const { t, i18n } = useTranslation();
   const { frequency, custom } = value;
   const pattern = frequency === 'custom' ? custom.mode : undefined;
@@ -48,7 +74,7 @@ export function ScheduleFields({ value, expressionError, onChange }: ScheduleFie
         <Choice
           label={t('cron.page.form.frequency')}
           value={frequency}
-          options={FREQUENCIES.map((value) => ({ value, label: t(`cron.page.freq.${value}`) }))}
+          options={listFrequencies(t)}
           onChange={(frequency) => change({ frequency, custom: createDefaultScheduleForm() })}
         />
         {frequency === 'weekly' && (
@@ -181,6 +207,10 @@ function TimeField({ value, onChange }: { value: string; onChange(time: string):
       )}
     </Field>
   );
+}
+
+function listFrequencies(t: TFunction) {
+  return FREQUENCIES.map((value) => ({ value, label: t(`cron.page.freq.${value}`) }));
 }
 
 function listTwoDigitOptions(length: number) {

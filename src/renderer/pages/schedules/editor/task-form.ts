@@ -2,7 +2,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
-import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../../common/records/cron.ts';
+import type { CronAgentConfig, CronExecutionMode, CronJob, CronSchedule } from '../../../../common/records/cron.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
@@ -16,7 +16,8 @@ export interface TaskForm {
   prompt: string;
   executionMode: CronExecutionMode;
   isQueueProtected: boolean;
-  schedule: ScheduleChoice;
+  /** Absent while a task keeps a schedule that the controls cannot say. */
+  schedule?: ScheduleChoice;
   assistantId?: string;
   modelId?: string;
   providerId?: string;
@@ -31,7 +32,7 @@ export function openTaskForm(job: CronJob | undefined): TaskForm {
     prompt: job?.target.payload.text ?? '',
     executionMode: job ? job.target.execution_mode || 'existing' : 'new_conversation',
     isQueueProtected: job?.state.queue_enabled ?? false,
-    schedule: readScheduleChoice(job?.schedule.kind === 'cron' ? job.schedule.expr : ''),
+    schedule: job?.schedule.kind === 'every' ? undefined : readScheduleChoice(job?.schedule.expr ?? ''),
     assistantId: config?.assistant_id,
     modelId: config?.model_id ?? config?.model?.model,
     providerId: config?.model?.provider_id,
@@ -47,7 +48,7 @@ export function findGaps({ name, prompt, assistantId, schedule }: TaskForm, isAs
     name: unless(name.trim(), 'name'),
     prompt: unless(prompt.trim(), 'prompt'),
     assistant: unless(assistantId || !isAssistantEditable, 'assistant'),
-    expression: unless(schedule.frequency !== 'custom' || toCronExpression(schedule), 'cronExpr'),
+    expression: unless(schedule?.frequency !== 'custom' || toCronExpression(schedule), 'cronExpr'),
   };
 }
 
@@ -77,33 +78,38 @@ export function buildCronAgentConfig(
     mode: agents.find(({ id }) => id === assistant.agent_id)?.yolo_id || 'yolo',
     workspace: form.workspace || undefined,
   };
-  if (!isKestrixAssistant(assistant)) return { ...common, model_id: form.modelId, config_options: form.configOptions };
+  const { configOptions: config_options } = form;
+  if (!isKestrixAssistant(assistant)) return { ...common, model_id: form.modelId, config_options };
   const chosen = resolveProviderModel(form, providers);
   if (!chosen) throw new Error(i18n.t('cron.page.form.kestrixModelRequired'));
   const { id: provider_id, use_model } = chosen;
-  return { ...common, model_id: use_model, model: { provider_id, model: use_model, use_model } };
+  return { ...common, model_id: use_model, config_options, model: { provider_id, model: use_model, use_model } };
 }
 
 export async function saveTask(form: TaskForm, agent_config: CronAgentConfig | undefined, job: CronJob | undefined) {
   const { name, prompt, executionMode: execution_mode, isQueueProtected: queue_enabled } = form;
-  const expression = toCronExpression(form.schedule);
-  const isCustom = form.schedule.frequency === 'custom';
-  const wording = isCustom ? undefined : describeCronExpression(expression, i18n.t);
-  const schedule = buildCronSchedule(expression, wording ?? expression);
   if (!job) {
+    const schedule = buildSchedule(form.schedule ?? readScheduleChoice(''));
     const draft = { name, schedule, prompt, execution_mode, queue_enabled, agent_config };
     return ipcBridge.cron.addJob.invoke({ ...draft, conversation_id: '', created_by: 'user' });
   }
-  // The controls cannot say every schedule, nor its time zone: one that was not changed stays as it is stored.
-  const isScheduleKept = expression === toCronExpression(openTaskForm(job).schedule);
+  const former = openTaskForm(job).schedule;
+  // An expression that was not changed keeps its time zone too.
+  const isKept = form.schedule && former && toCronExpression(form.schedule) === toCronExpression(former);
   return ipcBridge.cron.updateJob.invoke({
     job_id: job.id,
     updates: {
       name,
-      schedule: isScheduleKept ? undefined : schedule,
+      schedule: isKept || !form.schedule ? undefined : buildSchedule(form.schedule),
       target: { payload: { kind: 'message', text: prompt }, execution_mode },
       metadata: { conversation_title: job.metadata.conversation_title, agent_config },
       state: { max_retries: job.state.max_retries, queue_enabled },
     },
   });
+}
+
+function buildSchedule(choice: ScheduleChoice): CronSchedule {
+  const expression = toCronExpression(choice);
+  const wording = choice.frequency === 'custom' ? undefined : describeCronExpression(expression, i18n.t);
+  return buildCronSchedule(expression, wording ?? expression);
 }

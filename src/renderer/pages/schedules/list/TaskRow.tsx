@@ -15,7 +15,7 @@ export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgent
   const { t, i18n } = useTranslation();
   const { last_error, next_run_at_ms } = job.state;
   const wording = describeCronSchedule(job, t);
-  const nextRun = `${t('cron.nextRun')}：${formatCronTime(next_run_at_ms, i18n.language)}`;
+  const nextRun = t('cron.nextRunAt', { time: formatCronTime(next_run_at_ms, i18n.language) });
   const failure = last_error ? t('cron.lastErrorWithDetail', { error: last_error }) : t('cron.status.error');
 
   return (

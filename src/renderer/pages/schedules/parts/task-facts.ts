@@ -1,8 +1,10 @@
 import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
+import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 
 export const EXECUTION_MODES = {
   new_conversation: { label: 'cron.page.form.newConversation', description: 'cron.detail.executionModeDescriptionNew' },
@@ -16,8 +18,18 @@ export function getExecutionModeKeys({ target }: CronJob) {
   return EXECUTION_MODES[target.execution_mode || 'existing'];
 }
 
+/** The conversation that a task belongs to; null when it is gone. */
+export function useHomeConversation(job: CronJob | undefined) {
+  const id = job?.metadata.conversation_id;
+  return useSWR(id ? conversationCacheKey(id) : null, () => getConversationOrNull(id ?? ''), {
+    shouldRetryOnError: false,
+  });
+}
+
 export interface JobAgentMeta {
   name?: string;
+  /** The assistant has been deleted, or its agent is gone. */
+  isLost?: boolean;
   /** An address or an emoji. */
   avatar?: string;
 }
@@ -25,7 +37,7 @@ export interface JobAgentMeta {
 /** Gives the function that tells who runs a task. */
 export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
   const { i18n } = useTranslation();
-  const { presetAssistants } = usePresetAssistants();
+  const { presetAssistants, isLoading } = usePresetAssistants();
   const logos = useAgentLogos();
 
   return function getJobAgentMeta({ metadata: { agent_config, agent_type = '' } }) {
@@ -35,6 +47,6 @@ export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
     const assistant = presetAssistants.find(({ id }) => id === agent_config.assistant_id);
     return assistant
       ? { name: toAssistantDisplayInfo(assistant, i18n.language).name, avatar: assistant.avatar }
-      : { name };
+      : { name, isLost: !isLoading };
   };
 }
