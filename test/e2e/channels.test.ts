@@ -41,8 +41,7 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   await card.getByLabel('Bot Token').fill(SECRET);
   await button('Test').click();
   await card.getByText('@helper_bot').waitFor();
-  await card.getByRole('button', { name: 'Select Model' }).click();
-  await page.getByRole('menuitem', { name: STUB_MODEL }).click();
+  // Nothing was chosen, so the first model on offer answers.
   await button(STUB_MODEL).waitFor();
 
   telegram.write({ text: '/start' });
@@ -52,6 +51,9 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   assert.ok(await card.getByLabel('Bot Token').isDisabled());
   telegram.write({ text: 'Hi' });
   await telegram.waitForText(/Hello from the stub/);
+
+  telegram.write({ user: 43, text: '/start' });
+  await button('Reject').click();
 
   telegram.setDown(true);
   await card.getByText('Connection Status').waitFor();

@@ -58,6 +58,14 @@ test("a mode chosen in one chat does not become the agent's own", async () => {
   assert.partialDeepStrictEqual(listed?.config_options, [{ current_value: 'default' }, { current_value: 'small' }]);
 });
 
+test('a chosen model that the agent no longer offers is told once, with the one in its place', async () => {
+  const chat = await backend.openChat({ overrides: { model: 'withdrawn' } });
+  await chat.call('POST', '/runtime/ensure');
+  await chat.call('POST', '/runtime/restart');
+  const told = chat.framesOf('tips').map(({ data }) => data.params);
+  assert.deepEqual(told, [{ model: 'withdrawn', used: 'Small' }]);
+});
+
 for (const { flags, end } of [
   { flags: [], end: 'session_active' },
   { flags: ['--signed-out'], end: 'error' },

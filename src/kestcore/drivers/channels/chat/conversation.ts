@@ -54,7 +54,7 @@ function chooseAssistant({ assistants, providers }: ChannelContext, settings: Ch
   if (hasBrokenSavedModel) {
     throw new Error('The model of this bot is no longer available. Its owner must choose another.');
   }
-  if (!model) throw new Error('This bot has no model yet. Its owner must add one.');
+  if (!model) throw new Error('This bot has no model yet. Its owner must add one in Orvel Rure.');
   return { assistant, model };
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Implementation } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
+import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import type { AgentStatusContent } from '../../../../common/records/message.ts';
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
 import type { TipsMessageContent } from '../../../../common/records/tip.ts';
@@ -61,6 +62,12 @@ export function createReports(
     showTip({ type: 'warning', code: 'AGENT_OPTION_REFUSED', params: { value, detail }, content });
   }
 
+  function modelWithdrawn(model: string, { options, current_value }: ConfigOption): void {
+    const used = options.find(({ value }) => value === current_value)?.name ?? current_value;
+    const content = `${model} is no longer available. ${used} is used instead.`;
+    showTip({ type: 'warning', code: 'AGENT_MODEL_WITHDRAWN', params: { model, used }, content });
+  }
+
   /** Once for each version that the user installs, not in every conversation. */
   function tellVersion(program: Implementation | null | undefined): void {
     if (!program || agents.lastReportOf(launch.agentId).told_version === program.version) return;
@@ -117,6 +124,7 @@ export function createReports(
     openedFresh,
     optionsChanged,
     optionRefused,
+    modelWithdrawn,
     tellVersion,
     signInChanged,
     requestBegan,

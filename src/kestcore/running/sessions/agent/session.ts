@@ -120,6 +120,14 @@ export async function startAgentSession(
     }
   }
 
+  /** Once: what is used instead counts as chosen from then on. */
+  function tellWithdrawnModel(): void {
+    const option = options.ofCategory('model');
+    if (!launch.model || !option?.options.length || option.options.some(({ value }) => value === launch.model)) return;
+    reports.modelWithdrawn(launch.model, option);
+    conversations.recordChoices(conversation.id, { model: option.current_value });
+  }
+
   const detach = connection.attach(sessionId, {
     update,
     requestPermission: async (...call) =>
@@ -131,6 +139,7 @@ export async function startAgentSession(
 
   if (sessionId !== earlierId) reports.openedFresh(options);
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
+  tellWithdrawnModel();
   isReady = true;
   const { prompt, canFork } = capabilitiesOf(connection);
   const at_turn =

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChannelPluginStatus } from '../../../../common/records/channel.ts';
+import { Status } from '../../../base/forms/Status.tsx';
 import { toast } from '../../../base/kit/index.ts';
 import { ChannelLogo } from '../ChannelLogo.tsx';
 import { AssistantRows } from '../forms/AssistantRows.tsx';
@@ -9,6 +10,7 @@ import { CredentialFields } from '../forms/CredentialFields.tsx';
 import type { TypedCredentials } from '../forms/credentials.ts';
 import { AuthorizedUsersSection, PendingPairingsSection } from '../forms/PairingSections.tsx';
 import { useChannelPairings } from '../forms/pairings.ts';
+import { useChannelFault } from '../forms/settings.ts';
 import { WeixinLogin } from '../forms/WeixinLogin.tsx';
 import { type LivePlatform, PLATFORM_TEXTS } from '../platforms.ts';
 import { ChannelCard } from './ChannelCard.tsx';
@@ -39,11 +41,18 @@ export function BuiltinCard(props: BuiltinCardProps) {
       title={t(`settings.channels.${platform}Title`)}
       logo={<ChannelLogo id={platform} />}
       status={status}
+      note={status?.connected && <FaultNote platform={platform} />}
       onToggleEnabled={toggleBuiltinChannel}
     >
       <ChannelForm {...props} typed={typed} onType={setTyped} />
     </ChannelCard>
   );
+}
+
+/** The bot's connection says nothing of the assistant behind it. */
+function FaultNote({ platform }: { platform: LivePlatform }) {
+  const fault = useChannelFault(platform);
+  return fault && <Status tone="warning">{fault}</Status>;
 }
 
 function ChannelForm(props: BuiltinCardProps & { typed: TypedCredentials; onType(typed: TypedCredentials): void }) {

@@ -11,6 +11,8 @@ interface ChannelCardProps {
   title: string;
   logo: ReactNode;
   status?: ChannelPluginStatus;
+  /** At the end of the title. */
+  note?: ReactNode;
   isOpenAtFirst?: boolean;
   /** Left out, the channel is coming soon. */
   onToggleEnabled?(isOn: boolean): Promise<void>;
@@ -21,6 +23,7 @@ export function ChannelCard({
   title,
   logo,
   status,
+  note,
   isOpenAtFirst = false,
   onToggleEnabled,
   children,
@@ -51,6 +54,7 @@ export function ChannelCard({
           <EllipsisText>{title}</EllipsisText>
           {!onToggleEnabled && <span className={styles.tag}>{t('settings.channels.comingSoon')}</span>}
           {status?.enabled && !status.connected && <ConnectionBadge status={status} />}
+          {note}
         </button>
         <Switch
           aria-label={title}

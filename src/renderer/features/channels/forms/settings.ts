@@ -1,3 +1,4 @@
+import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { resolveChannelAssistant, resolveChannelModel } from '../../../../common/channel-assistant.ts';
@@ -6,6 +7,7 @@ import type { ChannelPlatformSettings } from '../../../../common/records/channel
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
 import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { useModelProviderList } from '../../../state/models/model-providers.ts';
@@ -70,8 +72,21 @@ export function useChannelSettings(platform: string) {
     model: model?.use_model,
     /** The saved one, when it is no longer on offer. */
     brokenModel: isReady && hasBrokenSavedModel ? saved?.use_model : undefined,
+    lacksModel: isReady && settings !== undefined && !model,
     getAvailableModels,
     selectAssistant,
     handleSelectModel,
   };
+}
+
+/** Why a bot that is connected answers nobody. */
+export function useChannelFault(platform: string): string | undefined {
+  const { t } = useTranslation();
+  const { assistant, hasBrokenSavedAssistant, brokenModel, lacksModel } = useChannelSettings(platform);
+  const obstacle = useAgentObstacle(assistant);
+  if (hasBrokenSavedAssistant) return t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
+  if (obstacle) return obstacle;
+  if (!isKestrixAssistant(assistant)) return undefined;
+  if (brokenModel) return t('conversation.welcome.modelGone', { model: brokenModel });
+  return lacksModel ? t('settings.noAvailableModels') : undefined;
 }

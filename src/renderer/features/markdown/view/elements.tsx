@@ -15,8 +15,8 @@ import { decodeAddress, parseLocalFileLink, resolveFileLinkPath } from '../file-
 import { LocalImageView } from '../LocalImageView.tsx';
 import { DOCUMENT_ID_PREFIX } from '../parsing/addresses.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
-import { AddressedImage } from './images.tsx';
 import { consumeClick } from './ActionButton.tsx';
+import { AddressedImage } from './images.tsx';
 import { LocalFileLink } from './LocalFileLink.tsx';
 import { ElementOptionsContext } from './options.ts';
 

@@ -1,6 +1,7 @@
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { ADD_MODEL_PATH, AGENT_SETTINGS_PATH } from '../../../base/navigation/navigation.ts';
+import { findAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
 
 export interface MissingSetup {
@@ -20,11 +21,8 @@ export function findMissingSetup(
     return { textKey: 'settings.myAssistantsEmpty', actionKey: 'settings.assistants', path: '/assistants' };
   }
   if (!assistant) return inAgents('conversation.noAgentsAvailable');
-  if (assistant.agent_status === 'missing') return inAgents('settings.assistantAgentMissing');
-  if (assistant.agent_status === 'offline') {
-    const needsSignIn = agent?.last_failure?.code === 'auth_required';
-    return inAgents(needsSignIn ? 'settings.agentManagement.testConnectionAuth' : 'settings.assistantAgentUnavailable');
-  }
+  const obstacle = findAgentObstacle(assistant, agent);
+  if (obstacle) return inAgents(obstacle);
   if (!lacksModel || !isKestrixAssistant(assistant)) return undefined;
   return { textKey: 'conversation.noModelConfigured', actionKey: 'settings.addModel', path: ADD_MODEL_PATH };
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Switch } from '../../../base/kit/index.ts';
 import { translateEffort } from '../../../base/menus/select-option.ts';
+import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
@@ -19,6 +20,9 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
   const levels = Object.values(config_options).map((level) => translateEffort(t, level));
   // An ongoing conversation has settings of its own, which the person may have changed since.
   const isOngoing = home && job.target.execution_mode !== 'new_conversation';
+  const obstacle = useAgentObstacle(agent.assistant);
+  const isLost = agent.isLost && !isOngoing;
+  const fault = isLost ? t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title') : obstacle;
   const settings = {
     'cron.page.form.model': isOngoing ? (home.model?.use_model ?? home.extra.current_model_id) : model_id,
     'cron.page.form.workspace': workspace,
@@ -36,9 +40,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
         <Fact label={t('cron.detail.assistant')}>
           <AssistantAvatar assistant={agent} shape="circle" size={28} />
           <span className={styles.assistant}>{agent.name}</span>
-          {agent.isLost && (
-            <p className={styles.warning}>{t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title')}</p>
-          )}
+          {fault && <p className={styles.warning}>{fault}</p>}
         </Fact>
       )}
       <Fact label={t('cron.detail.repeats')}>

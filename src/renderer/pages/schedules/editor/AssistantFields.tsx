@@ -33,12 +33,14 @@ interface AssistantFieldProps extends FieldsProps {
   assistants: Assistant[];
   /** The name of the chosen one, when it is no longer in the list. */
   lostName?: string;
+  /** Why its agent does not answer at present. */
+  warning?: string;
   isEditable: boolean;
   error?: string;
 }
 
 export function AssistantField(props: AssistantFieldProps) {
-  const { form, providers, assistants, lostName, isEditable, error, onChange } = props;
+  const { form, providers, assistants, lostName, warning, isEditable, error, onChange } = props;
   const { t, i18n } = useTranslation();
   const options = assistants.map((assistant) => {
     const obstacle =
@@ -52,7 +54,7 @@ export function AssistantField(props: AssistantFieldProps) {
     );
     return { value: assistant.id, label, title: obstacle, disabled: obstacle !== undefined };
   });
-  const hint = isEditable ? undefined : t('cron.page.form.assistantLockedExistingConversation');
+  const hint = isEditable ? warning : t('cron.page.form.assistantLockedExistingConversation');
 
   return (
     <Field label={t('cron.page.form.assistant')} error={error} hint={hint}>

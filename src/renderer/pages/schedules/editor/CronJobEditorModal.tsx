@@ -6,6 +6,7 @@ import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
+import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
@@ -45,6 +46,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const isAssistantLost = !assistant && !isLoading && form.assistantId !== undefined;
   const lostText = t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
   const gaps = findGaps(isAssistantLost ? { ...form, assistantId: undefined } : form, isAssistantEditable);
+  const obstacle = useAgentObstacle(assistant);
   const errorOf = (key: string | undefined) => (wasSubmitted && key ? t(key) : undefined);
   const change = (changes: Partial<TaskForm>) => setForm((former) => ({ ...former, ...changes }));
 
@@ -86,9 +88,10 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
       </Field>
       <AssistantField
         {...{ form, providers, assistants }}
+        warning={obstacle}
         lostName={isAssistantLost ? config?.name || form.assistantId : undefined}
         isEditable={isAssistantEditable}
-        error={isAssistantLost ? lostText : errorOf(gaps.assistant)}
+        error={isAssistantLost && isAssistantEditable ? lostText : errorOf(gaps.assistant)}
         onChange={change}
       />
       {isAssistantEditable && assistant && (
@@ -140,7 +143,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         onChange={(schedule) => change({ schedule })}
       />
       {isAssistantEditable && (
-        <AdvancedFields {...{ form, providers }} assistant={assistantOf(form)} onChange={change} />
+        <AdvancedFields {...{ form, providers }} assistant={assistant} onChange={change} />
       )}
     </FormDialog>
   );

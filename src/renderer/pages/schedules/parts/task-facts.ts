@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
+import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
@@ -28,7 +29,8 @@ export function useHomeConversation(job: CronJob | undefined) {
 
 export interface JobAgentMeta {
   name?: string;
-  /** The assistant has been deleted, or its agent is gone. */
+  /** The assistant; nothing when it has been deleted, or its agent is gone. */
+  assistant?: Assistant;
   isLost?: boolean;
   /** An address or an emoji. */
   avatar?: string;
@@ -46,7 +48,7 @@ export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
     if (!agent_config?.assistant_id) return backend ? { name, avatar: resolveAgentLogo(logos, { backend }) } : {};
     const assistant = presetAssistants.find(({ id }) => id === agent_config.assistant_id);
     return assistant
-      ? { name: toAssistantDisplayInfo(assistant, i18n.language).name, avatar: assistant.avatar }
+      ? { name: toAssistantDisplayInfo(assistant, i18n.language).name, avatar: assistant.avatar, assistant }
       : { name, isLost: !isLoading };
   };
 }
