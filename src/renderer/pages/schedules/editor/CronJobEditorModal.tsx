@@ -142,9 +142,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         expressionError={errorOf(gaps.expression)}
         onChange={(schedule) => change({ schedule })}
       />
-      {isAssistantEditable && (
-        <AdvancedFields {...{ form, providers }} assistant={assistant} onChange={change} />
-      )}
+      {isAssistantEditable && <AdvancedFields {...{ form, providers }} assistant={assistant} onChange={change} />}
     </FormDialog>
   );
 }
