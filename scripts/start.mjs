@@ -4,6 +4,8 @@ import './install.mjs';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const program = process.platform === 'win32' ? 'node.exe' : 'node';
@@ -18,8 +20,8 @@ if (realpathSync.native(process.execPath) !== ownNode) {
 }
 
 const { enableCompileCache } = await import('node:module');
-// Before the first TypeScript, so that a later start needs no compiler at all.
-enableCompileCache();
+// Before the first TypeScript, so that a later start needs no compiler at all. Out of reach of the machine's other users.
+enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled'));
 const { ensureBrowser } = await import('./setup/browser.ts');
 const { mode } = await import('../src/main/base/launch/flags.ts');
 if (mode === 'desktop') await ensureBrowser();

@@ -33,6 +33,7 @@ export async function acquireInstanceLock(
     } catch (error) {
       if (!hasErrorCode(error, 'EADDRINUSE') || attempt === ATTEMPTS) throw error;
     }
+    if (isForeign(address)) throw new Error(`Another user of this machine holds ${address}`);
     const socketFile = identifyFile(address);
     if (await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data })) return undefined;
     // Nobody listens: the holder has ended, and left its socket file. Another starting instance may have replaced it.
@@ -44,6 +45,12 @@ export async function acquireInstanceLock(
 function identifyFile(address: string): string | undefined {
   const stats = process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
   return stats && `${stats.ino}:${stats.ctimeMs}`;
+}
+
+/** What we hand over may hold a key, and a long folder's socket may lie in the temporary folder that all users share. */
+function isForeign(address: string): boolean {
+  const stats = process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
+  return stats !== undefined && stats.uid !== process.getuid?.();
 }
 
 function getLockAddress(folder: string): string {

@@ -45,6 +45,8 @@ export async function startServer(options: ServerOptions) {
     request.socket.setTimeout(0);
     if (caller === 'anonymous') limitStranger(request, response);
     const match = findRoute(request.method ?? '', url.pathname);
+    // A browser would go on using the connection for other things, and the front server has joined it to us for good.
+    if (match?.route.serveSocket) response.setHeader('connection', 'close');
     admit(visitor, match?.route ?? { path: url.pathname, access: 'user' });
     if (!match) throw new ApiError('NOT_FOUND', `There is no ${request.method} ${url.pathname}`);
 

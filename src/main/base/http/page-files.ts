@@ -62,6 +62,7 @@ export function createPageFiles(folder: string, { isForNetwork = false } = {}) {
     const found = await locate(path);
     if (!found) return refuse(response, 'NOT_FOUND');
 
+    if (response.destroyed) return;
     const { file, stats } = found;
     const etag = `W/"${stats.size}-${stats.mtimeMs}"`;
     const caching = {
@@ -78,6 +79,7 @@ export function createPageFiles(folder: string, { isForNetwork = false } = {}) {
     };
     if (isForNetwork && COMPRESSIBLE_FILE.test(file) && request.headers['accept-encoding']?.includes('gzip')) {
       const bytes = await compress(file, etag);
+      if (response.destroyed) return;
       response.writeHead(200, { ...headers, 'content-encoding': 'gzip', 'content-length': bytes.length }).end(bytes);
       return;
     }

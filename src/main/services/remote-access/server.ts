@@ -5,6 +5,7 @@ import { createBackendProxy, omit } from '../../base/http/backend-proxy.ts';
 import { listen } from '../../base/http/listener.ts';
 import { createPageFiles } from '../../base/http/page-files.ts';
 import { refuseWith as json, refuseUpgrade } from '../../base/http/refusal.ts';
+import { answerInTurn, cutWhenStalled } from '../../base/http/strangers.ts';
 import { listOutsideAddresses } from '../webui/lan.ts';
 import { RemoteAuthorization, SESSION_MS } from './authorization.ts';
 import { isAllowedCall, isForbidden, needsSession, readText, refuse, sessionOf, setSessionCookie } from './requests.ts';
@@ -128,6 +129,7 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
     const { headers, url } = request;
     if (isOwnHost(headers) && isOwnOrigin(headers) && hasSession(request) && url === '/ws') {
       connections.set(socket, sessionOf(request));
+      cutWhenStalled(request.socket);
       proxy.forwardUpgrade(request, socket, head);
     } else {
       refuseUpgrade(socket, 401);
@@ -144,7 +146,9 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   }
 
   // What goes wrong here comes from the request: a path or a body that cannot be read, or a call that fails.
-  const server = createServer((request, response) => void answer(request, response).catch(() => refuse(response, 400)));
+  const server = createServer(
+    answerInTurn((request, response) => void answer(request, response).catch(() => refuse(response, 400))),
+  );
   server.on('upgrade', upgrade);
   server.on('connection', (socket) =>
     connections.set(

@@ -42,6 +42,7 @@ test('assets go out compressed and for good, and any other address gets the page
   for (const path of ['/', '/settings/webui', '/assets/main-00000000.js', '/api', '/login?next=x', '/health', '/ws/']) {
     const answer = await fetch(front.url + path);
     assert.deepEqual([await answer.text(), answer.headers.get('cache-control')], [PAGE, 'no-cache'], path);
+    assert.equal(answer.headers.get('x-frame-options'), 'DENY', 'a page on another port could show ours in a frame');
   }
 });
 
@@ -67,7 +68,7 @@ test('no spelling of a path leaves the folder or passes the login', async () => 
     assert.deepEqual(statusesOf(await sendRaw(front.port, lastRequest(path))), [401], path);
   }
   const smuggled = `GET /ws HTTP/1.1\r\nHost: x\r\n\r\n${lastRequest('/api/providers')}`;
-  assert.deepEqual(statusesOf(await sendRaw(front.port, smuggled)), [401, 401]);
+  assert.deepEqual(statusesOf(await sendRaw(front.port, smuggled)), [401]);
 });
 
 test('a call goes through with nothing added, and fails plainly without a backend', async () => {
@@ -107,6 +108,30 @@ test('whoever stalls or floods is cut off, and others are served meanwhile', asy
   await (await signIn(front.url)).call('GET', '/api/settings/client');
   for (const answer of await Promise.all(stalled)) assert.doesNotMatch(answer, /HTTP\/1\.1 [23]/);
   await Promise.all(dripping);
+});
+
+test('requests that are sent ahead are answered in turn, and many of them end the connection', async () => {
+  await using front = await startFront();
+  const ahead = 'GET / HTTP/1.1\r\nHost: x\r\n\r\n';
+  const few = await sendRaw(front.port, ahead.repeat(3) + lastRequest('/'));
+  assert.deepEqual(statusesOf(few), [200, 200, 200, 200]);
+  assert.ok(statusesOf(await sendRaw(front.port, ahead.repeat(60))).length < 60);
+});
+
+test('a socket can be had on a connection that has served a page, as behind a proxy', async () => {
+  await using front = await startFront();
+  const socket = connect(front.port, '127.0.0.1').setEncoding('utf8');
+  socket.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n');
+  let received = '';
+  for await (const piece of socket) {
+    received += piece;
+    if (!received.endsWith(PAGE)) continue;
+    socket.write(
+      'GET /ws HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n' +
+        'Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n',
+    );
+  }
+  assert.deepEqual(statusesOf(received), [200, 101]);
 });
 
 test("a browser's socket follows a turn; a stop closes it and frees the port", async () => {

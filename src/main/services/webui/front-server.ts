@@ -4,9 +4,10 @@ import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import { createBackendProxy } from '../../base/http/backend-proxy.ts';
 import { getPath, listen } from '../../base/http/listener.ts';
 import { createPageFiles } from '../../base/http/page-files.ts';
-import { refuseWith } from '../../base/http/refusal.ts';
+import { refuseUpgrade, refuseWith } from '../../base/http/refusal.ts';
+import { answerInTurn } from '../../base/http/strangers.ts';
 import { pickLanIP } from './lan.ts';
-import { routeConnection } from './splice.ts';
+import { isSocketUrl, routeConnection } from './splice.ts';
 
 const BACKEND_URL = /^\/api[/?]|^\/log(in|out)$/;
 const DEFAULT_PATIENCE_MS = 10_000;
@@ -70,16 +71,25 @@ async function startInternalServer(staticDir: string, getBackendPort: () => numb
       if (!request.complete) setTimeout(() => request.complete || request.socket.destroy(), patienceMs).unref();
     });
     if (BACKEND_URL.test(request.url ?? '')) proxy.forward(request, response);
-    else await servePageFile(getPath(request), request, response);
+    else await servePageFile(getPath(request), request, response.setHeader('x-frame-options', 'DENY'));
   }
 
   // An upload that the backend wants takes as long as it takes.
   const limits = { requestTimeout: 0, headersTimeout: patienceMs, connectionsCheckingInterval: patienceMs / 2 };
-  const server = createServer(limits, (request, response) => {
-    answer(request, response).catch((error: unknown) => {
-      console.error('[WebUI] Failed to answer a browser:', error);
-      refuseWith(response, 500, { error: 'INTERNAL_ERROR' });
-    });
+  const server = createServer(
+    limits,
+    answerInTurn((request, response) => {
+      answer(request, response).catch((error: unknown) => {
+        console.error('[WebUI] Failed to answer a browser:', error);
+        refuseWith(response, 500, { error: 'INTERNAL_ERROR' });
+      });
+    }),
+  );
+  // A proxy in front of us may ask for a socket on a connection that has served pages before.
+  server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => socket.destroy());
+    if (isSocketUrl(request.url)) proxy.forwardUpgrade(request, socket, head);
+    else refuseUpgrade(socket, 404);
   });
   const { port, stop } = await listen(server);
   return { port, stop: () => stop().finally(proxy.stop) };

@@ -1,13 +1,19 @@
 import { connect, type Socket } from 'node:net';
+import { cutWhenStalled } from '../../base/http/strangers.ts';
 
 const PEEK_LIMIT_BYTES = 4096;
 const LINE_FEED = 10;
-const SOCKET_REQUEST_LINE = /^GET\s+\/(ws|api\/stt\/stream)(\?\S*)?\s+HTTP\/1\.[01]\r?$/;
+const SOCKET_REQUEST_LINE = /^GET\s+(\S+)\s+HTTP\/1\.[01]\r?$/;
+const SOCKET_URL = /^\/(ws|api\/stt\/stream)(\?|$)/;
+
+export function isSocketUrl(url = ''): boolean {
+  return SOCKET_URL.test(url);
+}
 
 /** Whether the connection asks for one of the backend's sockets; nothing while its first line is incomplete. */
 export function peekWsRoute(peeked: Buffer): boolean | undefined {
   const end = peeked.indexOf(LINE_FEED);
-  return end < 0 ? undefined : SOCKET_REQUEST_LINE.test(peeked.toString('latin1', 0, end));
+  return end < 0 ? undefined : isSocketUrl(SOCKET_REQUEST_LINE.exec(peeked.toString('latin1', 0, end))?.[1]);
 }
 
 /** Reads the first line of a new connection, and joins the connection to the port that is chosen for it. */
@@ -31,6 +37,7 @@ export function routeConnection(client: Socket, patienceMs: number, choosePort: 
 
 function spliceToTcpEndpoint(client: Socket, port: number, peeked: Buffer): void {
   client.setNoDelay(true).setKeepAlive(true).pause();
+  cutWhenStalled(client);
   const upstream = connect({ host: '127.0.0.1', port, noDelay: true, keepAlive: true }, () => {
     upstream.write(peeked);
     upstream.pipe(client).pipe(upstream);
