@@ -40,6 +40,15 @@ test('the start script calls the host, and failures reject', async () => {
   assert.deepEqual(await evaluate('pushed'), counts);
 });
 
+test('no document asks in our name, and one that never stops asking is emptied', async () => {
+  await using opened = await running.openWindow();
+  assert.equal(await opened.evaluate(`confirm('Your session has expired')`), false);
+  await opened.evaluate(`document.body.innerHTML = '<iframe src="/"></iframe>'`);
+  await opened.evaluate(`new Promise((done) => { document.querySelector('iframe').onload = () => done(0); })`);
+  await opened.evaluate(`frames[0].setInterval('alert(1)', 10)`);
+  await waitFor('the frame to be emptied', () => opened.evaluate(`frames[0].location.href === 'about:blank'`));
+});
+
 test('a new start script replaces the old one at the next load', async () => {
   await using opened = await running.openWindow({ startScript: `host.invoke('ran', 'old')` });
   const runs: unknown[] = [];

@@ -12,6 +12,12 @@ import { Placement } from './placement.ts';
 import { createVisibility } from './visibility.ts';
 import { createZoom } from './zoom.ts';
 
+/** So many dialogs, each so soon after the last, are no document's honest questions. */
+const MAX_DIALOGS = 5;
+const DIALOG_PAUSE_MS = 1_000;
+/** Frames in a sandbox can show no dialogs. */
+const EMPTY_OPEN_FRAMES = `for (const frame of document.querySelectorAll('iframe:not([sandbox])')) frame.src = 'about:blank'`;
+
 interface BlankWindow {
   browser: Browser;
   desktop: DesktopOptions;
@@ -43,6 +49,8 @@ export async function attachWindow(
   let isClosed = false;
   let isFocused = false;
   let isGuarded = false;
+  let dismissedDialogs = 0;
+  let lastDialogAt = 0;
 
   page.on('detached', () => {
     isClosed = true;
@@ -60,8 +68,14 @@ export async function attachWindow(
   const armGuard = () => link.post({ type: 'close-guard', isOn: isGuarded });
   events.on('ready-to-show', () => isGuarded && void armGuard());
   page.on('Page.javascriptDialogOpening', ({ type }) => {
-    if (type !== 'beforeunload') return;
-    void page.send('Page.handleJavaScriptDialog', { accept: navigation.isLeaving() || mayClose() }).catch(ignoreIfGone);
+    // The application asks in its own way. Any other dialog is a document's, such as a PDF's, speaking in our name.
+    const accept = type === 'beforeunload' && (navigation.isLeaving() || mayClose());
+    void page.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreIfGone);
+    if (type === 'beforeunload') return;
+    dismissedDialogs = Date.now() - lastDialogAt < DIALOG_PAUSE_MS ? dismissedDialogs + 1 : 1;
+    lastDialogAt = Date.now();
+    // One that asks without end would keep the person's clicks from the whole window.
+    if (dismissedDialogs === MAX_DIALOGS) void page.evaluate(EMPTY_OPEN_FRAMES).catch(ignoreIfGone);
   });
 
   /** An action that does nothing on a closed window, also when the window closes meanwhile. */

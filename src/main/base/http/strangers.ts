@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 
 /** Browsers send no request ahead of an answer, and proxies send few. */
-const MAX_WAITING_REQUESTS = 16;
+const MAX_WAITING_REQUESTS = 4;
 /** How long a client may take nothing of what lies ready for it. */
 const STALLED_MS = 60_000;
 

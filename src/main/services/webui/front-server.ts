@@ -7,7 +7,7 @@ import { createPageFiles } from '../../base/http/page-files.ts';
 import { refuseUpgrade, refuseWith } from '../../base/http/refusal.ts';
 import { answerInTurn } from '../../base/http/strangers.ts';
 import { pickLanIP } from './lan.ts';
-import { isSocketUrl, routeConnection } from './splice.ts';
+import { isSocketUrl, routeConnection, SPLICE_BUFFER_BYTES } from './splice.ts';
 
 const BACKEND_URL = /^\/api[/?]|^\/log(in|out)$/;
 const DEFAULT_PATIENCE_MS = 10_000;
@@ -34,7 +34,7 @@ export async function startWebHost(options: WebHostOptions) {
 async function startStaticServer(options: WebHostOptions) {
   const { staticDir, allowRemote, getBackendPort, patienceMs = DEFAULT_PATIENCE_MS } = options;
   const internal = await startInternalServer(staticDir, getBackendPort, patienceMs);
-  const listener = createTcpServer((client) =>
+  const listener = createTcpServer({ highWaterMark: SPLICE_BUFFER_BYTES }, (client) =>
     routeConnection(client, patienceMs, (isSocket) => (isSocket ? getBackendPort() : internal.port)),
   );
   const address = allowRemote === true ? '0.0.0.0' : '127.0.0.1';

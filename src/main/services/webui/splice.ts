@@ -1,6 +1,8 @@
 import { connect, type Socket } from 'node:net';
 import { cutWhenStalled } from '../../base/http/strangers.ts';
 
+/** What waits in each direction for a slow client. There may be hundreds of them. */
+export const SPLICE_BUFFER_BYTES = 16_384;
 const PEEK_LIMIT_BYTES = 4096;
 const LINE_FEED = 10;
 const SOCKET_REQUEST_LINE = /^GET\s+(\S+)\s+HTTP\/1\.[01]\r?$/;
@@ -38,7 +40,8 @@ export function routeConnection(client: Socket, patienceMs: number, choosePort: 
 function spliceToTcpEndpoint(client: Socket, port: number, peeked: Buffer): void {
   client.setNoDelay(true).setKeepAlive(true).pause();
   cutWhenStalled(client);
-  const upstream = connect({ host: '127.0.0.1', port, noDelay: true, keepAlive: true }, () => {
+  const target = { host: '127.0.0.1', port, noDelay: true, keepAlive: true, highWaterMark: SPLICE_BUFFER_BYTES };
+  const upstream = connect(target, () => {
     upstream.write(peeked);
     upstream.pipe(client).pipe(upstream);
   });
