@@ -220,17 +220,20 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
     wavedrom: `{ signal: [{ name: 'clk', wave: 'p....' }, { name: 'bus', wave: 'x3.4x', data: 'a b' }], head: { text: ${hostile} } }`,
     wavejson: '[1]',
   };
+  const endless = '{ reg: [{ bits: 100000000 }] }';
   writeFileSync(
     chat.path('reply.md'),
     Object.entries(sources)
       .map(([kind, code]) => `\`\`\`${kind}\n${code}\n\`\`\`\n`)
-      .join('\n'),
+      .join('\n')
+      .concat(`\n\`\`\`wavedrom\n${endless}\n\`\`\``),
   );
   await chat.talk('read reply.md');
   const diagrams = messages.locator('[data-diagram]');
   await diagrams.nth(1).locator('svg text').getByText('clk').waitFor();
   assert.equal(await diagrams.locator('script, [onclick]').count(), 0);
   await diagrams.nth(2).locator('pre').getByText('1').waitFor();
+  await diagrams.nth(3).locator('pre').getByText('100000000').waitFor();
 
   const picture = diagrams.first().locator('.markdown-diagram-area > span');
   await diagrams.first().getByRole('button', { name: 'Zoom out' }).click();

@@ -1,12 +1,16 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
+import { limitAnswers } from '../../../common/limited-fetch.ts';
 import type { McpTransport } from '../../../common/records/mcp.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted } from '../../base/waiting.ts';
 import { secretsOf } from './secret-fields.ts';
 
 const ERROR_TAIL_LENGTH = 2_000;
+/** More than any picture or description needs. The backend and the engine each serve many conversations. */
+const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
+const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
 export async function connectMcpServer(address: McpTransport, signal: AbortSignal, cwd?: string) {
@@ -46,7 +50,7 @@ async function createTransport(
     transport.stderr?.on('data', (bytes: Buffer) => onErrorOutput(String(bytes)));
     return transport;
   }
-  const options = { requestInit: { headers: address.headers } };
+  const options = { requestInit: { headers: address.headers }, fetch: limitAnswers(MAX_ANSWER_BYTES) };
   if (address.type === 'sse') {
     const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
     return new SSEClientTransport(new URL(address.url), options);
@@ -59,9 +63,12 @@ async function listTools(client: Client, transport: Transport): Promise<Tool[]> 
   await client.connect(transport).catch(failedAt('initialize'));
   if (!client.getServerCapabilities()?.tools) return [];
   const tools: Tool[] = [];
+  let length = 0;
   let cursor: string | undefined;
   do {
     const page = await client.listTools({ cursor }).catch(failedAt('tools/list'));
+    length += JSON.stringify(page).length;
+    if (length > MAX_TOOLS_LENGTH) throw new Error('The server lists tools without end');
     tools.push(...page.tools);
     cursor = page.nextCursor;
   } while (cursor);

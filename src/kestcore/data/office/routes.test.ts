@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { ZipFile } from 'yazl';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { readSampleDocument } from '../../../../test/support/preview-page.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
@@ -50,6 +53,16 @@ test('the page’s wait ends with the next version, and a broken one is told wit
     assert.match(await answer.text(), expected);
     version = answer.headers.get('etag') ?? '';
   }
+});
+
+test('a small document that unpacks without end is refused', async () => {
+  const { proxied } = await show('bomb.xlsx');
+  const archive = new ZipFile();
+  const megabyte = Buffer.alloc(1024 * 1024);
+  archive.addReadStream(Readable.from(Array(300).fill(megabyte)), 'xl/worksheets/sheet1.xml');
+  archive.end();
+  writeFiles(folder.path, { 'bomb.xlsx': await buffer(archive.outputStream) });
+  assert.equal((await backend.request(`${proxied}/?after=0`)).status, 413);
 });
 
 test('a file beyond the workspace, or none, is refused with its code', async () => {

@@ -3,6 +3,7 @@ import { SkillFault } from './fault.ts';
 
 export const SKILL_FILE = 'SKILL.md';
 
+const MAX_FRONT_MATTER_LENGTH = 64 * 1024;
 const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n(.*?)^---[ \t]*\r?$/ms;
 
 const frontMatterSchema = z.object({
@@ -16,8 +17,11 @@ const frontMatterSchema = z.object({
 export async function parseSkillFile(content: string) {
   const match = FRONT_MATTER.exec(content);
   if (match?.index !== 0) throw frontMatterFault('It does not begin with front matter');
+  const head = match[1] ?? '';
+  if (head.length > MAX_FRONT_MATTER_LENGTH) throw frontMatterFault('The front matter is too long');
   const { parseDocument } = await import('yaml');
-  const document = parseDocument(match[1] ?? '');
+  // Its search for a key that stands twice takes as long as the number of keys squared.
+  const document = parseDocument(head, { uniqueKeys: false });
   const [error] = document.errors;
   // The opening dashes are the file's first line.
   if (error) throw frontMatterFault(error.message, (error.linePos?.[0].line ?? 0) + 1, error.linePos?.[0].col);

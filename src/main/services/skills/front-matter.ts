@@ -4,6 +4,7 @@ import type { MarketSkill } from '../../../common/records/skill-market.ts';
 import { MarketError } from './error.ts';
 
 const BLOCK = /^\uFEFF?---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s;
+const MAX_BLOCK_LENGTH = 64 * 1024;
 const OPENING = /^\uFEFF?---(?:\r?\n|$)/;
 
 const namedSchema = z.object({ name: z.string().min(1).max(160) });
@@ -13,7 +14,11 @@ export function withFrontMatter(published: Buffer, skill: MarketSkill): { name: 
   const text = published.toString();
   const block = BLOCK.exec(text)?.[1];
   // Not the library's "json" schema, which refuses every text without quotes.
-  if (block !== undefined) return { name: namedSchema.parse(parse(block)).name, bytes: published };
+  if (block !== undefined) {
+    if (block.length > MAX_BLOCK_LENGTH) throw new MarketError('invalid');
+    // Its search for a key that stands twice takes as long as the number of keys squared.
+    return { name: namedSchema.parse(parse(block, { uniqueKeys: false })).name, bytes: published };
+  }
   if (OPENING.test(text)) throw new MarketError('invalid');
   const fields = stringify({ name: skill.slug, description: skill.summary || skill.name });
   return { name: skill.slug, bytes: Buffer.from(`---\n${fields}---\n${text}`) };

@@ -79,7 +79,7 @@ async function draw({ status, bytes }) {
     tell({ kind: 'drawn' });
   } catch (error) {
     main.textContent = error.message;
-    tell({ kind: 'failed', isMissing: status === 404, message: error.message });
+    tell({ kind: 'failed', status, message: error.message });
   }
 }
 

@@ -11,6 +11,8 @@ import { openFolder } from './folder-source.ts';
 import { inspectSkill } from './inspect.ts';
 import type { Candidate, Source, SourceFile } from './source.ts';
 
+const MAX_SKILLS = 1_000;
+
 interface Destination {
   folder: string;
   shelf: Shelf;
@@ -57,8 +59,11 @@ export async function importSkills(path: string, destination: Destination): Prom
 
 async function openSource(path: string): Promise<Source> {
   const source = await openByKind(path);
-  if (source.candidates.length > 0) return source;
+  if (source.candidates.length > 0 && source.candidates.length <= MAX_SKILLS) return source;
   source[Symbol.dispose]();
+  if (source.candidates.length > 0) {
+    throw new SkillFault('SKILL_IMPORT_INVALID_SOURCE', `${path} holds more than ${MAX_SKILLS} skills`);
+  }
   throw new SkillFault('SKILL_IMPORT_NO_SKILL_FOUND', `There is no ${SKILL_FILE} in ${path}`);
 }
 

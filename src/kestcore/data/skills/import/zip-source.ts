@@ -20,10 +20,10 @@ export async function openZip(path: string): Promise<Source> {
       .filter(({ fileName }) => !fileName.endsWith('/'))
       .map((entry) => describeEntry(zip, entry))
       .filter((file) => !file.path.split('/').some(isClutter));
-    const candidates = findSkillFolders(files).map((prefix) => ({
+    const candidates = Array.from(groupBySkill(files), ([prefix, own]) => ({
       name: posix.basename(prefix) || parse(path).name,
       path: join(path, prefix.slice(0, -1)),
-      listFiles: () => files.filter((file) => file.path.startsWith(prefix)).map((file) => below(prefix, file)),
+      listFiles: () => own.map((file) => below(prefix, file)),
     }));
     return { candidates, [Symbol.dispose]: () => zip.close() };
   } catch (error) {
@@ -32,14 +32,29 @@ export async function openZip(path: string): Promise<Source> {
   }
 }
 
-/** Each ends in a slash; the archive's top is the empty text. A skill inside another belongs to that one. */
-function findSkillFolders(files: readonly SourceFile[]): string[] {
-  const prefixes = files.flatMap(({ path }) => {
-    const folders = path.split('/');
-    const isSkill = folders.pop() === SKILL_FILE && folders.length <= MAX_SKILL_DEPTH && folders.every(mayHoldSkills);
-    return isSkill ? path.slice(0, -SKILL_FILE.length) : [];
-  });
-  return [...new Set(prefixes)].filter((one) => !prefixes.some((other) => other !== one && one.startsWith(other)));
+/** By the skill's folder, which ends in a slash; the archive's top is the empty text. A skill inside another belongs to it. */
+function groupBySkill(files: readonly SourceFile[]): Map<string, SourceFile[]> {
+  const prefixes = new Set(files.flatMap(({ path }) => (isSkillFile(path) ? path.slice(0, -SKILL_FILE.length) : [])));
+  const skills = new Map<string, SourceFile[]>();
+  for (const file of files) {
+    const prefix = listFolders(file.path).find((folder) => prefixes.has(folder));
+    if (prefix === undefined) continue;
+    const own = skills.get(prefix) ?? [];
+    skills.set(prefix, own);
+    own.push(file);
+  }
+  return skills;
+}
+
+function isSkillFile(path: string): boolean {
+  const folders = path.split('/');
+  return folders.pop() === SKILL_FILE && folders.length <= MAX_SKILL_DEPTH && folders.every(mayHoldSkills);
+}
+
+/** "a/b/c.txt" lies in "", "a/" and "a/b/". A skill's folder is never deeper than the limit. */
+function listFolders(path: string): string[] {
+  const folders = path.split('/').slice(0, -1).slice(0, MAX_SKILL_DEPTH);
+  return ['', ...folders.map((_, index) => `${folders.slice(0, index + 1).join('/')}/`)];
 }
 
 function below(prefix: string, file: SourceFile): SourceFile {

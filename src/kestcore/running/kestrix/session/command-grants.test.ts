@@ -14,6 +14,10 @@ for (const [allowed, later, isCovered] of [
   ['/usr/bin/env ls', '/usr/bin/env rm b', false],
   ['python3.12 a.py', 'python3.12 -c "import evil"', false],
   ['find . -name a', 'find . -exec rm {} +', false],
+  ['git status', 'git status', true],
+  ['git status', "git -c alias.z='!touch b' z", false],
+  ['tar -tf a.tar', 'tar -tf a.tar --to-command=b', false],
+  ['cat a', './cat a', false],
 ] as const) {
   test(`"always" for \`${allowed}\` ${isCovered ? 'covers' : 'does not cover'} \`${later}\``, () => {
     assert.equal(new Set(grantsToRun(later)).isSubsetOf(new Set(grantsToRun(allowed))), isCovered);

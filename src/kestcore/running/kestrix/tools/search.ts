@@ -25,22 +25,28 @@ export const searchTool = defineTool(
   },
   async ({ pattern, path: given, glob, ignore_case }, { workspace, signal }) => {
     const { shown, way, place } = await locate(workspace, given);
-    const findLines = pattern ? createLineFinder(new RegExp(pattern, ignore_case ? 'i' : '')) : undefined;
+    const runLimited = createLimitedRunner();
+    const regularExpression = pattern ? new RegExp(pattern, ignore_case ? 'i' : '') : undefined;
+    const isWanted = (file: string) =>
+      !glob || matchesGlob(glob.includes('/') ? relative(place.path, file) : basename(file), glob);
     return {
       title: `Search ${shown} for ${pattern || glob || 'files'}`,
       reach: { type: 'read', ...place },
       async run() {
         const results: string[] = [];
-        const files = (await stat(place.path)).isDirectory() ? walk(place.path) : [place.path];
-        for await (const file of files) {
-          signal.throwIfAborted();
-          const below = relative(place.path, file);
-          if (glob && !matchesGlob(glob.includes('/') ? below : basename(file), glob)) continue;
-          const name = join(way, below);
-          // Binary, huge and unreadable files hold no lines to find.
-          const found = findLines?.(await readText(file).catch(() => '')).map((line) => `${name}:${line}`) ?? [name];
-          results.push(...found.slice(0, MAX_RESULTS + 1));
-          if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
+        const isFolder = (await stat(place.path)).isDirectory();
+        for await (const files of isFolder ? walk(place.path) : [[place.path]]) {
+          for (const file of runLimited(() => files.filter(isWanted))) {
+            signal.throwIfAborted();
+            const name = join(way, relative(place.path, file));
+            // Binary, huge and unreadable files hold no lines to find.
+            const text = regularExpression && (await readText(file).catch(() => ''));
+            const found = regularExpression
+              ? runLimited(() => findLines(text ?? '', regularExpression)).map((line) => `${name}:${line}`)
+              : [name];
+            results.push(...found.slice(0, MAX_RESULTS + 1));
+            if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
+          }
         }
         return results.join('\n') || '[Nothing found]';
       },
@@ -48,24 +54,28 @@ export const searchTool = defineTool(
   },
 );
 
-// Links are not followed: they could lead out of the folder that was approved.
-async function* walk(folder: string): AsyncGenerator<string> {
+/** The files of each folder. Links are not followed: they could lead out of the folder that was approved. */
+async function* walk(folder: string): AsyncGenerator<string[]> {
   // One folder that we may not open must not end the search.
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-    if (entry.isFile()) yield join(folder, entry.name);
-    else if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) yield* walk(join(folder, entry.name));
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  yield entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
+  for (const entry of entries) {
+    if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) yield* walk(join(folder, entry.name));
   }
 }
 
-// A pattern can take for ever, and this process serves other conversations too. Only a script can be interrupted.
-function createLineFinder(pattern: RegExp): (text: string) => string[] {
-  const script = new Script('match()');
+function findLines(text: string, pattern: RegExp): string[] {
+  return text
+    .split(/\r?\n/)
+    .flatMap((line, index) => (pattern.test(line) ? `${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
+}
+
+/** A pattern can take for ever, and this process serves other conversations too. Only a script can be interrupted. */
+function createLimitedRunner() {
+  const script = new Script('work()');
   const context = createContext();
-  return (text) => {
-    context.match = () =>
-      text
-        .split(/\r?\n/)
-        .flatMap((line, index) => (pattern.test(line) ? `${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
-    return text === '' ? [] : script.runInContext(context, { timeout: MATCH_TIMEOUT_MS });
+  return <Result>(work: () => Result): Result => {
+    context.work = work;
+    return script.runInContext(context, { timeout: MATCH_TIMEOUT_MS });
   };
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ThemeAppearance } from '../../../../common/records/theme.ts';
+import { doUnlessFatal } from '../../../base/platform/fatal-work.ts';
 import { useDocumentTheme } from '../../../base/theme/document-theme.ts';
 
 export type DiagramKind = 'mermaid' | 'wavedrom';
@@ -50,9 +51,16 @@ async function draw(
   try {
     if (!source) return null;
     if (kind === 'wavedrom') return (await import('./wavedrom.ts')).renderWaveDromSvg(source);
-    return await (await import('./mermaid.ts')).renderMermaidSvg(source, appearance);
+    const { renderMermaidSvg } = await import('./mermaid.ts');
+    // It draws in the page itself, where nothing could end it.
+    return (await doUnlessFatal(nameSource(source), () => renderMermaidSvg(source, appearance))) ?? null;
   } catch (error) {
-    console.error('[MarkdownView] Failed to load a library:', error);
+    console.error('[MarkdownView] Failed to draw a diagram:', error);
     return undefined;
   }
+}
+
+/** Short, since it is stored, and different enough. */
+function nameSource(source: string): string {
+  return `${source.length}:${source.slice(0, 100)}…${source.slice(-100)}`;
 }

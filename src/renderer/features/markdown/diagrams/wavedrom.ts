@@ -1,21 +1,26 @@
 import DOMPurify from 'dompurify';
-import JSON5 from 'json5';
-import { onml, renderAny, waveSkin } from 'wavedrom';
-import { isRecord } from '../../../../common/values.ts';
 import { fitSvgToWidth } from './svg-size.ts';
+import type { WaveDromOrder } from './wavedrom-worker.ts';
 
-/** Gives every drawing element ids of its own. */
+/** A few characters can ask for a drawing of any size, so each is made where it can be ended. */
+const DRAWING_LIMIT_MS = 5_000;
+
 let waveDromInstanceCounter = 0;
 
 /** Null for a source that can't be drawn. */
-export function renderWaveDromSvg(source: string): string | null {
+export async function renderWaveDromSvg(source: string): Promise<string | null> {
+  const worker = new Worker(new URL('./wavedrom-worker.ts', import.meta.url), { type: 'module' });
+  const drawing = Promise.withResolvers<string | null>();
+  worker.onmessage = ({ data }: MessageEvent<string | null>) => drawing.resolve(data);
+  worker.onerror = () => drawing.resolve(null);
+  const timer = setTimeout(() => drawing.resolve(null), DRAWING_LIMIT_MS);
+  worker.postMessage({ index: waveDromInstanceCounter++, source } satisfies WaveDromOrder);
   try {
-    const value: unknown = JSON5.parse(source);
-    if (!isRecord(value) || ![value.signal, value.assign, value.reg].some(Array.isArray)) return null;
-    return fitSvgToWidth(clean(onml.stringify(renderAny(waveDromInstanceCounter++, value, waveSkin))));
-  } catch {
-    // Half-written and wrong sources are everyday; the block shows them as code.
-    return null;
+    const svg = await drawing.promise;
+    return svg && fitSvgToWidth(clean(svg));
+  } finally {
+    clearTimeout(timer);
+    worker.terminate();
   }
 }
 

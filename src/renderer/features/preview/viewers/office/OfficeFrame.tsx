@@ -6,6 +6,12 @@ import { FailedState, LoadingState } from '../../../../base/widgets/states.tsx';
 import { previewErrorMessageKey } from '../../../../state/preview-tabs/read-file.ts';
 import styles from '../viewers.module.css';
 
+/** By the status of the answer. */
+const FAILURES: Record<number, string> = {
+  404: previewErrorMessageKey('not_found'),
+  413: 'preview.oversized.title',
+};
+
 interface OfficeFrameProps {
   url: string;
   title: string;
@@ -30,9 +36,7 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
     } else if (data.kind === 'failed') {
       // The words of the libraries say nothing to a person.
       console.warn('[OfficeDocumentPreview] The document could not be drawn:', data.message);
-      setOutcome({
-        failure: t(data.isMissing ? previewErrorMessageKey('not_found') : 'preview.office.errors.unreadable'),
-      });
+      setOutcome({ failure: t(FAILURES[Number(data.status)] ?? 'preview.office.errors.unreadable') });
     } else if (data.kind === 'lost') {
       onLost();
     } else if (data.kind === 'drawn') {

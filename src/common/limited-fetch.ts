@@ -1,0 +1,46 @@
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
+
+/**
+ * A `fetch` for servers that could send anything: an answer breaks off when it outgrows the limit, also one that only
+ * grows while it is unpacked. In a stream of events the limit holds for each event.
+ */
+export function limitAnswers(maxBytes: number, send: typeof fetch = fetch): typeof fetch {
+  return async (address, request) => {
+    const response = await send(address, request);
+    if (!response.body) return response;
+    const isStream = response.headers.get('content-type')?.startsWith('text/event-stream');
+    const measure = isStream ? createEventMeter() : createMeter();
+    const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+      transform(chunk, controller) {
+        if (measure(chunk) > maxBytes) controller.error(new Error('The answer of the server is too large'));
+        else controller.enqueue(chunk);
+      },
+    });
+    return new Response(response.body.pipeThrough(limit), response);
+  };
+}
+
+function createMeter(): (chunk: Uint8Array) => number {
+  let length = 0;
+  return (chunk) => {
+    length += chunk.length;
+    return length;
+  };
+}
+
+/** The length of the event that has not ended yet. Empty lines stand between events. */
+function createEventMeter(): (chunk: Uint8Array) => number {
+  let length = 0;
+  let isLineEmpty = true;
+  return (chunk) => {
+    for (const byte of chunk) {
+      length += 1;
+      if (byte === LINE_FEED) {
+        if (isLineEmpty) length = 0;
+        isLineEmpty = true;
+      } else if (byte !== CARRIAGE_RETURN) isLineEmpty = false;
+    }
+    return length;
+  };
+}
