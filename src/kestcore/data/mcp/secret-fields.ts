@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
-import { isMasked, maskSecret, withoutSecrets } from '../../base/secrets/service.ts';
 import {
   isSecretName,
   type ReplaceSecret,
   replaceInAddress,
   replaceInArguments,
   replaceInCommandLine,
-} from './inline-secrets.ts';
+} from '../../base/secrets/inline-secrets.ts';
+import { isMasked, maskSecret, withoutSecrets } from '../../base/secrets/service.ts';
 
 type Values = Record<string, string>;
 

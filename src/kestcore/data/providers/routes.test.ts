@@ -18,7 +18,8 @@ const readAsHost = async (id: string) =>
 
 test('only the host reads secrets; windows and the disk never hold them', async () => {
   const bedrock_config = { auth_method: 'accessKey', region: 'eu', secret_access_key: 'sk-bedrock-secret' };
-  const created = await create({ api_key: 'sk-first-0000000001, sk-second-000000002', bedrock_config });
+  const base_url = `${stub.baseUrl}?key=sk-address-00000001`;
+  const created = await create({ base_url, api_key: 'sk-first-0000000001, sk-second-000000002', bedrock_config });
   assert.equal(created.api_key, '••••••••0001\n••••••••0002');
   await backend.call('PUT', `/api/providers/${created.id}`, created);
 
@@ -28,7 +29,7 @@ test('only the host reads secrets; windows and the disk never hold them', async 
   const files = readdirSync(backend.dataDir).filter((name) => name.startsWith('kestcore.db'));
   const disk = files.map((name) => readFileSync(join(backend.dataDir, name), 'latin1')).join();
   const listed = JSON.stringify(await backend.call('GET', '/api/providers'));
-  for (const text of [disk, listed]) assert.doesNotMatch(text, /sk-(first|second|bedrock)/);
+  for (const text of [disk, listed]) assert.doesNotMatch(text, /sk-(first|second|bedrock|address)/);
 });
 
 test('a change touches only its fields, and masks keep their keys wherever they move', async () => {
@@ -48,6 +49,17 @@ test('a given id is kept and cannot be taken twice; a deleted provider is gone',
   await assert.rejects(create({ id: 'mine' }), { status: 409 });
   await backend.call('DELETE', '/api/providers/mine');
   await assert.rejects(backend.call('PUT', '/api/providers/mine', { name: 'Back' }), { status: 404 });
+});
+
+test('a key in the address is kept like any other', async () => {
+  const address = 'https://models.example/v1/chat?key=sk-address-00000001';
+  const { id, base_url } = await create({ base_url: address, is_full_url: true });
+  assert.equal(base_url, 'https://models.example/v1/chat?key=••••••••0001');
+  await backend.call('PUT', `/api/providers/${id}`, { name: 'Renamed', base_url });
+  assert.equal((await readAsHost(id))?.base_url, address);
+
+  const elsewhere = { base_url: base_url.replace('models', 'thief'), api_key: '' };
+  await assert.rejects(backend.call('PUT', `/api/providers/${id}`, elsewhere), { status: 400 });
 });
 
 test('a saved key is never sent to another server', async () => {

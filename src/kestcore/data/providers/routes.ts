@@ -69,12 +69,14 @@ export function providerRoutes(providers: ProviderManagement): Route[] {
       const { provider, keys } = providers.open(params.id);
       return fetchModels(provider, keys, body.try_fix, signal);
     }),
-    route('POST', '/api/providers/fetch-models', { body: providerForm }, ({ body, signal }) =>
-      fetchModels(body, providers.keysFor(body), body.try_fix, signal),
-    ),
-    route('POST', '/api/providers/detect-protocol', { body: providerForm }, ({ body, signal }) =>
-      detectProtocol(body.base_url, providers.keysFor(body), signal),
-    ),
+    route('POST', '/api/providers/fetch-models', { body: providerForm }, ({ body, signal }) => {
+      const { provider, keys } = providers.openForm(body);
+      return fetchModels(provider, keys, body.try_fix, signal);
+    }),
+    route('POST', '/api/providers/detect-protocol', { body: providerForm }, ({ body, signal }) => {
+      const { provider, keys } = providers.openForm(body);
+      return detectProtocol(provider.base_url, keys, signal);
+    }),
     route('POST', '/api/agents/provider-health-check', { body: modelRef }, ({ body, signal }) =>
       providers.checkHealth(body.provider_id, body.model, signal),
     ),

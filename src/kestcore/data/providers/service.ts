@@ -12,7 +12,7 @@ import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contra
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
-import { restoreKeys } from './keys.ts';
+import { restoreAddress, restoreKeys, splitAddress } from './keys.ts';
 import { createProviderStore, type StoredProvider } from './store.ts';
 
 export type AccessResult = { kind: 'ready'; access: ModelAccess } | { kind: 'unusable'; failure: ProviderFailure };
@@ -34,6 +34,8 @@ export type ModelTester = (access: ModelAccess, signal: AbortSignal) => Promise<
 
 interface ProviderSecrets {
   keys: string[];
+  /** Of the address, by name. */
+  address?: Record<string, string>;
   bedrockSecret?: string;
 }
 
@@ -53,21 +55,21 @@ export function createProviderService(database: Database, secrets: Secrets, test
   /** Masks in `provider` stand for the secrets of `former`. */
   function save(provider: ModelProvider, former?: StoredProvider): ModelProvider {
     // Whoever may only see a mask must not be able to have the key sent to a server of their choice.
-    const keys = restoreKeys(splitKeys(provider.api_key), () =>
-      former && isSameServer(former.record, provider) ? secretsOf(former).keys : [],
-    );
+    const kept = former && isSameServer(former.record, provider) ? secretsOf(former) : undefined;
+    const keys = restoreKeys(splitKeys(provider.api_key), () => kept?.keys ?? []);
+    const address = splitAddress(restoreAddress(provider.base_url, () => kept?.address));
     const offered = provider.bedrock_config?.secret_access_key;
     const bedrockSecret = offered && isMasked(offered) ? former && secretsOf(former).bedrockSecret : offered;
-    const record = withSecrets(provider, {
-      keys: keys.map(maskSecret),
-      bedrockSecret: bedrockSecret && maskSecret(bedrockSecret),
-    });
-    store.save({ record, sealedSecrets: secrets.seal(JSON.stringify({ keys, bedrockSecret })) });
+    const masked = { keys: keys.map(maskSecret), bedrockSecret: bedrockSecret && maskSecret(bedrockSecret) };
+    const record = withSecrets({ ...provider, base_url: address.masked }, masked);
+    const own: ProviderSecrets = { keys, bedrockSecret, address: address.secrets };
+    store.save({ record, sealedSecrets: secrets.seal(JSON.stringify(own)) });
     return record;
   }
 
   function accessOf(stored: StoredProvider, model: string): AccessResult {
-    const { record } = stored;
+    const own = secretsOf(stored);
+    const record = withSecrets(stored.record, own);
     const baseUrl = baseUrlOf(record, familyOfModel(record, model));
     if (!baseUrl) return unusable(`The model provider "${record.name}" has no valid base URL`);
     const access: ModelAccess = {
@@ -75,7 +77,7 @@ export function createProviderService(database: Database, secrets: Secrets, test
       name: model,
       baseUrl,
       isFullUrl: record.is_full_url ?? false,
-      apiKeys: secretsOf(stored).keys,
+      apiKeys: own.keys,
       imageInput: record.model_settings?.[model]?.image_input ?? 'auto',
       contextLimit: record.context_limit,
     };
@@ -94,6 +96,11 @@ export function createProviderService(database: Database, secrets: Secrets, test
       return accessOf(stored, ref.model);
     },
   };
+
+  // Earlier versions left a key in the address as it was.
+  for (const stored of store.list()) {
+    if (splitAddress(stored.record.base_url).masked !== stored.record.base_url) save(stored.record, stored);
+  }
 
   return {
     ...service,
@@ -118,17 +125,20 @@ export function createProviderService(database: Database, secrets: Secrets, test
     /** A saved provider, with the keys for asking it. */
     open(id: string): { provider: ModelProvider; keys: string[] } {
       const stored = requireStored(id);
-      return { provider: stored.record, keys: secretsOf(stored).keys };
+      const own = secretsOf(stored);
+      return { provider: withSecrets(stored.record, own), keys: own.keys };
     },
 
-    /** The keys in a form that is not saved yet. A mask counts only for a key that is saved for the same server. */
-    keysFor(form: ProviderAddress & { id?: string; api_key: string }): string[] {
-      return restoreKeys(splitKeys(form.api_key), () =>
+    /** A form that is not saved yet. A mask in it counts only for what is saved for the same server. */
+    openForm<Form extends ProviderAddress & { id?: string; api_key: string }>(form: Form) {
+      const listSaved = () =>
         store
           .list()
           .filter(({ record }) => isSameServer(record, form) && (form.id ?? record.id) === record.id)
-          .flatMap((stored) => secretsOf(stored).keys),
-      );
+          .map(secretsOf);
+      const base_url = restoreAddress(form.base_url, () => Object.assign({}, ...listSaved().map((own) => own.address)));
+      const keys = restoreKeys(splitKeys(form.api_key), () => listSaved().flatMap((own) => own.keys));
+      return { provider: { ...form, base_url }, keys };
     },
 
     async checkHealth(id: string, model: string, signal: AbortSignal): Promise<ModelHealth> {
@@ -150,10 +160,11 @@ export function createProviderService(database: Database, secrets: Secrets, test
   };
 }
 
-function withSecrets(provider: ModelProvider, { keys, bedrockSecret }: ProviderSecrets): ModelProvider {
+function withSecrets(provider: ModelProvider, { keys, bedrockSecret, address }: ProviderSecrets): ModelProvider {
   const bedrock = provider.bedrock_config;
   return {
     ...provider,
+    ...(address && { base_url: restoreAddress(provider.base_url, () => address) }),
     api_key: keys.join('\n'),
     bedrock_config: bedrock && { ...bedrock, secret_access_key: bedrockSecret },
   };

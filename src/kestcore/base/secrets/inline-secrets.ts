@@ -1,4 +1,4 @@
-import { isMasked } from '../../base/secrets/service.ts';
+import { isMasked } from './service.ts';
 
 /** Gives what is to stand in the place of a secret. `name` stays the same when other arguments come or go. */
 export type ReplaceSecret = (value: string, name: string) => string;
@@ -46,10 +46,21 @@ export function replaceInAddress(url: string, replace: ReplaceSecret): string {
   return replaceInText(url, numbering(replace));
 }
 
+/** Of an address whose path is no secret, such as a model service's. */
+export function replaceNamedInAddress(url: string, replace: ReplaceSecret): string {
+  return replaceNamed(url, numbering(replace));
+}
+
 function replaceInText(text: string, replace: ReplaceSecret): string {
+  return replaceNamed(
+    text.replace(URL_PATH_PART, (part) => (looksLikeKey(part) ? replace(part, 'path') : part)),
+    replace,
+  );
+}
+
+function replaceNamed(text: string, replace: ReplaceSecret): string {
   return text
     .replace(URL_PASSWORD, (_, lead: string, password: string) => lead + replace(password, 'password'))
-    .replace(URL_PATH_PART, (part) => (looksLikeKey(part) ? replace(part, 'path') : part))
     .replace(SECRET_PARAMETER, (_, name: string, value: string) => `${name}=${replace(value, name)}`);
 }
 
