@@ -1,5 +1,5 @@
 import { installation } from '../../src/main/base/platform/installation.ts';
-import { findBrowser } from '../../src/runtime/find-browser.ts';
+import { findBrowsers } from '../../src/runtime/find-browser.ts';
 import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';
 
@@ -8,7 +8,7 @@ const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {
-  const find = () => findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder: DOWNLOAD_FOLDER });
+  const find = () => findBrowsers({ preferred: process.env.ORVEL_BROWSER, downloadFolder: DOWNLOAD_FOLDER })[0];
   const found = find();
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { getDesktopOptions, startTestDesktop } from '../../test/support/desktop.ts';
@@ -64,8 +64,28 @@ test('a browser that dies is lost, which is not the closing of all windows', asy
 
 test('a browser that cannot start is reported with what it said', async () => {
   await using running = await startTestSite();
-  const browserPath = join(running.folder, 'broken');
-  writeFileSync(browserPath, '#!/bin/sh\necho "libnss3 is missing" >&2\nexit 127', { mode: 0o755 });
-  const options = { ...getDesktopOptions(running.folder, running.site), browserPath };
+  const broken = writeBrowser(running.folder, 'echo "libnss3 is missing" >&2; exit 127');
+  const options = { ...getDesktopOptions(running.folder, running.site), browserPaths: [broken] };
   await assert.rejects(startDesktop(options), /libnss3 is missing/);
 });
+
+test('one that may not write into the profile makes way for the next', async () => {
+  await using running = await startTestSite();
+  const options = getDesktopOptions(running.folder, running.site);
+  const confined = writeBrowser(running.folder, 'exit 21');
+  const desktop = await startDesktop({ ...options, browserPaths: [confined, ...options.browserPaths] });
+  await desktop.stop();
+});
+
+test('the lock of a killed browser holds up no start, also when the machine has another name by now', async () => {
+  using profile = createTemporaryFolder();
+  symlinkSync('former-name-4711', join(profile.path, 'SingletonLock'));
+  await using running = await startTestDesktop({ profileFolder: profile.path });
+  await using _window = await running.openWindow();
+});
+
+function writeBrowser(folder: string, script: string): string {
+  const path = join(folder, 'stand-in');
+  writeFileSync(path, `#!/bin/sh\n${script}`, { mode: 0o755 });
+  return path;
+}

@@ -12,7 +12,7 @@ import { attachWindow } from './window/app-window.ts';
 
 /** Opens no window: start it early, beside other work. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const running = await launchBrowser(options, getLaunchArguments(options));
+  const running = await launchBrowser(options, (profileFolder) => getLaunchArguments({ ...options, profileFolder }));
   const { browser, processId, devtoolsAddress } = running;
   const events = new Emitter<DesktopEvents>();
   const windows = new Set<AppWindow>();
@@ -55,7 +55,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     getDisplays: () => getDisplays(browser),
     async createWindow(windowOptions) {
       const [bounds] = await Promise.all([place(browser, windowOptions.bounds), setSiteCookie(browser, options.site)]);
-      const targetId = await enqueueOpening(() => openBlankWindow(browser, options));
+      const targetId = await enqueueOpening(() => openBlankWindow(running, options));
       const window = await attachWindow(
         { browser: running, desktop: options, setTrueZoom, targetId },
         { ...windowOptions, bounds },

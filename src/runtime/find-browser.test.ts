@@ -1,31 +1,33 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
-import { findBrowser } from './find-browser.ts';
+import { findBrowsers } from './find-browser.ts';
 
-test('the setting wins, then the machine, then the newest download', (t) => {
+test('the setting wins, then come the browsers of the machine and the newest download, and snaps last', (t) => {
   using folder = createTemporaryFolder();
-  function install(path: string, mode = 0o755): string {
+  function install(path: string, mode = 0o755, script = ''): string {
     const file = join(folder.path, path);
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, '', { mode });
+    writeFileSync(file, script, { mode });
     return file;
   }
   process.env.PATH = join(folder.path, 'bin');
-  if (findBrowser()) return t.skip('this machine has a browser outside PATH');
+  if (findBrowsers().length > 0) return t.skip('this machine has a browser outside PATH');
 
   const downloadFolder = join(folder.path, 'cache');
   install('bin/google-chrome', 0o644);
-  assert.equal(findBrowser({ downloadFolder }), undefined);
-  install('cache/chrome/linux-99.0.1/chrome-linux64/chrome');
+  assert.deepEqual(findBrowsers({ downloadFolder }), []);
+  const older = install('cache/chrome/linux-99.0.1/chrome-linux64/chrome');
   const newest = install('cache/chrome/linux-140.0.1/chrome-linux64/chrome');
-  assert.equal(findBrowser({ downloadFolder }), newest);
-  const installed = install('bin/chromium');
-  assert.equal(findBrowser({ downloadFolder }), installed);
+  install('bin/chromium', 0o755, '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
+  const installed = install('bin/microsoft-edge');
+  symlinkSync(installed, join(folder.path, 'bin/chromium-browser'));
+  const found = [join(folder.path, 'bin/chromium-browser'), newest, older, '/snap/bin/chromium'];
+  assert.deepEqual(findBrowsers({ downloadFolder }), found);
 
   const own = install('bin/my-browser');
-  for (const preferred of [own, 'my-browser']) assert.equal(findBrowser({ preferred }), own);
-  assert.equal(findBrowser({ preferred: 'mistyped', downloadFolder }), undefined);
+  for (const preferred of [own, 'my-browser']) assert.deepEqual(findBrowsers({ preferred }), [own]);
+  assert.deepEqual(findBrowsers({ preferred: 'mistyped', downloadFolder }), []);
 });

@@ -1,16 +1,41 @@
-import { accessSync, constants, globSync, statSync } from 'node:fs';
+import { accessSync, constants, globSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, delimiter, join, resolve } from 'node:path';
 import type { FindBrowserOptions } from './types.ts';
 
 const COMMANDS = ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge'];
+const MAX_SCRIPT_BYTES = 20_000;
 const DOWNLOADED = ['chrome/*/*/chrome', 'chrome/*/*/chrome.exe', 'chrome/*/*/*.app/Contents/MacOS/*'];
 
-/** The path of a browser that can run the windows. The set-up calls this too, so it loads no other module of ours. */
-export function findBrowser({ preferred, downloadFolder }: FindBrowserOptions = {}): string | undefined {
-  if (preferred) return (basename(preferred) === preferred ? onPath(preferred) : [resolve(preferred)]).find(canRun);
-  const installed = [...COMMANDS.flatMap(onPath), ...getUsualPlaces()].find(canRun);
-  return installed ?? (downloadFolder ? listDownloads(downloadFolder).find(canRun) : undefined);
+/** Those that could run the windows, the likeliest first. The set-up calls this too, so it loads no other module of ours. */
+export function findBrowsers({ preferred, downloadFolder }: FindBrowserOptions = {}): string[] {
+  if (preferred) {
+    const places = basename(preferred) === preferred ? onPath(preferred) : [resolve(preferred)];
+    return places.filter(canRun).slice(0, 1);
+  }
+  const installed = [...COMMANDS.flatMap(onPath), ...getUsualPlaces()];
+  const downloaded = downloadFolder ? listDownloads(downloadFolder) : [];
+  const found = new Map<string, string>();
+  for (const path of [...installed, ...downloaded].filter(canRun)) {
+    const command = findSnapCommand(path) ?? path;
+    // Several names and folders may lead to one browser, but all snaps lead to the program that starts them.
+    const identity = getSnapName(command) ?? realpathSync(command);
+    if (!found.has(identity)) found.set(identity, command);
+  }
+  // A snap is confined to a few folders, so any other browser is the safer choice.
+  return [...found.values()].sort((a, b) => Number(isSnap(a)) - Number(isSnap(b)));
+}
+
+export function getSnapName(command: string): string | undefined {
+  return /^\/snap\/bin\/([^./]+)/.exec(command)?.[1];
+}
+
+const isSnap = (command: string) => getSnapName(command) !== undefined;
+
+/** Ubuntu's package for a browser may be a script that starts the snap. */
+function findSnapCommand(path: string): string | undefined {
+  if (process.platform !== 'linux' || statSync(path).size > MAX_SCRIPT_BYTES) return undefined;
+  return /^\s*exec (\/snap\/bin\/\S+)/m.exec(readFileSync(path, 'latin1'))?.[1];
 }
 
 export function hasDisplay(): boolean {

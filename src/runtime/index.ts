@@ -1,6 +1,6 @@
 export { startDesktop } from './desktop.ts';
 export { showOpenDialog, showSaveDialog } from './dialogs/dialogs.ts';
-export { findBrowser, hasDisplay } from './find-browser.ts';
+export { findBrowsers, hasDisplay } from './find-browser.ts';
 export { acquireInstanceLock } from './instance-lock.ts';
 export { createLifecycle } from './lifecycle.ts';
 export { getLogsFolder, getStandardFolder } from './system/folders.ts';

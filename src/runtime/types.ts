@@ -89,9 +89,9 @@ export interface FindBrowserOptions {
 }
 
 export interface DesktopOptions {
-  /** From `findBrowser`. */
-  browserPath: string;
-  /** A folder for the browser alone. */
+  /** From `findBrowsers`. The first that starts is used. */
+  browserPaths: readonly string[];
+  /** A folder for the browser alone. A snap, which may not write there, gets one of its own. */
   profileFolder: string;
   /** The class by which a Linux desktop groups the windows. */
   appId: string;
@@ -272,8 +272,8 @@ export interface Overlay {
 // Embedded views
 
 export interface ViewsOptions {
-  /** From `findBrowser`. */
-  browserPath: string;
+  /** From `findBrowsers`. The first that starts is used. */
+  browserPaths: readonly string[];
   /** A folder for the views alone: they share nothing with the windows. */
   profileFolder: string;
   downloadFolder: string;

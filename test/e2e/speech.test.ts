@@ -5,7 +5,7 @@ import { after, afterEach, test } from 'node:test';
 import { readSpeechConfig, SPEECH_SETTING, STT_SAMPLE_RATE } from '../../src/common/records/speech.ts';
 import { installation } from '../../src/main/base/platform/installation.ts';
 import { encodeWavFromPcm } from '../../src/renderer/features/speech/recording/pcm.ts';
-import { findBrowser } from '../../src/runtime/index.ts';
+import { findBrowsers } from '../../src/runtime/index.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
@@ -23,7 +23,7 @@ async function writeBrowserWithMicrophone(folder: string): Promise<string> {
     (_, at) => 16_000 * Math.sin(at / 9 + 40 * Math.sin(at / 900)),
   );
   writeFileSync(sound, await encodeWavFromPcm(pcm).bytes());
-  const browser = findBrowser({
+  const [browser] = findBrowsers({
     preferred: process.env.ORVEL_BROWSER,
     downloadFolder: installation.browserDownloadFolder,
   });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { installation } from '../../src/main/base/platform/installation.ts';
 import {
   type DesktopOptions,
-  findBrowser,
+  findBrowsers,
   startDesktop,
   type WindowEvents,
   type WindowOptions,
@@ -19,7 +19,7 @@ const EVALUATOR = `host.on('evaluate', async ({ id, script }) => {
 
 export function findTestBrowser(): string {
   const downloadFolder = installation.browserDownloadFolder;
-  const browserPath = findBrowser({ preferred: process.env.ORVEL_BROWSER, downloadFolder });
+  const [browserPath] = findBrowsers({ preferred: process.env.ORVEL_BROWSER, downloadFolder });
   assert.ok(browserPath, 'The tests need a browser');
   return browserPath;
 }
@@ -27,7 +27,7 @@ export function findTestBrowser(): string {
 export function getDesktopOptions(folder: string, site: DesktopOptions['site']): DesktopOptions {
   const profileFolder = join(folder, 'profile');
   return {
-    browserPath: findTestBrowser(),
+    browserPaths: [findTestBrowser()],
     profileFolder,
     appId: 'test',
     site,

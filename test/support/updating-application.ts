@@ -2,7 +2,7 @@ import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { installation } from '../../src/main/base/platform/installation.ts';
-import { findBrowser } from '../../src/runtime/index.ts';
+import { findBrowsers } from '../../src/runtime/index.ts';
 import { type ApplicationOptions, startHost } from './application.ts';
 import { startDisplay } from './display.ts';
 import { listProcesses } from './processes.ts';
@@ -19,7 +19,7 @@ export async function startUpdatingApplication(home: string, options: Applicatio
   const display = await startDisplay();
   const userDataDir = join(home, 'data');
   const portFile = join(userDataDir, 'browser/DevToolsActivePort');
-  const browser = findBrowser({
+  const [browser] = findBrowsers({
     preferred: process.env.ORVEL_BROWSER,
     downloadFolder: installation.browserDownloadFolder,
   });

@@ -33,7 +33,7 @@ import { publishTestRun } from './test-run.ts';
 const BACKEND_PATIENCE_MS = 2_000;
 
 interface StartedBrowser {
-  browserPath: string;
+  browserPaths: readonly string[];
   browser: Browser;
   gpu: GpuRecovery;
   opened: OpenSite;
@@ -41,7 +41,7 @@ interface StartedBrowser {
 
 /** Creates the other parts and joins them. */
 export async function joinDesktop(
-  { browserPath, browser, gpu, opened }: StartedBrowser,
+  { browserPaths, browser, gpu, opened }: StartedBrowser,
   lifecycle: Lifecycle,
   lock?: InstanceLock,
 ): Promise<void> {
@@ -49,7 +49,7 @@ export async function joinDesktop(
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const inAppBrowser = createInAppBrowser(browserPath, account?.workspaces);
+  const inAppBrowser = createInAppBrowser(browserPaths, account?.workspaces);
   startGateway(opened, {
     pageFolder: installation.pageFolder,
     transport: account?.transport,

@@ -24,9 +24,9 @@ export async function runDesktop(
   }
   const opened = await openSite(isCommercialWorkspace() ? ACCOUNT_WINDOW_PORT : WINDOW_PORT);
   const gpu = createGpuRecovery(join(getPlatformFolder('userData'), 'gpu-config.json'));
-  const browser = startBrowser(located.path, opened.site, gpu);
+  const browser = startBrowser(located.paths, opened.site, gpu);
 
   await prepare();
   const { joinDesktop } = await import('./desktop.ts');
-  await joinDesktop({ browserPath: located.path, browser, gpu, opened }, lifecycle, lock);
+  await joinDesktop({ browserPaths: located.paths, browser, gpu, opened }, lifecycle, lock);
 }

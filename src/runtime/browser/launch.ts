@@ -1,7 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { Duplex } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -10,6 +8,7 @@ import { hasErrorCode } from '../values.ts';
 import { withTimeout } from '../waiting.ts';
 import { type Connection, connectPipe, ignoreIfGone } from './connection.ts';
 import { parseGpuExit } from './gpu-exits.ts';
+import { findProfileFolder, isProfileInUse, prepareProfile } from './profile.ts';
 
 const START_TIMEOUT_MS = 60_000;
 const STOP_GRACE_MS = 3_000;
@@ -18,21 +17,15 @@ const PROFILE_RETRY_MS = 100;
 const KEPT_OUTPUT_CHARACTERS = 2_000;
 /** How a browser ends that finds its profile in use. */
 const PROFILE_BUSY_EXIT_CODES = [0, 21, 24];
-const ZOOM_PER_LEVEL = 1.2;
-
-const FIRST_PREFERENCES = {
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  translate: { enabled: false },
-  signin: { allowed: false },
-};
 
 type LaunchOptions = Pick<
   DesktopOptions,
-  'browserPath' | 'profileFolder' | 'defaultZoom' | 'exposesDevtools' | 'onGpuProcessGone'
+  'browserPaths' | 'profileFolder' | 'defaultZoom' | 'exposesDevtools' | 'onGpuProcessGone'
 >;
 
 export interface Browser extends Connection {
+  path: string;
+  profileFolder: string;
   processId: number;
   devtoolsAddress: string | undefined;
   /** Resolves with its exit code; null for a browser that was killed. */
@@ -40,34 +33,61 @@ export interface Browser extends Connection {
   stop(): Promise<void>;
 }
 
+interface ChosenBrowser extends Omit<LaunchOptions, 'browserPaths'> {
+  path: string;
+}
+
 class ProfileBusyError extends Error {}
 
-/** The browser ends by itself when its pipe closes, so it does not outlive even a killed application. */
-export async function launchBrowser(options: LaunchOptions, args: string[]): Promise<Browser> {
-  prepareProfile(options);
+/** Browsers that did not start. In this run, they are asked last. */
+const failed = new Set<string>();
+
+/**
+ * Starts the first browser that can. It ends by itself when its pipe closes, so it does not outlive even a killed
+ * application.
+ */
+export async function launchBrowser(
+  options: LaunchOptions,
+  getArguments: (profileFolder: string) => string[],
+): Promise<Browser> {
+  const errors: unknown[] = [];
+  const paths = options.browserPaths.toSorted((a, b) => Number(failed.has(a)) - Number(failed.has(b)));
+  for (const path of paths) {
+    const profileFolder = findProfileFolder(path, options.profileFolder);
+    try {
+      return await launch({ ...options, path, profileFolder }, getArguments(profileFolder));
+    } catch (error) {
+      // Any other would find the same.
+      if (error instanceof ProfileBusyError) throw error;
+      failed.add(path);
+      errors.push(error);
+    }
+  }
+  if (errors.length === 1) throw errors[0];
+  throw new AggregateError(errors, errors.map((error) => Object(error).message).join('\n'));
+}
+
+async function launch(options: ChosenBrowser, args: string[]): Promise<Browser> {
+  prepareProfile(options.profileFolder, options.defaultZoom);
   const deadline = performance.now() + PROFILE_WAIT_MS;
   for (;;) {
+    const isInUse = await isProfileInUse(options.profileFolder);
     try {
       return await spawnBrowser(options, args);
     } catch (error) {
+      if (!(error instanceof ProfileBusyError)) throw error;
+      // One that may not write into the folder takes that for a busy profile too.
+      if (!isInUse) throw error.cause;
       // Right after a restart, the browser of the former run may still be closing.
-      if (!(error instanceof ProfileBusyError) || performance.now() > deadline) throw error;
+      if (performance.now() > deadline) throw error;
       await delay(PROFILE_RETRY_MS);
     }
   }
 }
 
-function prepareProfile({ profileFolder: folder, defaultZoom = 1 }: LaunchOptions): void {
-  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
-  const file = join(folder, 'Default', 'Preferences');
-  if (existsSync(file)) return;
-  const partition = { default_zoom_level: { x: Math.log(defaultZoom) / Math.log(ZOOM_PER_LEVEL) } };
-  writeFileSync(file, JSON.stringify({ ...FIRST_PREFERENCES, partition }));
-}
-
-async function spawnBrowser(options: LaunchOptions, args: string[]): Promise<Browser> {
+async function spawnBrowser(options: ChosenBrowser, args: string[]): Promise<Browser> {
   // In a group of its own, so that Control+C in a terminal reaches only the application, which then quits in order.
-  const child = spawn(options.browserPath, args, {
+  const child = spawn(options.path, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   });
@@ -110,13 +130,15 @@ async function spawnBrowser(options: LaunchOptions, args: string[]): Promise<Bro
     const discovering = connection.browser.send('Target.setDiscoverTargets', { discover: true });
     const ready = Promise.all([listening.promise, discovering]);
     const [devtoolsAddress] = await withTimeout(ready, START_TIMEOUT_MS, 'Starting the browser');
-    return { ...connection, processId, devtoolsAddress, exited, stop };
+    const { path, profileFolder } = options;
+    return { ...connection, path, profileFolder, processId, devtoolsAddress, exited, stop };
   } catch (cause) {
     await stop();
+    const failure = new Error(`The browser ${options.path} did not start.\n${output}`.trim(), { cause });
     if (PROFILE_BUSY_EXIT_CODES.some((code) => code === child.exitCode)) {
-      throw new ProfileBusyError(`Another browser is using ${options.profileFolder}`, { cause });
+      throw new ProfileBusyError(`Another browser is using ${options.profileFolder}`, { cause: failure });
     }
-    throw new Error(`The browser ${options.browserPath} did not start.\n${output}`.trim(), { cause });
+    throw failure;
   }
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { DesktopOptions } from '../types.ts';
 import { withTimeout } from '../waiting.ts';
 import { getProfileArguments } from './arguments.ts';
-import type { Session } from './connection.ts';
+import type { Browser } from './launch.ts';
 
 const OPEN_TIMEOUT_MS = 30_000;
 
@@ -13,7 +13,8 @@ const OPEN_TIMEOUT_MS = 30_000;
  * Opens a window on the site's blank page and answers its target id; one call at a time. The protocol can only make
  * windows with tabs and an address bar, so a plain one is asked for the way a command line does.
  */
-export async function openBlankWindow(browser: Session, options: DesktopOptions): Promise<string> {
+export async function openBlankWindow(running: Browser, options: DesktopOptions): Promise<string> {
+  const { browser } = running;
   const url = new URL(options.site.blankPath, options.site.origin).href;
   if (options.isHeadless) return (await browser.send('Target.createTarget', { url, newWindow: true })).targetId;
 
@@ -27,7 +28,7 @@ export async function openBlankWindow(browser: Session, options: DesktopOptions)
   try {
     // Without --test-type in this very request, a strip in the window warns of the browser's flags.
     const args = [`--app=${url}`, '--test-type'];
-    const request = handOver(options, args).catch(() => runAgain(options, args));
+    const request = handOver(running, args).catch(() => runAgain(running, args));
     const [targetId] = await withTimeout(Promise.all([opened.promise, request]), OPEN_TIMEOUT_MS, 'Opening a window');
     return targetId;
   } finally {
@@ -36,13 +37,13 @@ export async function openBlankWindow(browser: Session, options: DesktopOptions)
 }
 
 /** Says what a second run of the executable would say, 0.2 s sooner. Rejects where the browser has no such socket. */
-async function handOver({ profileFolder, browserPath }: DesktopOptions, args: string[]): Promise<void> {
+async function handOver({ profileFolder, path }: Browser, args: string[]): Promise<void> {
   const socket = connect(join(profileFolder, 'SingletonSocket'));
-  socket.end(['START', process.cwd(), browserPath, ...args].join('\0'));
+  socket.end(['START', process.cwd(), path, ...args].join('\0'));
   const answer = (await socket.toArray()).join('');
   if (answer !== 'ACK') throw new Error(`The browser answered "${answer}"`);
 }
 
-async function runAgain(options: DesktopOptions, args: string[]): Promise<void> {
-  await once(spawn(options.browserPath, [...getProfileArguments(options), ...args], { stdio: 'ignore' }), 'spawn');
+async function runAgain(running: Browser, args: string[]): Promise<void> {
+  await once(spawn(running.path, [...getProfileArguments(running), ...args], { stdio: 'ignore' }), 'spawn');
 }

@@ -11,7 +11,7 @@ import { createViews } from './views.ts';
 const folder = createTemporaryFolder();
 const site = await startWebSite();
 const profileFolder = join(folder.path, 'profile');
-const views = createViews({ browserPath: findTestBrowser(), profileFolder, downloadFolder: folder.path });
+const views = createViews({ browserPaths: [findTestBrowser()], profileFolder, downloadFolder: folder.path });
 after(() => views.stop().finally(site.stop).finally(folder.remove));
 
 async function showForm() {

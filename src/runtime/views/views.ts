@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import { getViewArguments } from '../browser/arguments.ts';
 import { ignoreIfGone } from '../browser/connection.ts';
 import { type Browser, launchBrowser } from '../browser/launch.ts';
+import { listProfileFolders } from '../browser/profile.ts';
 import type { EmbeddedView, Views, ViewsOptions } from '../types.ts';
 import { createSerialQueue } from '../waiting.ts';
 import { collectDownloads } from './downloads.ts';
@@ -24,16 +25,16 @@ interface OpenView {
 export function createViews(options: ViewsOptions): Views {
   const enqueue = createSerialQueue();
   const views = new Map<string, OpenView>();
-  const downloadPath = join(options.profileFolder, 'Incoming');
-  let running: (Browser & { isDownloading(): boolean }) | undefined;
+  let running: (Browser & { downloadPath: string; isDownloading(): boolean }) | undefined;
   let idleTimer: NodeJS.Timeout | undefined;
   let isStopped = false;
   /** The browser drops cookies without an expiry with its last page; a sign-in should last as long as we run. */
   let sessionCookies: Protocol.Network.Cookie[] = [];
 
   async function start() {
-    const started = await launchBrowser(options, getViewArguments(options));
+    const started = await launchBrowser(options, (profileFolder) => getViewArguments({ profileFolder }));
     const { browser } = started;
+    const downloadPath = join(started.profileFolder, 'Incoming');
     browser.on('detached', () => {
       if (running?.browser === browser) running = undefined;
     });
@@ -45,14 +46,14 @@ export function createViews(options: ViewsOptions): Views {
       });
     });
     const findView = (frameId: string) => [...views.values()].find(({ view }) => view.hasFrame(frameId));
-    return { ...started, ...collectDownloads(browser, downloadPath, options.downloadFolder, findView) };
+    return { ...started, downloadPath, ...collectDownloads(browser, downloadPath, options.downloadFolder, findView) };
   }
 
   async function open(isKept: boolean): Promise<EmbeddedView> {
     if (isStopped) throw new Error('The application is quitting');
     running ??= await start();
     const connection = running;
-    const { browser } = connection;
+    const { browser, downloadPath } = connection;
     const context = isKept ? undefined : await browser.send('Target.createBrowserContext', {});
     await Promise.all([
       // Whatever is not in the list is denied.
@@ -110,7 +111,9 @@ export function createViews(options: ViewsOptions): Views {
         // No command clears the storage of all sites, their caches and what they were told of logins.
         await stopBrowser();
         sessionCookies = [];
-        await rm(options.profileFolder, { recursive: true, force: true, maxRetries: 5 });
+        for (const folder of listProfileFolders(options)) {
+          await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+        }
       }),
     stop() {
       isStopped = true;

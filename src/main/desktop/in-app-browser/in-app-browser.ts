@@ -11,13 +11,13 @@ import type { AgentControl } from '../../services/agent-control/agent-control.ts
 import type { ViewService } from './service.ts';
 
 /** The host's side of the in-app browser. Nothing of it is loaded before the window asks. */
-export function createInAppBrowser(browserPath: string, workspaces?: AccountWorkspaces) {
+export function createInAppBrowser(browserPaths: readonly string[], workspaces?: AccountWorkspaces) {
   let loading: Promise<ViewService> | undefined;
 
   async function getService(): Promise<ViewService> {
     // What an account has signed in to on other sites is not for the next one.
     const folder = workspaces?.currentAccountWorkspace().root ?? getPlatformFolder('userData');
-    loading ??= import('./service.ts').then(({ createViewService }) => createViewService(browserPath, folder));
+    loading ??= import('./service.ts').then(({ createViewService }) => createViewService(browserPaths, folder));
     return loading;
   }
 

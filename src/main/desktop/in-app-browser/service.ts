@@ -11,9 +11,9 @@ import { serveView } from './serve-view.ts';
 export type ViewService = ReturnType<typeof createViewService>;
 
 /** The pages that the window shows in its preview panel. */
-export function createViewService(browserPath: string, dataFolder: string) {
+export function createViewService(browserPaths: readonly string[], dataFolder: string) {
   const views = createViews({
-    browserPath,
+    browserPaths,
     profileFolder: join(dataFolder, 'in-app-browser'),
     downloadFolder: getStandardFolder('downloads'),
   });

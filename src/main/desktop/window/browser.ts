@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { FONT_SCALE_DEFAULT } from '../../../common/font-scale.ts';
-import { type Desktop, findBrowser, hasDisplay, type Site, startDesktop } from '../../../runtime/index.ts';
+import { type Desktop, findBrowsers, hasDisplay, type Site, startDesktop } from '../../../runtime/index.ts';
 import { isE2ETestMode, isHiddenE2E } from '../../base/launch/flags.ts';
 import { getPlatformFolder } from '../../base/platform/folders.ts';
 import { installation } from '../../base/platform/installation.ts';
@@ -9,22 +9,22 @@ import type { GpuRecovery } from '../gpu/recovery.ts';
 export type Browser = ReturnType<typeof startBrowser>;
 
 /** The browser to run the windows in, or the sentence that tells the person why there can be no window. */
-export function locateBrowser(): { path: string } | { obstacle: string } {
+export function locateBrowser(): { paths: string[] } | { obstacle: string } {
   if (!isHiddenE2E && !hasDisplay()) {
     return { obstacle: 'There is no display to open a window on: start Orvel Rure from a desktop session.' };
   }
-  const path = findBrowser({
+  const paths = findBrowsers({
     preferred: process.env.ORVEL_BROWSER,
     downloadFolder: installation.browserDownloadFolder,
   });
-  return path
-    ? { path }
+  return paths.length > 0
+    ? { paths }
     : { obstacle: 'No browser was found: install Chrome, Chromium or Edge, or set ORVEL_BROWSER to its path.' };
 }
 
 /** Starts the browser at once, and again whenever it is wanted after it was lost or could not start. */
 export function startBrowser(
-  browserPath: string,
+  browserPaths: readonly string[],
   site: Site,
   gpu: Pick<GpuRecovery, 'applyGpuRecoveryFlags' | 'countCrash'>,
 ) {
@@ -37,7 +37,7 @@ export function startBrowser(
   function getDesktop(): Promise<Desktop> {
     if (running) return running;
     running = startDesktop({
-      browserPath,
+      browserPaths,
       profileFolder: join(getPlatformFolder('userData'), 'browser'),
       appId: installation.appId,
       site,

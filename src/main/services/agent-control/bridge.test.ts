@@ -23,7 +23,12 @@ const site = await startWebSite({
   '/framing': `<title>Framing</title><iframe src="http://localhost:${inner.port}/inner"></iframe>`,
 });
 const profileFolder = join(folder.path, 'profile');
-const views = createViews({ browserPath: findTestBrowser(), profileFolder, downloadFolder: folder.path, idleMs: 500 });
+const views = createViews({
+  browserPaths: [findTestBrowser()],
+  profileFolder,
+  downloadFolder: folder.path,
+  idleMs: 500,
+});
 const bridge = await startCdpBridge();
 const address = getBridgeAddress(bridge.port, bridge.token);
 after(() => Promise.all([bridge.close(), views.stop(), site.stop(), inner.stop()]).finally(folder.remove));
