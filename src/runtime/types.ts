@@ -140,6 +140,8 @@ export interface WindowOptions {
   title: string;
   /** Centred on the primary display when it has no position. */
   bounds: Size | Bounds;
+  /** It then has `bounds` once the person takes that back. */
+  isMaximized?: boolean;
   minimumSize?: Size;
   /** Shown until the page draws. */
   backgroundColor?: string;

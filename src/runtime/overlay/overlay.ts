@@ -10,14 +10,23 @@ export async function createOverlay(
   title: string,
   size: Size,
 ): Promise<Overlay> {
-  const window = await desktop.createWindow({ title, bounds: size });
-  // The window system knows a window by its title, which the first page may have lost while it was still loading.
-  await window.load(`${site.blankPath}?overlay`);
-  await window.setTitle(title);
-  if (isHeadless || process.platform !== 'linux' || !process.env.DISPLAY) return asOrdinaryWindow(window);
+  async function open(): Promise<AppWindow> {
+    const window = await desktop.createWindow({ title, bounds: size });
+    // The window system knows a window by its title, which the first page may have lost while it was still loading.
+    await window.load(`${site.blankPath}?overlay`);
+    await window.setTitle(title);
+    return window;
+  }
+
+  if (isHeadless || process.platform !== 'linux' || !process.env.DISPLAY) return asOrdinaryWindow(await open());
+  const { prepareHolder } = await import('./holder-x11.ts');
+  const holder = await prepareHolder(desktop.processId);
+  const window = await open().catch((error: unknown) => {
+    holder.dispose();
+    throw error;
+  });
   try {
-    const { holdOnX11 } = await import('./holder-x11.ts');
-    return await holdOnX11(window, desktop, title);
+    return await holder.hold(window, desktop, title);
   } catch (error) {
     console.warn('[runtime] Could not cut the window out, so it keeps its frame:', error);
     return asOrdinaryWindow(window);

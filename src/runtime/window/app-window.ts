@@ -115,6 +115,7 @@ export async function attachWindow(
     link.install(options.startScript ?? ''),
     page.evaluate(dressBlankPage(options)).catch(ignoreIfGone),
   ]);
+  if (options.isMaximized) await placement.setState('maximized');
   if (options.isHidden) await visibility.hide();
 
   return {

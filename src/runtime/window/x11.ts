@@ -21,6 +21,8 @@ interface Client {
   MapWindow(window: number): void;
   UnmapWindow(window: number): void;
   SendEvent(destination: number, propagate: 0, mask: number, event: Buffer): void;
+  on(name: 'event', listener: (event: CreationEvent) => void): void;
+  ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
   AllocID(): number;
   CreateWindow(window: number, parent: number, ...bounds: Rectangle): void;
   ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
@@ -29,6 +31,12 @@ interface Client {
   QueryPointer(window: number, callback: Callback<{ rootX: number; rootY: number }>): void;
   require(extension: 'shape', callback: Callback<ShapeExtension>): void;
   terminate(): void;
+}
+interface CreationEvent {
+  name: string;
+  wid: number;
+  width: number;
+  overrideRedirect: boolean;
 }
 interface ShapeExtension {
   Rectangles(operation: number, kind: number, window: number, x: 0, y: 0, rectangles: Rectangle[]): void;
@@ -40,14 +48,18 @@ interface Connection {
 interface Library {
   createClient(callback: Callback<Connection>): NodeJS.EventEmitter;
 }
-type Display = Awaited<ReturnType<typeof openDisplay>>;
+export type Display = Awaited<ReturnType<typeof openDisplay>>;
 
 const x11: Library = createRequire(import.meta.url)('x11');
 
 const UNMAP_NOTIFY = 18;
+const SUBSTRUCTURE_NOTIFY = 0x80000;
+/** Smaller ones are the browser's invisible helpers. */
+const SMALLEST_WINDOW_PX = 50;
 const SUBSTRUCTURE_NOTIFY_AND_REDIRECT = 0x180000;
 const MAX_PROPERTY_WORDS = 4096;
 const MANAGER_TIMEOUT_MS = 1_500;
+const OWNER_TIMEOUT_MS = 200;
 
 export const hideOnX11: HideNatively = async (processId, title) => {
   using display = await openDisplay();
@@ -74,6 +86,42 @@ export async function withdrawWindow(display: Display, processId: number, title:
   display.client.SendEvent(display.root, 0, SUBSTRUCTURE_NOTIFY_AND_REDIRECT, event);
   await pollUntil(async () => !(await display.listWindows()).includes(window), MANAGER_TIMEOUT_MS);
   return window;
+}
+
+/**
+ * Calls back with the next window of that process as soon as it exists, some 0.1 s before it is shown. `stop` answers
+ * it, if there was one.
+ */
+export function catchNextWindow(display: Display, processId: number, take: (window: number) => void) {
+  const { client, root } = display;
+  let caught: number | undefined;
+  let isStopped = false;
+
+  async function examine(window: number): Promise<void> {
+    let owner: number | undefined;
+    // Whose it is gets written down a moment later.
+    await pollUntil(async () => {
+      [owner] = toNumbers(await display.read(window, '_NET_WM_PID'));
+      return isStopped || owner !== undefined;
+    }, OWNER_TIMEOUT_MS);
+    if (isStopped || caught || owner !== processId) return;
+    caught = window;
+    take(window);
+  }
+
+  client.on('event', ({ name, wid, width, overrideRedirect }) => {
+    const isCandidate = name === 'CreateNotify' && !overrideRedirect && width >= SMALLEST_WINDOW_PX;
+    if (isCandidate && !caught && !isStopped) void examine(wid);
+  });
+  client.ChangeWindowAttributes(root, { eventMask: SUBSTRUCTURE_NOTIFY });
+
+  return {
+    stop(): number | undefined {
+      isStopped = true;
+      client.ChangeWindowAttributes(root, { eventMask: 0 });
+      return caught;
+    },
+  };
 }
 
 async function reveal(window: number): Promise<void> {

@@ -1,6 +1,6 @@
 import type { AppWindow, Bounds, Desktop, Size } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
-import { overlapArea } from './bounds.ts';
+import { findWorkArea } from './bounds.ts';
 
 const LOGIN_SIZE: Size = { width: 1120, height: 640 };
 
@@ -14,9 +14,7 @@ export function attachLoginWindowSizing(window: AppWindow, desktop: Pick<Desktop
     if (isOnLogin && !before) {
       const bounds = window.normalBounds;
       before = { bounds, isMaximized: window.state === 'maximized' };
-      const areas = (await desktop.getDisplays()).map((display) => display.workArea);
-      const [area = bounds] = areas.sort((a, b) => overlapArea(bounds, b) - overlapArea(bounds, a));
-      await window.setBounds(centre(LOGIN_SIZE, area));
+      await window.setBounds(centre(LOGIN_SIZE, findWorkArea(bounds, await desktop.getDisplays())));
     } else if (!isOnLogin && before) {
       await window.setBounds(before.bounds);
       if (before.isMaximized) await window.maximize();

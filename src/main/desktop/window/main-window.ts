@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { bridge } from '../../../common/bridge/bridge.ts';
+import { fieldsOf } from '../../../common/values.ts';
 import type { AppWindow, Desktop } from '../../../runtime/index.ts';
 import type { BackendState } from '../../backend/process/state.ts';
 import { installMainBridgeAdapter } from '../../base/bridge/adapter.ts';
@@ -9,7 +10,7 @@ import { logFailure } from '../../base/log/failures.ts';
 import { getPlatformFolder } from '../../base/platform/folders.ts';
 import { installation } from '../../base/platform/installation.ts';
 import type { JsonStore } from '../../base/storage/json-store.ts';
-import { attachWindowBoundsPersistence, MINIMUM_WINDOW_SIZE, resolveInitialBounds } from './bounds.ts';
+import { attachWindowBoundsPersistence, resolveInitialBounds, resolveMinimumSize } from './bounds.ts';
 import type { Browser } from './browser.ts';
 import { attachCrashRecovery, createRendererRecoveryPolicy } from './crash-recovery.ts';
 import { attachHostInterface } from './host-interface.ts';
@@ -64,10 +65,13 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
   async function createEmptyWindow(isHidden: boolean): Promise<AppWindow> {
     console.info('[Orvel Rure] Creating main window...');
     const desktop = await browser.getDesktop();
+    const saved = config.getSync(BOUNDS_KEY);
+    const displays = await desktop.getDisplays();
     const window = await desktop.createWindow({
       title: installation.name,
-      bounds: resolveInitialBounds(config.getSync(BOUNDS_KEY), await desktop.getDisplays()),
-      minimumSize: MINIMUM_WINDOW_SIZE,
+      bounds: resolveInitialBounds(saved, displays),
+      isMaximized: fieldsOf(saved).isMaximized === true,
+      minimumSize: resolveMinimumSize(displays),
       backgroundColor: '#ffffff',
       isHidden,
     });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
-import { resolveInitialBounds } from './bounds.ts';
+import { resolveInitialBounds, resolveMinimumSize } from './bounds.ts';
 import { createRendererRecoveryPolicy } from './crash-recovery.ts';
 import { getZoomShortcutAction } from './zoom.ts';
 
@@ -13,12 +13,24 @@ const displays = [-2000, 0].map((x) => {
 const onSecond = { x: -1500, y: 10, width: 900, height: 700 };
 for (const { name, saved, expected = { width: 1600, height: 800 } } of [
   { name: 'bounds on a second display are kept', saved: onSecond, expected: onSecond },
+  {
+    name: 'bounds from a larger screen are made to fit this one',
+    saved: { x: 300, y: 128, width: 1900, height: 1400 },
+    expected: { x: 100, y: 0, width: 1900, height: 1000 },
+  },
   { name: 'bounds on a display that is gone are dropped', saved: { ...onSecond, x: 2000 } },
   { name: 'bounds below the minimum are dropped', saved: { ...onSecond, height: 599 } },
   { name: 'rubbish for bounds is dropped', saved: { ...onSecond, width: '900' } },
 ]) {
   test(name, () => assert.deepEqual(resolveInitialBounds(saved, displays), expected));
 }
+
+test('on a screen below the minimum size the window takes what there is', () => {
+  const workArea = { x: 0, y: 20, width: 1024, height: 560 };
+  const small = [{ bounds: workArea, workArea, isPrimary: true }];
+  assert.deepEqual(resolveInitialBounds(undefined, small), { width: 819, height: 560 });
+  assert.deepEqual(resolveMinimumSize(small), { width: 800, height: 560 });
+});
 
 test('zoom shortcuts need the primary modifier of the system, and nothing else', () => {
   const press = {
