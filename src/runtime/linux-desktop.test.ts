@@ -36,10 +36,11 @@ describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
     folder.remove();
   });
 
-  test('the tray needs a panel, offers its menu, and returns with a restarted panel', async () => {
+  test('the tray waits for a panel, offers its menu, and returns with a restarted panel', async () => {
     const clicks: string[] = [];
     const options = { appId: 'app', iconPath: '/icons/app.png', tooltip: 'App', onClick: () => clicks.push('icon') };
-    assert.equal(await startTray(options), undefined);
+    const tray = await startTray(options);
+    assert.equal(tray?.isShown, false);
 
     let destination = '';
     const name = 'org.kde.StatusNotifierWatcher';
@@ -49,9 +50,8 @@ describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
     const methods = { RegisterStatusNotifierItem: { in: { service: 's' }, handler: register } };
     const startPanel = () => offer(name, '/StatusNotifierWatcher', { name, methods });
     const firstPanel = await startPanel();
-    const tray = await startTray(options);
+    await waitFor('the icon', () => tray.isShown);
     await firstPanel.close();
-    assert.ok(tray);
     await waitFor('the icon to go', () => !tray.isShown);
     await using panel = await startPanel();
     await waitFor('the icon to return', () => tray.isShown);

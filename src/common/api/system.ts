@@ -13,6 +13,8 @@ type Switch = { enabled: boolean };
 
 export const systemSettings = {
   getCloseToTray: buildProvider<boolean>('system-settings:get-close-to-tray'),
+  /** Known only while close-to-tray is on: some desktops have no tray. */
+  hasTrayIcon: buildProvider<boolean>('system-settings:has-tray-icon'),
   setCloseToTray: buildProvider<void, Switch>('system-settings:set-close-to-tray'),
   getNotificationEnabled: httpGetClientSetting<boolean>('notificationEnabled'),
   setNotificationEnabled: putClientSwitch('notificationEnabled'),

@@ -28,8 +28,8 @@ export async function startStatusNotifier(options: TrayOptions): Promise<Tray | 
     isShown = false;
     if (hasOwner) register().catch((error: unknown) => console.warn('[runtime] The panel refused the icon:', error));
   });
+  // At a login the panel may start after us, and then asks for no icons: it has to be heard coming.
   await register();
-  if (!isShown) return undefined;
 
   const running = failure.move();
   bus.client.connection.on('close', () => {

@@ -1,6 +1,6 @@
 import type { Tray, TrayOptions } from '../types.ts';
 
-/** Undefined when the desktop has no tray. */
+/** Undefined on a desktop that can have no tray. One that may come has `isShown` false until then. */
 export async function startTray(options: TrayOptions): Promise<Tray | undefined> {
   if (process.platform !== 'darwin' && process.platform !== 'win32') {
     return (await import('./status-notifier.ts')).startStatusNotifier(options);

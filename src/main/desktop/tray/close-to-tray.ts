@@ -18,17 +18,17 @@ interface CloseToTrayOptions {
 
 export type CloseToTray = ReturnType<typeof createCloseToTray>;
 
-/** While it is on there is a tray icon, and closing the window only puts it away. */
+/**
+ * While it is on there is a tray icon, and closing the window only hides it. On a desktop without a tray nothing could
+ * bring it back, or quit the application, so there a close stays a close.
+ */
 export function createCloseToTray({ mainWindow, preferences, pet, restart, quit }: CloseToTrayOptions) {
   const failed = logFailure('[Tray] Action failed:');
   let isOn = false;
   let icon: TrayIcon | undefined;
   let lastChange = Promise.resolve();
 
-  /** Without an icon to bring it back, a hidden window would be an application that nobody can see or quit. */
-  function putAway(window: AppWindow): Promise<void> {
-    return icon?.isShown() ? window.hide() : window.minimize();
-  }
+  const hasIcon = () => icon?.isShown() === true;
 
   function showAndSend<Name extends keyof TrayEventDetails>(name: Name, detail?: TrayEventDetails[Name]): void {
     mainWindow.show().then((window) => window.send(name, detail), failed);
@@ -74,13 +74,14 @@ export function createCloseToTray({ mainWindow, preferences, pet, restart, quit 
   mainWindow.events.on('created', (window) => {
     if (isOn) window.setCloseGuard(true).catch(failed);
     window.on('close', (event) => {
-      if (!isOn) return;
+      if (!isOn || !hasIcon()) return;
       event.preventDefault();
-      putAway(window).catch(failed);
+      window.hide().catch(failed);
     });
   });
 
   ipcBridge.systemSettings.getCloseToTray.provider(preferences.readCloseToTraySetting);
+  ipcBridge.systemSettings.hasTrayIcon.provider(async () => lastChange.then(hasIcon));
   ipcBridge.systemSettings.setCloseToTray.provider(async ({ enabled }) => {
     await preferences.writeCloseToTraySetting(enabled);
     await apply(enabled);
@@ -90,7 +91,7 @@ export function createCloseToTray({ mainWindow, preferences, pet, restart, quit 
     apply,
     openChat: actions.openChat,
     /** Whether the person can reach the application without a window. */
-    hasIcon: () => icon?.isShown() === true,
-    closeWindow: (window: AppWindow) => (isOn ? putAway(window) : window.close()),
+    hasIcon,
+    closeWindow: (window: AppWindow) => (isOn && hasIcon() ? window.hide() : window.close()),
   };
 }

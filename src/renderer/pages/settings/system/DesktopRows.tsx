@@ -37,13 +37,22 @@ export function CloseToTrayRow() {
   const { t } = useTranslation();
   const { data: isOn, mutate } = useSWR('system.closeToTray', () => systemSettings.getCloseToTray.invoke());
 
+  const { data: hasIcon = true, mutate: askForIcon } = useSWR(isOn ? 'system.trayIcon' : null, () =>
+    systemSettings.hasTrayIcon.invoke(),
+  );
+
   function setEnabled(enabled: boolean): void {
     const stored = systemSettings.setCloseToTray.invoke({ enabled }).then(() => enabled);
-    mutate(stored, { optimisticData: enabled }).catch(toastFailure());
+    mutate(stored, { optimisticData: enabled })
+      .then(() => askForIcon())
+      .catch(toastFailure());
   }
 
   return (
-    <SettingRow label={t('settings.closeToTray')}>
+    <SettingRow
+      label={t('settings.closeToTray')}
+      description={isOn && !hasIcon ? t('settings.closeToTrayMissing') : undefined}
+    >
       {(id) => <Switch id={id} checked={isOn ?? false} disabled={isOn === undefined} onChange={setEnabled} />}
     </SettingRow>
   );
