@@ -32,6 +32,12 @@ export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
 }
 
 /** The fields of a record; anything else has none. */
+/** A field by its name in snake_case, also of a record that an older program wrote in camelCase. */
+export function readField(record: unknown, name: string): unknown {
+  const fields = fieldsOf(record);
+  return fields[name] ?? fields[name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())];
+}
+
 export function fieldsOf(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }

@@ -44,6 +44,8 @@ export const application = {
   setStartOnBoot: buildProvider<SuccessAnswer<StartOnBootStatus>, { enabled: boolean }>('app.set-start-on-boot'),
   getGpuStatus: buildProvider<SuccessAnswer<GpuStatus>>('app.get-gpu-status'),
   setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
+  /** Where a former version's history lies that could not be taken over. */
+  getFailedUpgrade: buildProvider<string | null>('app.get-failed-upgrade'),
   writeRendererLog: buildProvider<void, LogEntry>('app.write-renderer-log'),
   logStream: buildEmitter<LogEntry>('app.log-stream'),
   devToolsStateChanged: buildEmitter<{ isOpen: boolean }>('app.devtools-state-changed'),

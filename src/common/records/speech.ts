@@ -1,4 +1,4 @@
-import { isRecord } from '../values.ts';
+import { isRecord, readField } from '../values.ts';
 
 export const SPEECH_SETTING = 'tools.speechToText';
 export const STT_STREAM_PATH = '/api/stt/stream';
@@ -22,11 +22,13 @@ export type SpeechStreamReply =
   | { type: 'partial' | 'final'; text: string }
   | { type: 'error'; code: string; msg?: string };
 
-/** Fills in whatever the stored setting lacks. */
+/** Fills in whatever the stored setting lacks. Former versions wrote its fields in camelCase. */
 export function readSpeechConfig(value: unknown): SpeechToTextConfig {
   const { enabled, provider, openai, deepgram } = isRecord(value) ? value : {};
-  const text = (group: unknown, field: string) =>
-    isRecord(group) && typeof group[field] === 'string' ? group[field] : '';
+  const text = (group: unknown, field: string) => {
+    const value = readField(group, field);
+    return typeof value === 'string' ? value : '';
+  };
   const readShared = (group: unknown, defaultModel: string) => ({
     api_key: text(group, 'api_key'),
     model: text(group, 'model') || defaultModel,

@@ -85,7 +85,7 @@ export async function joinDesktop(
     // The installer starts the new version itself, and must not find the old one running again.
     if (!updates.isInstalling()) lock?.leaveToNext();
   });
-  const webui = initWebuiBridge(backend, !isE2ETestMode && !account, account?.startRemoteAccess);
+  const webui = initWebuiBridge(backend, !isE2ETestMode && !account, config, account?.startRemoteAccess);
 
   cleanUpOnQuit({
     'remove the tray': () => closeToTray.apply(false),

@@ -54,16 +54,31 @@ function runStep(db: SqliteDriver, { version, name, up }: LegacyMigration): void
   console.info(`[Migrations] ✓ Migration v${version} completed`);
 }
 
+/** For each kind of reference that the schema declares, how many rows refer to nothing. */
+function countBrokenReferences(db: SqliteDriver): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { name: table } of db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()) {
+    for (const { table: parent } of db.pragma(`foreign_key_list("${table}")`)) counts.set(`${table} → ${parent}`, 0);
+  }
+  for (const { table, parent } of db.pragma('foreign_key_check')) {
+    const name = `${table} → ${parent}`;
+    counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+  return counts;
+}
+
 function changeSchema(db: SqliteDriver, toVersion: number, work: () => void): void {
   // Or dropping a table that is being rebuilt would delete the rows that refer to it.
   db.pragma('foreign_keys = OFF');
   try {
     db.transaction(() => {
+      const before = countBrokenReferences(db);
       work();
-      const violations = db.pragma('foreign_key_check');
-      if (violations.length > 0) {
-        console.error('[Migrations] Foreign key violations detected:', violations);
-        throw new Error(`[Migrations] Foreign key check failed: ${violations.length} violation(s)`);
+      // One that was broken before costs its row, which the import leaves out, and not the whole history.
+      const added = [...countBrokenReferences(db)].filter(([name, count]) => count > (before.get(name) ?? Infinity));
+      if (added.length > 0) {
+        console.error('[Migrations] Foreign key violations detected:', added);
+        throw new Error(`[Migrations] Foreign key check failed: ${added.length} violation(s)`);
       }
       // Inside the transaction: old steps that ran again on the new schema would clear sources and pins.
       db.pragma(`user_version = ${toVersion}`);

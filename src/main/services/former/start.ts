@@ -1,10 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { CURRENT_DB_VERSION, LEGACY_DATABASE_FILE } from '../../../common/legacy-database.ts';
 import { getDataPath } from '../../base/platform/folders.ts';
 
 /** Answers how it went, in the words of the start's log. No old file keeps the application from starting. */
 export async function runLegacyDatabaseMigrations(dbPath = resolveLegacyDatabasePath()): Promise<string> {
+  let failedFile: string | null = null;
+  ipcBridge.application.getFailedUpgrade.provider(() => failedFile);
   if (!existsSync(dbPath)) return 'skipped';
   try {
     const { upgradeLegacyDatabase } = await import('./upgrade.ts');
@@ -13,6 +16,7 @@ export async function runLegacyDatabaseMigrations(dbPath = resolveLegacyDatabase
     return `${versions} handoffRepair=${handoffRepair.repairedColumns.length}`;
   } catch (error) {
     console.error('[Legacy DB] The old database could not be upgraded, and is tried again at the next start:', error);
+    failedFile = dbPath;
     return 'failed';
   }
 }

@@ -82,7 +82,6 @@ for (const version of [1, 10, 21, 26]) {
 
 const OBSTACLES: Record<string, (db: LegacyFile) => void> = {
   'its last step fails': (db) => db.exec('CREATE TABLE acp_session (other TEXT)'),
-  'a reference is broken': (db) => db.exec("PRAGMA foreign_keys = OFF; DELETE FROM users WHERE id = 'u'"),
   'another process holds it': (db) => db.exec('BEGIN EXCLUSIVE'),
   'it is no database': (db) => writeFileSync(db.path, 'rubbish '.repeat(1000)),
 };
@@ -98,6 +97,14 @@ for (const [name, hinder] of Object.entries(OBSTACLES)) {
     assert.ok(readFileSync(db.path).equals(before));
   });
 }
+
+test('a reference that was broken before does not keep the rest back', async () => {
+  using folder = createTemporaryFolder();
+  using db = createLegacyDatabase(folder.path, 10);
+  db.addChat('a', {}, ['Hello']);
+  db.exec("PRAGMA foreign_keys = OFF; UPDATE messages SET conversation_id = 'gone'");
+  assert.match(await runLegacyDatabaseMigrations(db.path), /^v10->v26/);
+});
 
 test('a file of a later version keeps it, and without a file nothing is made', async () => {
   using folder = createTemporaryFolder();

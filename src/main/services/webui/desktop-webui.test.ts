@@ -15,11 +15,16 @@ after(() => backend.stop());
 globalThis.__backendPort = backend.port;
 globalThis.__orvelCoreHeaders = () => backend.asHost.headers;
 
-async function launchWith(port: number) {
-  await backend.call('PUT', '/api/settings/client', { 'webui.desktop.enabled': true, 'webui.desktop.port': port });
+async function launchWith(port: number, former: Record<string, unknown> = {}) {
+  const present = { 'webui.desktop.enabled': true, 'webui.desktop.port': port };
+  await backend.call('PUT', '/api/settings/client', {
+    ...present,
+    ...Object.fromEntries(Object.keys(former).map((key) => [key, null])),
+  });
   const { stop } = initWebuiBridge(
     { getPort: () => backend.port, isReady: () => true, onChange: () => () => {} },
     true,
+    { getSync: (key) => former[key] },
   );
   return { [Symbol.asyncDispose]: stop };
 }
@@ -30,6 +35,12 @@ test('the server of the last session is back before the first window hears its s
   const expected = { running: true, port, allowRemote: false, adminUsername: 'admin', initialPassword: undefined };
   assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), expected);
   assert.equal((await fetch(`http://127.0.0.1:${port}/api/auth/status`)).status, 200);
+});
+
+test('what a former version kept counts until it has reached the backend', async () => {
+  const port = await findFreePort();
+  await using _ = await launchWith(1, { 'webui.desktop.enabled': true, 'webui.desktop.port': port });
+  assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), { running: true, port });
 });
 
 test('a server that cannot come back is not tried again', async () => {

@@ -6,9 +6,10 @@ import {
 } from '../../../common/api/webui.ts';
 import { CLIENT_SETTINGS_PATH } from '../../../common/backend-client/config-service.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
-import { isRecord } from '../../../common/values.ts';
+import { fieldsOf, isRecord } from '../../../common/values.ts';
 import type { BackendState } from '../../backend/process/state.ts';
 import { logFailure } from '../../base/log/failures.ts';
+import type { JsonStore } from '../../base/storage/json-store.ts';
 import type { createDesktopWebUI, StartRemoteAccess } from './control.ts';
 
 const PREFERENCE_KEYS = [DESKTOP_WEBUI_ENABLED_KEY, DESKTOP_WEBUI_ALLOW_REMOTE_KEY, DESKTOP_WEBUI_PORT_KEY];
@@ -17,6 +18,7 @@ const PREFERENCE_KEYS = [DESKTOP_WEBUI_ENABLED_KEY, DESKTOP_WEBUI_ALLOW_REMOTE_K
 export function initWebuiBridge(
   backend: Pick<BackendState, 'getPort' | 'isReady' | 'onChange'>,
   shouldRestore: boolean,
+  config: Pick<JsonStore, 'getSync'>,
   startRemoteAccess?: StartRemoteAccess,
 ) {
   const { webui } = ipcBridge;
@@ -37,7 +39,7 @@ export function initWebuiBridge(
   }
 
   async function restoreDesktopWebUIFromPreferences(): Promise<void> {
-    const { enabled, ...request } = await readWebUIDesktopPreferences();
+    const { enabled, ...request } = await readWebUIDesktopPreferences(config);
     if (!enabled) return;
     try {
       const { port, allowRemote } = await (await getControl()).restore(request);
@@ -67,11 +69,14 @@ export function initWebuiBridge(
   return { stop: async () => (await control)?.stop() };
 }
 
-async function readWebUIDesktopPreferences() {
+/** What a former version kept in `config` has not reached the backend yet at the first start after an upgrade. */
+async function readWebUIDesktopPreferences(config: Pick<JsonStore, 'getSync'>) {
   const answer = await httpRequest('GET', `${CLIENT_SETTINGS_PATH}?keys=${PREFERENCE_KEYS}`).catch(
     logFailure('[WebUI] Failed to read preferences from backend:'),
   );
-  const settings = isRecord(answer) ? answer : {};
+  // When the backend cannot be asked, nothing is opened on the strength of what may long be out of date.
+  const former = isRecord(answer) ? PREFERENCE_KEYS.map((key) => [key, config.getSync(key)]) : [];
+  const settings = { ...Object.fromEntries(former), ...fieldsOf(answer) };
   const port = settings[DESKTOP_WEBUI_PORT_KEY];
   return {
     enabled: settings[DESKTOP_WEBUI_ENABLED_KEY] === true,

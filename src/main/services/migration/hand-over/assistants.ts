@@ -6,8 +6,8 @@ import type { ImportedAssistant } from '../../../../common/records/assistant.ts'
 import { fieldsOf, hasErrorCode } from '../../../../common/values.ts';
 import { type ConfigFile, listOf, setFlag, textOf } from './stores.ts';
 
-const ASSISTANTS_MIGRATION_FLAG = 'migration.assistantsMigrated_v1';
-const BUILTIN_ID_PREFIX = 'builtin-';
+export const ASSISTANTS_MIGRATION_FLAG = 'migration.assistantsMigrated_v1';
+export const BUILTIN_ID_PREFIX = 'builtin-';
 const PRESET_ID_WHITELIST = [
   'word-creator',
   'word-form-creator',

@@ -92,6 +92,9 @@ function transformModelHealth(health: unknown): object | undefined {
 
 function rename(record: unknown, formerNames: Record<string, string>): object {
   return Object.fromEntries(
-    Object.entries(formerNames).map(([name, former]) => [name, fieldsOf(record)[former] ?? undefined]),
+    Object.entries(formerNames).map(([name, former]) => [
+      name,
+      fieldsOf(record)[former] ?? fieldsOf(record)[name] ?? undefined,
+    ]),
   );
 }

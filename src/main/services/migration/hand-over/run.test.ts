@@ -4,6 +4,7 @@ import { mock, type TestContext, test } from 'node:test';
 import { startTestBackend } from '../../../../../test/support/backend.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
+import { readSpeechConfig } from '../../../../common/records/speech.ts';
 import { JsonFileBuilder } from '../../../base/storage/json-store.ts';
 import { runBackendMigrations } from './run.ts';
 
@@ -74,6 +75,30 @@ test('wherever the backend goes away, everything arrives once, no key is shown, 
   const writes = (await handOver()).filter((call) => !/^GET|test-connection/.test(call));
   assert.deepEqual(writes, ['PUT /api/settings/client']);
   assert.doesNotMatch(JSON.stringify(await get('settings/client')), new RegExp(KEY));
+});
+
+test('a bot keeps the assistant and the model that its owner chose, and dictation its key', async (t) => {
+  const { handOver, get } = await startInstallation(t, {
+    assistants: [{ id: 'poet', name: 'Poet' }],
+    'assistant.telegram.agent': { customAgentId: 'poet', backend: 'kestrix' },
+    'assistant.lark.agent': { assistant_id: 'builtin-cowork', backend: 'kestrix' },
+    'assistant.lark.defaultModel': { id: 'a', useModel: 'painter' },
+    'tools.speechToText': { enabled: true, provider: 'openai', openai: { apiKey: KEY, baseUrl: 'http://127.0.0.1:9' } },
+  });
+  // At the first start the assistant cannot be taken over.
+  await handOver(async (call, send) =>
+    call === 'POST /api/assistants/import' ? Response.json({}, { status: 500 }) : send(),
+  );
+  const chosenFor = (platform: string) => get(`channel/settings/${platform}`);
+  assert.partialDeepStrictEqual(await chosenFor('lark'), {
+    assistant: { assistant_id: 'cowork' },
+    default_model: { id: 'a', use_model: 'painter' },
+  });
+  await handOver();
+  assert.partialDeepStrictEqual(await chosenFor('telegram'), { assistant: { assistant_id: 'poet' } });
+  const { openai } = readSpeechConfig(Object(await get('settings/client'))['tools.speechToText']);
+  assert.match(openai.api_key, /•.{4}$/);
+  assert.equal(openai.base_url, 'http://127.0.0.1:9');
 });
 
 test('servers that the backend does not take stay in the old list, and do not bring back one that was deleted', async (t) => {

@@ -2,7 +2,7 @@ import { ensureBootstrapMcpServersInDb } from '../../builtin-mcp/bootstrap.ts';
 import { migrateAssistantsToBackend } from './assistants.ts';
 import { migrateLegacyMcpConfigToDb, syncBuiltinMcpConfig } from './mcp-servers.ts';
 import { migrateProviders } from './providers.ts';
-import { migrateConfigStorage } from './settings.ts';
+import { migrateConfigStorage, migrateLegacyChannelSettings } from './settings.ts';
 import { type ConfigFile, setBackendClientPreferences } from './stores.ts';
 
 const LEGACY_BACKEND_CLIENT_PREFERENCE_KEYS = [
@@ -22,6 +22,7 @@ const MIGRATION_STEPS: Record<string, (configFile: ConfigFile, assistantsFolder:
   migrateProviders,
   ensureBootstrapMcpServersInDb,
   migrateAssistantsToBackend,
+  migrateLegacyChannelSettings,
   syncBuiltinMcpConfig,
 };
 
