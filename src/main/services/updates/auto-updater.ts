@@ -1,11 +1,12 @@
 import type { TFunction } from 'i18next';
 import type { AutoUpdateStatus, RestoredUpdate, UpdateOffer } from '../../../common/records/update.ts';
 import { errorMessage, withoutAbsent } from '../../../common/values.ts';
-import { isNewerVersion, isPrerelease } from '../../../common/versions.ts';
+import { isNewerVersion } from '../../../common/versions.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import type { Installer } from './installers.ts';
 import type { Manifest } from './manifest.ts';
 import { loadAvailability, type RecordPlace, recordAutoUpdateEvent, saveAvailability } from './records.ts';
+import { isWantedRelease } from './release.ts';
 import type { PendingInstaller, UpdateClient } from './update-client.ts';
 
 const STARTUP_UPDATE_CHECK_DELAY_MS = 3_000;
@@ -174,7 +175,7 @@ export class AutoUpdaterService {
     });
 
     const { version } = release;
-    const isWanted = this.#allowPrerelease || !isPrerelease(version) || isPrerelease(currentVersion);
+    const isWanted = isWantedRelease(version, currentVersion, this.#allowPrerelease);
     this.#release = isWanted && isNewerVersion(version, currentVersion) ? release : undefined;
     if (this.#release) {
       console.info(`Update available: ${version}`);

@@ -58,7 +58,9 @@ export function initUpdateBridge(
       return consumeInstallerLastFailure(getStandardFolder('appData')) ?? null;
     }, null),
   );
-  update.check.provider(() => answer(async () => (await getUpdaterForCheck()).checkRelease()));
+  update.check.provider((request) =>
+    answer(async () => (await getUpdaterForCheck()).checkRelease(request?.includePrerelease === true)),
+  );
   update.download.provider((request) => answer(async () => (await getUpdater()).downloads.start(request ?? {})));
   update.cancelDownload.provider((request) =>
     answer(async () => void (await getUpdater()).downloads.cancel(request?.downloadId)),

@@ -34,15 +34,18 @@ test('a release lists the installers that can be run by hand, and recommends non
   assert.equal(pickRecommendedAsset(assets, { platform: 'linux', arch: 'x64' })?.name, 'App.rpm');
 });
 
-test('a check offers only a newer version, and names the latest whenever it can be read', async () => {
+test('a check offers only a newer version, a prerelease only to who wants them, and names the latest whenever it can be read', async () => {
   using feed = await startUpdateFeed();
-  for (const [offered, current, expected] of [
-    ['2.3.0', 'v2.2', [true, '2.3.0']],
-    ['2.3.0-beta.1', '2.3.0', [false, '2.3.0-beta.1']],
-    ['latest', '2.3.0', [false, undefined]],
+  for (const [offered, current, allowsPrerelease, expected] of [
+    ['2.3.0', 'v2.2', false, [true, '2.3.0']],
+    ['2.3.0-beta.1', '2.3.0', true, [false, '2.3.0-beta.1']],
+    ['2.4.0-beta.1', '2.3.0', true, [true, '2.4.0-beta.1']],
+    ['2.4.0-beta.1', '2.3.0', false, [false, '2.4.0-beta.1']],
+    ['2.4.0-beta.2', '2.4.0-beta.1', false, [true, '2.4.0-beta.2']],
+    ['latest', '2.3.0', false, [false, undefined]],
   ] as const) {
     feed.files[MANIFEST_NAME] = describeRelease(offered);
-    const { updateAvailable, latest } = await checkRelease(feed.channel, current);
+    const { updateAvailable, latest } = await checkRelease(feed.channel, current, allowsPrerelease);
     assert.deepEqual([updateAvailable, latest?.version], expected);
   }
 });

@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path';
 import type { ManualUpdateRelease, ReleaseAsset, UpdateCheck } from '../../../common/records/update.ts';
 import { withoutAbsent } from '../../../common/values.ts';
-import { coerceVersion, isNewerVersion, parseVersion } from '../../../common/versions.ts';
+import { coerceVersion, isNewerVersion, isPrerelease, parseVersion } from '../../../common/versions.ts';
 import type { UpdateChannel } from './channel.ts';
 import { resolveUpdateAssetUrl } from './feed.ts';
 import { fetchCdnManifest, type Manifest, resolveLatestVersionUrl, type Target } from './manifest.ts';
@@ -16,8 +16,17 @@ const ARCH_HINTS: Record<Arch, string[]> = {
   x64: ['x64', 'x86_64', 'amd64'],
 };
 
+/** Who runs a prerelease gets the next one. Anybody else has to ask for them. */
+export function isWantedRelease(version: string, currentVersion: string, allowsPrerelease: boolean): boolean {
+  return allowsPrerelease || !isPrerelease(version) || isPrerelease(currentVersion);
+}
+
 /** The manual path's check. */
-export async function checkRelease(channel: UpdateChannel, currentVersion: string): Promise<UpdateCheck> {
+export async function checkRelease(
+  channel: UpdateChannel,
+  currentVersion: string,
+  allowsPrerelease: boolean,
+): Promise<UpdateCheck> {
   const url = resolveLatestVersionUrl(channel);
   console.info('[manual-update] Checking CDN manifest:', url);
   const manifest = await fetchCdnManifest(channel);
@@ -30,7 +39,8 @@ export async function checkRelease(channel: UpdateChannel, currentVersion: strin
   const latest = mapCdnManifestToRelease(manifest, channel.feedUrl);
   const current = coerceVersion(currentVersion);
   if (!latest || !current) return { currentVersion, updateAvailable: false };
-  return { currentVersion, updateAvailable: isNewerVersion(latest.version, current), latest };
+  const isWanted = isWantedRelease(latest.version, currentVersion, allowsPrerelease);
+  return { currentVersion, updateAvailable: isWanted && isNewerVersion(latest.version, current), latest };
 }
 
 export function mapCdnManifestToRelease(manifest: Manifest, feedUrl: string): ManualUpdateRelease | undefined {

@@ -35,7 +35,7 @@ export function createUpdater(feedUrl: string, t: TFunction, host: Pick<AutoUpda
 
   return {
     installFailure: findInstallFailure({ userDataPath, currentVersion }, installerLog),
-    checkRelease: () => checkRelease(channel, currentVersion),
+    checkRelease: (allowsPrerelease: boolean) => checkRelease(channel, currentVersion, allowsPrerelease),
     downloads: createManualDownloads(channel, getStandardFolder('downloads'), ipcBridge.update.downloadProgress.emit),
     service: new AutoUpdaterService({
       ...host,
