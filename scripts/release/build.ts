@@ -140,8 +140,8 @@ Maintainer: ${appName}
 Section: utils
 Priority: optional
 Installed-Size: ${Math.ceil(installedBytes / 1024)}
-Depends: libc6 (>= 2.28), libstdc++6, chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable
-Recommends: pkexec | policykit-1, xdg-utils, git, bubblewrap
+Depends: libc6 (>= 2.28), libstdc++6, google-chrome-stable | chromium | microsoft-edge-stable | chromium-browser
+Recommends: pkexec | policykit-1, zenity | kdialog, xdg-utils, git, bubblewrap
 Description: ${manifest.description}
 `;
 }

@@ -21,6 +21,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   initSentry();
   surviveUncaughtErrors(captureUncaughtError);
   let isQuitting = false;
+  let dataFolder: string | undefined;
   lifecycle.on('before-quit', () => {
     isQuitting = true;
   });
@@ -28,10 +29,11 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     honourProxyVariables(process);
     registerPlatformServices(DesktopPlatformServices());
+    dataFolder = getPlatformFolder('userData');
     setSentryDeviceId();
     if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle, prepare);
 
-    const lock = await acquireInstanceLock(getPlatformFolder('userData'), { deepLinkUrl: findDeepLink(process.argv) });
+    const lock = await acquireInstanceLock(dataFolder, { deepLinkUrl: findDeepLink(process.argv) });
     if (lock) return await handleAppReady(lifecycle, prepare, lock);
     console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
     // A second desktop start has brought the first window forward; the other modes have done nothing.
@@ -39,7 +41,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   } catch (error) {
     // A quit takes away what the start was still waiting for.
     if (isQuitting) return;
-    console.error('[Orvel Rure] App initialization failed:', error);
+    await (await import('./modes/start-failure.ts')).tellStartFailure(error, dataFolder);
     lifecycle.quit(1);
   }
 }

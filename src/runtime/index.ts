@@ -1,5 +1,6 @@
 export { startDesktop } from './desktop.ts';
 export { showOpenDialog, showSaveDialog } from './dialogs/dialogs.ts';
+export { showLastMessage } from './dialogs/message.ts';
 export { findBrowsers, hasDisplay } from './find-browser.ts';
 export { acquireInstanceLock } from './instance-lock.ts';
 export { createLifecycle } from './lifecycle.ts';

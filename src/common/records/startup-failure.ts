@@ -38,7 +38,7 @@ export interface BackendStartupFailureInfo {
   missingPetStatesDir?: boolean;
   missingPwaDir?: boolean;
 
-  startupDirectoryIssueKind?: 'permission_denied' | 'missing_or_unavailable_directory';
+  startupDirectoryIssueKind?: 'permission_denied' | 'missing_or_unavailable_directory' | 'disk_full';
   runtime?: 'glibc';
   /** As major.minor, ascending. */
   requiredVersions?: string[];

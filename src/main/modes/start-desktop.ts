@@ -20,6 +20,7 @@ export async function runDesktop(
   const located = locateBrowser();
   if ('obstacle' in located) {
     console.error(located.obstacle);
+    await (await import('./start-failure.ts')).tellOnScreen({ key: 'startFailure.noBrowser' });
     return lifecycle.quit(1);
   }
   const opened = await openSite(isCommercialWorkspace() ? ACCOUNT_WINDOW_PORT : WINDOW_PORT);

@@ -63,8 +63,8 @@ export async function launchBrowser(
       errors.push(error);
     }
   }
-  if (errors.length === 1) throw errors[0];
-  throw new AggregateError(errors, errors.map((error) => Object(error).message).join('\n'));
+  const messages = errors.map((error) => (error instanceof Error ? error.message : String(error)));
+  throw Object.assign(new Error(messages.join('\n'), { cause: errors[0] }), { code: 'BROWSER_FAILED' });
 }
 
 async function launch(options: ChosenBrowser, args: string[]): Promise<Browser> {

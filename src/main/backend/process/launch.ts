@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { closeSync, mkdirSync, openSync, readSync } from 'node:fs';
+import { accessSync, closeSync, constants, mkdirSync, openSync, readSync } from 'node:fs';
 import type { StartDirs } from './types.ts';
 
 /** Left to itself, V8 lets the space for new objects grow past 100 MB in a busy hour, and keeps it. */
@@ -42,7 +42,9 @@ export function buildSpawnEnv(dirs: StartDirs | undefined, hostEnv = process.env
 }
 
 export function ensureBackendStartupDirectory(path: string | undefined): void {
-  if (path?.trim()) mkdirSync(path, { recursive: true });
+  if (!path?.trim()) return;
+  mkdirSync(path, { recursive: true });
+  accessSync(path, constants.W_OK);
 }
 
 /** In a process group of its own, so that the whole tree can be signalled. */

@@ -29,6 +29,11 @@ for (const [details, reason, fields = {}] of [
   ],
   [{ stage: 'early_exit', stderrTail: 'EACCES' }, 'startup_failed'],
   [
+    { stage: 'early_exit', stderrTail: 'SqliteError: database or disk is full' },
+    'startup_directory_unavailable',
+    { startupDirectoryIssueKind: 'disk_full' },
+  ],
+  [
     { stderrTail: 'GLIBC_2.34 not found\nGLIBC_2.9 not found\nGLIBC_2.34 not found\nGLIBC_2.28 not found' },
     'incompatible_runtime',
     { requiredVersions: ['2.9', '2.28', '2.34'] },

@@ -10,6 +10,7 @@ import { messageOf, PEER_ALREADY_RUNNING_BOUNDARY_CODE } from './startup-error.t
 type Verdict = BackendStartupFailureInfo | undefined;
 
 const GLIBC_NOT_FOUND_RE = near(/GLIBC_\d+\.\d+/, /not found/);
+const DISK_FULL_RE = /\b(?:ENOSPC|EDQUOT)\b|disk is full|no space left/i;
 const STARTUP_DIRECTORY_PERMISSION_RE = /\b(?:EACCES|EPERM)\b|permission denied|operation not permitted/i;
 const STARTUP_DIRECTORY_UNAVAILABLE_RES = [
   /startup directory preparation failed/i,
@@ -59,8 +60,9 @@ function classifyPackageArchitectureMismatch(details: Details): Verdict {
 }
 
 function classifyStartupDirectoryFailure(details: Details, text: string): Verdict {
-  if (details.stage !== 'spawn') return undefined;
   const reason = 'backend_startup_directory_unavailable';
+  if (DISK_FULL_RE.test(text)) return { reason, startupDirectoryIssueKind: 'disk_full' };
+  if (details.stage !== 'spawn') return undefined;
   if (STARTUP_DIRECTORY_PERMISSION_RE.test(text)) return { reason, startupDirectoryIssueKind: 'permission_denied' };
   if (!STARTUP_DIRECTORY_UNAVAILABLE_RES.some((pattern) => pattern.test(text))) return undefined;
   return { reason, startupDirectoryIssueKind: 'missing_or_unavailable_directory' };

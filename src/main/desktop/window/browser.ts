@@ -11,7 +11,10 @@ export type Browser = ReturnType<typeof startBrowser>;
 /** The browser to run the windows in, or the sentence that tells the person why there can be no window. */
 export function locateBrowser(): { paths: string[] } | { obstacle: string } {
   if (!isHiddenE2E && !hasDisplay()) {
-    return { obstacle: 'There is no display to open a window on: start Orvel Rure from a desktop session.' };
+    const command = installation.isPackaged ? installation.appId : 'npm start --';
+    return {
+      obstacle: `There is no display to open a window on: to use Orvel Rure from a browser, get a password with "${command} --resetpass" and then run "${command} --webui".`,
+    };
   }
   const paths = findBrowsers({
     preferred: process.env.ORVEL_BROWSER,

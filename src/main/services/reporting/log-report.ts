@@ -11,9 +11,6 @@ const STARTUP_DELAY_MS = 30_000;
 const HOUR_MS = 3_600_000;
 const THROTTLE_WINDOW_MS = 24 * HOUR_MS;
 
-/** Trying again would change nothing. */
-export class UnretryableError extends Error {}
-
 /** For a window that has not loaded yet. */
 export function scheduleStartupLogReport(window: Pick<AppWindow, 'on'>, logFolder: string): void {
   const stopListening = window.on('load-finished', () => {
@@ -37,8 +34,7 @@ export async function runStartupLogReport(
     return console.info(`[sentry] startup log report skipped (throttled, next attempt in ~${hours}h)`);
   }
   if (!hasCollector()) {
-    console.info('[sentry] startup log report skipped (SENTRY_DSN not set)');
-    throw new UnretryableError('no DSN');
+    return console.info('[sentry] startup log report skipped (SENTRY_DSN not set)');
   }
   const extra = await countProblems(logFolder, new Date(now - THROTTLE_WINDOW_MS));
   await withClient(async (client) => {

@@ -9,7 +9,7 @@ import { waitFor } from '../../../../test/support/wait-for.ts';
 import { createLogFile } from '../../base/log/log-file.ts';
 import { describeUncaughtError } from '../../base/log/uncaught-error.ts';
 import { isWorthSending, withoutPrivateData } from './filter.ts';
-import { runStartupLogReport, UnretryableError } from './log-report.ts';
+import { runStartupLogReport } from './log-report.ts';
 import { captureUncaughtError, flushReports, initSentry } from './sentry.ts';
 import { describeStartupFailure, getInstallPathKind } from './startup-report.ts';
 
@@ -106,7 +106,7 @@ test('the log is reported in numbers, once a day, and only to a collector', asyn
   using collector = await startCollector();
   createLogFile(folder.path, () => new Date(Date.now() - 25 * 3_600_000))('error', ['Too old']);
   for (const level of ['info', 'warn', 'error', 'error'] as const) createLogFile(folder.path)(level, ['Dear Ann']);
-  await assert.rejects(runStartupLogReport(folder.path, folder.path), UnretryableError);
+  await runStartupLogReport(folder.path, folder.path);
 
   Object.assign(process.env, collector.env);
   initSentry();

@@ -20,6 +20,7 @@ const KINDS = {
   recoverable_database_corruption: { section: 'recoverableDatabaseCorruption', hasHint: true, offersRebuild: true },
   transient_concurrent_startup: { section: 'transientConcurrentStartup', hasHint: true },
   startup_directory: { section: 'startupDirectory' },
+  disk_full: { section: 'diskFull' },
   backend_exited: { section: 'exited' },
   port_report_timeout: { section: 'portReportTimeout' },
   startup_failed: { section: 'startupFailed' },
@@ -61,7 +62,7 @@ export function describeFailure(
   failure: FatalStartupFailure,
   translate: (key: string, values: Record<string, string>) => string,
 ): { kind: StartupDialogKind; description: string; detail?: string } {
-  const kind = KIND_OF_REASON[failure.reason];
+  const kind = failure.startupDirectoryIssueKind === 'disk_full' ? 'disk_full' : KIND_OF_REASON[failure.reason];
   const text = (name: string, values: Record<string, string> = {}) =>
     translate(`${STARTUP_TEXTS}.${KINDS[kind].section}.${name}`, values);
 
