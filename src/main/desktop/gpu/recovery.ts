@@ -24,7 +24,7 @@ export function createGpuRecovery(file: string, now = Date.now) {
     if (userOverride === 'force-off') console.info('[GPU] hardware acceleration disabled (user override)');
     if (userOverride) return { disablesGpu: userOverride === 'force-off' };
 
-    if (lastCrashAt !== undefined && now() - lastCrashAt > GPU_CRASH_RESET_MS) {
+    if (lastCrashAt !== undefined && Math.abs(now() - lastCrashAt) > GPU_CRASH_RESET_MS) {
       if (disableHardwareAcceleration || crashCount > 0) {
         writeConfig(file, { ...config, ...NO_CRASHES });
         console.info('[GPU] crash counter reset (no recent GPU crashes)');

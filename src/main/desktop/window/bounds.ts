@@ -3,6 +3,8 @@ import type { AppWindow, Bounds, Display, Size } from '../../../runtime/index.ts
 import { logFailure } from '../../base/log/failures.ts';
 
 const MINIMUM_WINDOW_SIZE: Size = { width: 800, height: 600 };
+/** Some systems draw their title bar above the bounds. */
+const FRAME_HEIGHT = 32;
 const DEFAULT_SIZE_RATIO = 0.8;
 const PERSIST_DEBOUNCE_MS = 500;
 
@@ -21,7 +23,7 @@ export function resolveInitialBounds(saved: unknown, displays: readonly Display[
   const area = (displays.find((display) => display.isPrimary) ?? displays[0])?.workArea ?? MINIMUM_WINDOW_SIZE;
   return {
     width: Math.min(area.width, Math.max(minWidth, Math.floor(area.width * DEFAULT_SIZE_RATIO))),
-    height: Math.min(area.height, Math.max(minHeight, Math.floor(area.height * DEFAULT_SIZE_RATIO))),
+    height: Math.min(area.height - FRAME_HEIGHT, Math.max(minHeight, Math.floor(area.height * DEFAULT_SIZE_RATIO))),
   };
 }
 
@@ -30,7 +32,7 @@ export function resolveMinimumSize(displays: readonly Display[]): Size {
   const { width, height } = MINIMUM_WINDOW_SIZE;
   return {
     width: Math.min(width, ...displays.map(({ workArea }) => workArea.width)),
-    height: Math.min(height, ...displays.map(({ workArea }) => workArea.height)),
+    height: Math.min(height, ...displays.map(({ workArea }) => workArea.height - FRAME_HEIGHT)),
   };
 }
 
@@ -42,9 +44,9 @@ export function findWorkArea(bounds: Bounds, displays: readonly Display[]): Boun
 
 function moveInto(area: Bounds, bounds: Bounds): Bounds {
   const width = Math.min(bounds.width, area.width);
-  const height = Math.min(bounds.height, area.height);
+  const height = Math.min(bounds.height, area.height - FRAME_HEIGHT);
   const x = Math.max(area.x, Math.min(bounds.x, area.x + area.width - width));
-  const y = Math.max(area.y, Math.min(bounds.y, area.y + area.height - height));
+  const y = Math.max(area.y, Math.min(bounds.y, area.y + area.height - FRAME_HEIGHT - height));
   return { x, y, width, height };
 }
 

@@ -51,7 +51,10 @@ export function createRendererRecoveryPolicy(stateFile: string, now = Date.now) 
 
   function escalate(time: number): RecoveryAction {
     const state = readStateFile(stateFile);
-    if (typeof state.lastRelaunchAt === 'number' && time - state.lastRelaunchAt < RENDERER_RELAUNCH_THROTTLE_MS) {
+    if (
+      typeof state.lastRelaunchAt === 'number' &&
+      Math.abs(time - state.lastRelaunchAt) < RENDERER_RELAUNCH_THROTTLE_MS
+    ) {
       return { kind: 'give-up' };
     }
     try {

@@ -16,7 +16,7 @@ for (const { name, saved, expected = { width: 1600, height: 800 } } of [
   {
     name: 'bounds from a larger screen are made to fit this one',
     saved: { x: 300, y: 128, width: 1900, height: 1400 },
-    expected: { x: 100, y: 0, width: 1900, height: 1000 },
+    expected: { x: 100, y: 0, width: 1900, height: 968 },
   },
   { name: 'bounds on a display that is gone are dropped', saved: { ...onSecond, x: 2000 } },
   { name: 'bounds below the minimum are dropped', saved: { ...onSecond, height: 599 } },
@@ -28,8 +28,8 @@ for (const { name, saved, expected = { width: 1600, height: 800 } } of [
 test('on a screen below the minimum size the window takes what there is', () => {
   const workArea = { x: 0, y: 20, width: 1024, height: 560 };
   const small = [{ bounds: workArea, workArea, isPrimary: true }];
-  assert.deepEqual(resolveInitialBounds(undefined, small), { width: 819, height: 560 });
-  assert.deepEqual(resolveMinimumSize(small), { width: 800, height: 560 });
+  assert.deepEqual(resolveInitialBounds(undefined, small), { width: 819, height: 528 });
+  assert.deepEqual(resolveMinimumSize(small), { width: 800, height: 528 });
 });
 
 test('zoom shortcuts need the primary modifier of the system, and nothing else', () => {
