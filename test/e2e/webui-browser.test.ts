@@ -60,6 +60,28 @@ test('a session that ends elsewhere leads the page to the login, and a new one b
   await page.locator('aside').getByText('Heard at once').waitFor();
 });
 
+test('a page hears each thing once, though it has two sockets', async () => {
+  await using page = await browser.open('about:blank');
+  const sockets: string[][] = [];
+  page.on('websocket', (socket) => {
+    const frames: string[] = [];
+    sockets.push(frames);
+    socket.on('framereceived', ({ payload }) => void frames.push(String(payload)));
+  });
+  await page.goto(server.lanUrl);
+  await submitLogin(page, server.password);
+  const { assistant } = await registerScriptedAgent(backend, [], 'Once');
+  await page.getByTestId('guid-input').waitFor();
+  await waitFor('both sockets', () => sockets.length > 1);
+  await backend.call('POST', '/api/conversations', { name: 'Told once', assistant: { id: assistant.id } });
+  await page.locator('aside').getByText('Told once').waitFor();
+  const told = sockets.map((frames) => frames.filter((frame) => frame.includes('Told once')).length);
+  assert.deepEqual(
+    told.filter((count) => count > 0),
+    [1],
+  );
+});
+
 test('a touch screen, which has no keys for it, signs out from the settings', async () => {
   await using page = await openSignedIn(PHONE);
   await visit(page, '/settings/webui');

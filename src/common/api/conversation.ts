@@ -8,6 +8,7 @@ import type { AskAnswer, Confirmation, ConfirmationAnswer } from '../records/con
 import {
   type ApiConversation,
   type Conversation,
+  type ConversationListChange,
   type ConversationRuntimeState,
   type CreateConversationRequest,
   fromApiConversation,
@@ -133,7 +134,13 @@ export const conversation = {
   statusChanged: backendEvent('message.statusChanged'),
   artifactStream: backendEvent('conversation.artifact'),
   turnCompleted: mappedBackendEvent('turn.completed', fromApiTurnCompleted),
-  listChanged: backendEvent('conversation.listChanged'),
+  listChanged: mappedBackendEvent(
+    'conversation.listChanged',
+    ({ conversation, ...change }): ConversationListChange<Conversation> => ({
+      ...change,
+      conversation: conversation && fromApiConversation(conversation),
+    }),
+  ),
 
   getWorkspace,
   confirmation: {

@@ -24,6 +24,9 @@ export interface OversizeNotice {
   size: number;
 }
 
+/** A browser page's first frame on the socket of its bridge: what the backend tells has a socket of its own. */
+export const HOST_EVENTS_ONLY_FRAME = 'realtime.host-events-only';
+
 /** Frames that the backend sends to a browser page about its socket. */
 export const PING_FRAME = 'ping';
 export const PONG_FRAME = 'pong';

@@ -131,9 +131,11 @@ export interface ConversationUpdates {
   extra?: ConversationExtra;
 }
 
-export interface ConversationListChange {
+export interface ConversationListChange<Item = ApiConversation> {
   conversation_id: string;
   action: 'created' | 'updated' | 'deleted';
+  /** As lists show it, and null when none does. Absent when so many have changed that the list is to be read anew. */
+  conversation?: Item | null;
 }
 
 export interface SendMessageRequest {

@@ -10,7 +10,7 @@ export async function startRunning(data: DataServices) {
   const registry = await openProcessRegistry(data.folders.data);
   const pictures = createPictures(data.folders.data);
   data.conversations.onWillRemove(
-    ({ id, project_id }) => data.conversations.listAssociated(id).length === 0 && pictures.forget(project_id),
+    ({ id, project_id }) => !data.conversations.hasAssociated(id) && pictures.forget(project_id),
   );
   const sessions = startSessionService({ ...data, pictures, registry });
   data.onStop(sessions.stop);

@@ -2,6 +2,7 @@ import type { WebSocket } from 'ws';
 import {
   answerEventName,
   type BridgeEvent,
+  HOST_EVENTS_ONLY_FRAME,
   isBridgeEvent,
   isProviderRequest,
   PING_FRAME,
@@ -20,7 +21,9 @@ const PING_INTERVAL_MS = 30_000;
 const TRY_AGAIN_CODE = 1013;
 
 export function createRealtimeHub() {
+  /** Those that hear every broadcast. */
   const clients = new Set<WebSocket>();
+  /** Those that hear the host. A browser page has two sockets, and wants its broadcasts on one of them only. */
   const browsers = new Set<WebSocket>();
   const topics = new Map<string, OpenTopic>();
 
@@ -58,6 +61,10 @@ export function createRealtimeHub() {
       const frame = parseJson(String(text));
       if (!isRecord(frame) || typeof frame.name !== 'string') return;
       const { name } = frame;
+      if (name === HOST_EVENTS_ONLY_FRAME) {
+        clients.delete(client);
+        return;
+      }
       const open = topics.get(name);
       if (!open) return refuseHostCall(client, frame);
       const receive =
@@ -88,7 +95,7 @@ export function createRealtimeHub() {
   }
 
   function stop(): void {
-    for (const client of clients) client.close(1001, 'The backend is stopping');
+    for (const client of clients.union(browsers)) client.close(1001, 'The backend is stopping');
   }
 
   return { route, addTopic, broadcast, tellBrowsers, stop };

@@ -25,11 +25,20 @@ test('windows hear of a conversation from its creation to its deletion, which ta
   assert.ok(extra.workspace && existsSync(extra.workspace));
 
   await patch(id, { name: 'Trip' });
+  for (const step of ['archive', 'unarchive']) await backend.call('POST', `/api/sidebar/conversation/${id}/${step}`);
   assert.equal(await remove(id), true);
   await socket.waitForEvent<ConversationListChange>('conversation.listChanged', ({ action }) => action === 'deleted');
   assert.deepEqual(
-    socket.received('conversation.listChanged'),
-    ['created', 'updated', 'deleted'].map((action) => ({ conversation_id: id, action })),
+    socket
+      .received<ConversationListChange>('conversation.listChanged')
+      .map(({ action, conversation }) => [action, conversation?.name]),
+    [
+      ['created', 'Plan'],
+      ['updated', 'Trip'],
+      ['updated', undefined],
+      ['updated', 'Trip'],
+      ['deleted', undefined],
+    ],
   );
   assert.equal(existsSync(extra.workspace), false);
   await assert.rejects(read(id), { status: 404, code: 'NOT_FOUND' });

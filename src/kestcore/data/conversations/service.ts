@@ -42,6 +42,7 @@ export interface Conversations extends ConversationService {
   list(before: Place, limit: number): EncodedPage;
   /** The others that work in the same workspace. */
   listAssociated(id: string): ApiConversation[];
+  hasAssociated(id: string): boolean;
   projectOf(id: string): string;
   /** The deletion waits for the listener, before it ends the turn. Returns the function that ends the listening. */
   onWillRemove(listener: (conversation: ApiConversation) => unknown): () => void;
@@ -65,7 +66,10 @@ export function createConversationService(parts: ConversationParts): Conversatio
   const removals = createListeners<ApiConversation>('the removal of a conversation');
   let live: LiveSessions | undefined;
 
-  const requireStored = (id: string) => store.find(id) ?? noSuchConversation();
+  /** These still lose their rows, and must not start another turn. */
+  const leavingIds = new Set<string>();
+
+  const requireStored = (id: string) => (leavingIds.has(id) ? undefined : store.find(id)) ?? noSuchConversation();
   const requireLaunch = (id: string) => store.findLaunch(id) ?? noSuchConversation();
   function getPlaced(id: string): PlacedConversation {
     const { record, archivedAt } = requireStored(id);
@@ -74,18 +78,20 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
   const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
 
-  // Left by a backend that ended in the middle of a fork; nobody was told of them.
+  // Left by a backend that ended in the middle of a fork or a removal.
   for (const { id } of store.listUnfinished()) {
-    discardFork(id).catch((error: unknown) => console.error('[conversations] A half-made fork remains:', error));
+    discard(id).catch((error: unknown) => console.error('[conversations] Half a conversation remains:', error));
   }
 
-  function announce(conversation_id: string, action: ConversationListChange['action']): void {
-    parts.broadcast('conversation.listChanged', { conversation_id, action });
+  /** Windows put the record into their lists, so that none has to ask for it. */
+  function announce(id: string, action: ConversationListChange['action'], stored = store.find(id)): void {
+    const conversation = stored && stored.archivedAt === undefined ? stored.record : null;
+    parts.broadcast('conversation.listChanged', { conversation_id: id, action, conversation });
   }
 
   function saveAndAnnounce(stored: StoredConversation): void {
     store.save(stored);
-    announce(stored.record.id, 'updated');
+    announce(stored.record.id, 'updated', stored);
   }
 
   function insert(id: string, fields: Setup['fields'], launch: Launch, workspace: Workspace): void {
@@ -117,9 +123,17 @@ export function createConversationService(parts: ConversationParts): Conversatio
     return id;
   }
 
-  async function discardFork(id: string): Promise<void> {
+  async function discard(id: string): Promise<void> {
     const projectId = store.find(id)?.record.project_id;
-    store.remove(id);
+    leavingIds.add(id);
+    try {
+      store.markUnfinished(id);
+      await messages.clear(id);
+      store.remove(id);
+    } finally {
+      leavingIds.delete(id);
+    }
+    announce(id, 'deleted');
     await Promise.all([projectId && projects.release(projectId), parts.skills.dropCopies(id)]);
   }
 
@@ -191,6 +205,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     recordChoices,
     find: (id) => store.find(id)?.record,
     projectOf: (id) => requireStored(id).record.project_id,
+    hasAssociated: (id) => store.hasOthersInProject(requireStored(id).record.project_id, id),
     listAssociated: (id) => store.listOfProject(requireStored(id).record.project_id).filter((other) => other.id !== id),
 
     list(before, limit) {
@@ -226,7 +241,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
           store.markFinished(forkId);
         });
       } catch (error) {
-        await discardFork(forkId);
+        await discard(forkId);
         throw error;
       }
       announce(forkId, 'created');
@@ -255,9 +270,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
       const { record } = requireStored(id);
       await removals.tell(record);
       await live?.release(id, 'deleted');
-      store.remove(id);
-      announce(id, 'deleted');
-      await Promise.all([projects.release(record.project_id), parts.skills.dropCopies(id)]);
+      await discard(id);
     },
 
     onWillRemove: removals.add,

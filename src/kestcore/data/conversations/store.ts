@@ -59,7 +59,9 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       sql('DELETE FROM conversations WHERE id = ?').run(id);
     },
 
-    markUnfinished: (id: string) => void sql('INSERT INTO unfinished_forks VALUES (?)').run(id),
+    /** Of forks that still get their rows, and of conversations that are losing theirs. */
+    markUnfinished: (id: string) =>
+      void sql('INSERT OR IGNORE INTO unfinished_forks SELECT id FROM conversations WHERE id = ?').run(id),
     markFinished: (id: string) => void sql('DELETE FROM unfinished_forks WHERE conversation_id = ?').run(id),
     listUnfinished: () => sql<{ id: string }>('SELECT conversation_id AS id FROM unfinished_forks').all(),
 
@@ -78,6 +80,10 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       const [last, next] = places.all(modifiedAt, id, limit - 1);
       return next && last;
     },
+
+    hasOthersInProject: (projectId: string, id: string) =>
+      sql('SELECT 1 FROM conversations WHERE project_id = ? AND archived_at IS NULL AND id != ?').get(projectId, id) !==
+      undefined,
 
     listOfProject: (projectId: string): ApiConversation[] =>
       sql<{ record: string }>(

@@ -36,9 +36,12 @@ export interface MessageService {
   search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
   /** Copies the rows up to and including `lastId`. They keep their ids. Other calls are let in between. */
   copyHistory(fromId: string, toId: string, lastId: string): Promise<void>;
+  /** Deletes all rows. Other calls are let in between. */
+  clear(conversationId: string): Promise<void>;
 }
 
 const ROWS_COPIED_AT_ONCE = 50;
+const ROWS_DELETED_AT_ONCE = 500;
 
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
@@ -132,6 +135,10 @@ export function createMessageService(database: Database): MessageService {
         });
         if (doneSeq === lastSeq) return;
       }
+    },
+
+    async clear(conversationId) {
+      while (store.removeSome(conversationId, ROWS_DELETED_AT_ONCE) > 0) await setImmediate();
     },
   };
 }

@@ -114,6 +114,13 @@ export function createMessageStore({ sql }: Database) {
     ofTurn: (conversationId: string, turnId: string) =>
       selectAll('full', 'WHERE conversation_id = ? AND backend_turn_id = ? ORDER BY seq', conversationId, turnId),
 
+    /** Answers how many there were. */
+    removeSome: (conversationId: string, limit: number) =>
+      sql('DELETE FROM messages WHERE seq IN (SELECT seq FROM messages WHERE conversation_id = ? LIMIT ?)').run(
+        conversationId,
+        limit,
+      ).changes,
+
     /** False when there is no such row. */
     addPiece: (conversationId: string, id: string, piece: string) =>
       sql(

@@ -3,6 +3,7 @@ import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import {
   AUTH_EXPIRED_FRAME,
   type BridgeEvent,
+  HOST_EVENTS_ONLY_FRAME,
   isBridgeEvent,
   PING_FRAME,
   PONG_FRAME,
@@ -40,6 +41,7 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     let openedAtMs: number | undefined;
     next.addEventListener('open', () => {
       openedAtMs = Date.now();
+      next.send(JSON.stringify({ name: HOST_EVENTS_ONLY_FRAME }));
       for (const frame of queue.splice(0)) next.send(frame);
     });
     next.addEventListener('message', ({ data }) => {

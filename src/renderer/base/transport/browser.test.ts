@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { createBridge } from '../../../common/bridge/bridge.ts';
-import { AUTH_EXPIRED_FRAME, REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
+import { AUTH_EXPIRED_FRAME, HOST_EVENTS_ONLY_FRAME, REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
 import { createBrowserTransport } from './browser.ts';
 
 silenceConsole();
@@ -22,7 +22,8 @@ test('early events wait for the socket and keep their order, and a ping gets its
   bridge.emit('b', 2);
   latest().accept();
   latest().receive({ name: 'ping' });
-  assert.deepEqual(latest().sent, [{ name: 'a' }, { name: 'b', data: 2 }, { name: 'pong', data: { timestamp: 0 } }]);
+  const pong = { name: 'pong', data: { timestamp: 0 } };
+  assert.deepEqual(latest().sent, [{ name: HOST_EVENTS_ONLY_FRAME }, { name: 'a' }, { name: 'b', data: 2 }, pong]);
 });
 
 test('only a connection that lasted starts the back-off anew', (t) => {
@@ -47,7 +48,7 @@ test('a session that cannot be renewed leads to the sign-in, which connects agai
 
   transport.reconnect();
   latest().accept();
-  assert.deepEqual([sockets.length, latest().sent], [2, []]);
+  assert.deepEqual([sockets.length, latest().sent], [2, [{ name: HOST_EVENTS_ONLY_FRAME }]]);
 });
 
 test('a refused socket leads to the sign-in when the session has ended, and is tried again when nobody answers', async (t) => {
@@ -76,5 +77,5 @@ test('under remote access the allowed calls are plain requests that always get a
   assert.deepEqual(await bridge.invoke('media.jobs'), REMOTE_FAILURE_ANSWER);
   assert.deepEqual(requests[0]?.body, { name: 'media.quote', data: { count: 1 } });
   void bridge.invoke('update.check');
-  assert.deepEqual([requests.length, latest().sent.length], [2, 1]);
+  assert.deepEqual([requests.length, latest().sent.length], [2, 2]);
 });

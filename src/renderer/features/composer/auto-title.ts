@@ -2,7 +2,6 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
 import { getListedConversationName } from '../../state/conversations/conversation-list.ts';
-import { eventBus } from '../../state/events/event-bus.ts';
 import { fetchMessagePage } from '../../state/messages/message-pages.ts';
 import { findTitle } from './message-texts.ts';
 
@@ -14,9 +13,7 @@ export async function checkAndUpdateTitle(id: string, firstInput?: string): Prom
     if ((getListedConversationName(id) ?? defaultName) !== defaultName) return;
     if ((await getConversationOrNull(id))?.name !== defaultName) return;
     const name = findTitle((await fetchMessagePage(id)).items, firstInput);
-    if (name && (await ipcBridge.conversation.update.invoke({ id, updates: { name, name_source: 'auto' } }))) {
-      eventBus.emit('chat.history.refresh');
-    }
+    if (name) await ipcBridge.conversation.update.invoke({ id, updates: { name, name_source: 'auto' } });
   } catch (error) {
     console.error('Failed to auto-update conversation title:', error);
   }

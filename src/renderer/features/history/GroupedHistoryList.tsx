@@ -9,8 +9,8 @@ import { conversationPath, getRouteConversationId, HOME_PATH } from '../../base/
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
-import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
-import { conversationList } from '../../state/conversations/conversation-list.ts';
+import { EmptyState, FailedState, Skeleton } from '../../base/widgets/states.tsx';
+import { conversationList, refreshConversationList } from '../../state/conversations/conversation-list.ts';
 import { useCronJobsMap } from '../../state/schedules/jobs-map.ts';
 import { requestSendBoxPrefill } from '../composer/prefill.ts';
 import { BatchBar } from './actions/BatchBar.tsx';
@@ -45,7 +45,7 @@ export function GroupedHistoryList({
   const navigate = useNavigate();
   const openId = getRouteConversationId(useLocation().pathname);
   const isMobile = useIsMobile();
-  const { conversations, isLoaded } = useStore(conversationList);
+  const { conversations, isLoaded, failure } = useStore(conversationList);
   const history = useMemo(() => groupConversationHistory(conversations, t), [conversations, t]);
   const folding = useFolding(history.timelineSections);
   const rows = useMemo(
@@ -92,7 +92,7 @@ export function GroupedHistoryList({
   };
 
   const skeleton = <Skeleton rows={6} className={styles.skeleton} />;
-  if (!isLoaded) return skeleton;
+  if (!isLoaded) return failure ? <FailedState error={failure} onRetry={refreshConversationList} /> : skeleton;
   return (
     <HistoryContext value={controls}>
       {isEmpty ? (

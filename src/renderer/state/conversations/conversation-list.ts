@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { Conversation, ConversationExtra } from '../../../common/records/conversation.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createStore, type ReadableStore } from '../../base/react/store.ts';
@@ -7,21 +8,25 @@ import { getTeamIdFromExtra } from './team-id.ts';
 export interface ConversationListState {
   /** Without health checks and the conversations of team members. */
   conversations: readonly Conversation[];
-  /** The first request has been answered, or has failed. */
   isLoaded: boolean;
+  /** Why the last request has failed. What was listed before stays. */
+  failure?: unknown;
 }
 
 const WHOLE_HISTORY = 10_000;
+const FIRST_RETRY_DELAY_MS = 2000;
+const MAX_RETRY_DELAY_MS = 30_000;
 
 const list = createStore<ConversationListState>({ conversations: [], isLoaded: false });
 let allListed = new Map<string, Conversation>();
 let loading: Promise<void> | undefined;
 let waiting: Promise<void> | undefined;
+/** Told while the whole list was on its way, which may be older. */
+let toldMeanwhile: Parameters<typeof showListChange>[] = [];
+let retryTimer: ReturnType<typeof setTimeout> | undefined;
+let retryDelayMs = FIRST_RETRY_DELAY_MS;
 
-onSignOut(() => {
-  allListed = new Map();
-  list.set({ conversations: [], isLoaded: false });
-});
+onSignOut(() => empty({ isLoaded: false }));
 
 export const conversationList: ReadableStore<ConversationListState> = list;
 
@@ -38,6 +43,22 @@ export function refreshConversationList(): Promise<void> {
     return refreshConversationList();
   });
   return waiting;
+}
+
+/** Takes one conversation in, at its place by time, or out of the list when there is none. */
+export function showListChange(id: string, conversation: Conversation | null): void {
+  if (loading) toldMeanwhile.push([id, conversation]);
+  if (conversation) allListed.set(id, conversation);
+  else allListed.delete(id);
+  const { conversations, ...state } = list.get();
+  const others = conversations.filter((other) => other.id !== id);
+  if (conversation && isInHistory(conversation)) {
+    const place = others.findIndex(({ modified_at }) => modified_at <= conversation.modified_at);
+    others.splice(place < 0 ? others.length : place, 0, conversation);
+  } else if (others.length === conversations.length) {
+    return;
+  }
+  list.set({ ...state, conversations: others });
 }
 
 /** Shows changes that are on their way to the backend, by conversation id. The next refresh has the last word. */
@@ -70,15 +91,34 @@ export function isTeamConversation({ extra }: Conversation): boolean {
 }
 
 async function load(): Promise<void> {
-  const items = await ipcBridge.database.getUserConversations.invoke({ limit: WHOLE_HISTORY }).then(
-    (page) => page.items,
-    (error): Conversation[] => {
-      // The list is emptied, as the refusal may mean that its owner has signed out.
-      console.error('[WorkspaceGroupedHistory] Failed to load conversations:', error);
-      return [];
-    },
-  );
-  allListed = new Map(items.map((item) => [item.id, item]));
-  const conversations = items.filter((item) => !item.extra.is_health_check && !isTeamConversation(item));
-  list.set({ conversations, isLoaded: true });
+  clearTimeout(retryTimer);
+  toldMeanwhile = [];
+  const held = allListed;
+  const hasSignedOut = () => held !== allListed;
+  try {
+    const { items } = await ipcBridge.database.getUserConversations.invoke({ limit: WHOLE_HISTORY });
+    if (hasSignedOut()) return;
+    retryDelayMs = FIRST_RETRY_DELAY_MS;
+    allListed = new Map(items.map((item) => [item.id, item]));
+    list.set({ conversations: items.filter(isInHistory), isLoaded: true });
+    for (const change of toldMeanwhile.splice(0)) showListChange(...change);
+  } catch (error) {
+    console.error('[WorkspaceGroupedHistory] Failed to load conversations:', error);
+    if (hasSignedOut()) return;
+    // Only this refusal means that the list's owner has signed out.
+    if (isBackendHttpError(error) && error.status === 401) return empty({ isLoaded: true });
+    list.set({ ...list.get(), failure: error });
+    retryTimer = setTimeout(refreshConversationList, retryDelayMs);
+    retryDelayMs = Math.min(retryDelayMs * 2, MAX_RETRY_DELAY_MS);
+  }
+}
+
+function empty(state: Pick<ConversationListState, 'isLoaded'>): void {
+  clearTimeout(retryTimer);
+  allListed = new Map();
+  list.set({ conversations: [], ...state });
+}
+
+function isInHistory(conversation: Conversation): boolean {
+  return !conversation.extra.is_health_check && !isTeamConversation(conversation);
 }

@@ -9,9 +9,9 @@ import { startConversationListSync } from './list-sync.ts';
 silenceConsole();
 
 const ITEMS = [
-  { id: 'own', extra: {} },
-  { id: 'member', extra: { teamId: 't' } },
-  { id: 'probe', extra: { is_health_check: true } },
+  { id: 'own', modified_at: 1, extra: {} },
+  { id: 'member', modified_at: 1, extra: { teamId: 't' } },
+  { id: 'probe', modified_at: 1, extra: { is_health_check: true } },
 ];
 
 type Event = [name: string, fields: object];
@@ -49,8 +49,9 @@ test('the list and its marks follow the backend', async (t) => {
     { conversation_id: 'unheard', runtime: { turn_id: 'a', pending_confirmations: 1 } },
     { conversation_id: 'an unseen end leaves it unread', runtime: { turn_id: 'a', pending_confirmations: 1 } },
   ];
+  let status = 200;
   const requests = answerRequests(t, ({ path }) =>
-    Response.json(path.includes('?') ? { items: ITEMS } : path.endsWith('/active') ? active : { runtime }),
+    Response.json(path.includes('?') ? { items: ITEMS } : path.endsWith('/active') ? active : { runtime }, { status }),
   );
   const receive = (conversation_id: string, [name, fields]: Event) =>
     latest().receive({ name, data: { conversation_id, ...fields } });
@@ -65,13 +66,42 @@ test('the list and its marks follow the backend', async (t) => {
     }
   });
 
-  await t.test('a burst of events asks for the list twice, and only own conversations are shown', async () => {
+  const shown = () => conversationList.get().conversations.map(({ id }) => id);
+  const countLists = () => requests.filter(({ path }) => path.includes('?')).length;
+  const tell = (id: string, conversation: object | null) =>
+    receive(id, ['conversation.listChanged', { action: 'updated', conversation }]);
+  const record = (id: string, modified_at: number, extra = {}) => ({ id, modified_at, extra });
+
+  await t.test('a burst of frames asks for the list twice, and only own conversations are shown', async () => {
     await refreshConversationList();
-    assert.equal(requests.filter(({ path }) => path.includes('?')).length, 2);
-    assert.deepEqual(
-      conversationList.get().conversations.map(({ id }) => id),
-      ['own'],
-    );
+    assert.deepEqual([shown(), countLists()], [['own'], 2]);
+  });
+
+  await t.test('a message changes its own entry, and no window reads the list for it', () => {
+    tell('new', record('new', 5));
+    tell('own', record('own', 6));
+    tell('member', record('member', 7, { team_id: 't' }));
+    assert.deepEqual([shown(), countLists()], [['own', 'new'], 2]);
+    tell('new', null);
+    assert.deepEqual([shown(), countLists()], [['own'], 2]);
+  });
+
+  await t.test('what is told while the list is on its way is newer than the answer', async () => {
+    const refreshed = refreshConversationList();
+    tell('new', record('new', 8));
+    await refreshed;
+    assert.deepEqual(shown(), ['new', 'own']);
+  });
+
+  await t.test('a failed request keeps the list, and only a refused one empties it', async () => {
+    status = 500;
+    await refreshConversationList();
+    assert.deepEqual(shown(), ['new', 'own']);
+    status = 401;
+    await refreshConversationList();
+    assert.deepEqual(shown(), []);
+    status = 200;
+    await refreshConversationList();
   });
 
   await t.test('a turn that waited before the window came is marked, unless its end has been heard', () => {

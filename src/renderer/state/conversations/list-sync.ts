@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { eventBus, subscribeEventBus } from '../events/event-bus.ts';
 import { getConversationOrNull } from './conversation-cache.ts';
-import { getListedConversation, refreshConversationList } from './conversation-list.ts';
+import { getListedConversation, refreshConversationList, showListChange } from './conversation-list.ts';
 import {
   catchUpMarks,
   conversationMarks,
@@ -28,12 +28,13 @@ export function startConversationListSync(): () => void {
   void markRunningTurns();
   const subscriptions = [
     subscribeEventBus('chat.history.refresh', refresh),
-    conversation.listChanged.on(({ conversation_id, action }) => {
-      if (action === 'deleted') {
-        forgetMarks(conversation_id);
-        eventBus.emit('conversation.deleted', conversation_id);
+    conversation.listChanged.on((change) => {
+      if (change.action === 'deleted') {
+        forgetMarks(change.conversation_id);
+        eventBus.emit('conversation.deleted', change.conversation_id);
       }
-      refresh();
+      if (change.conversation === undefined) refresh();
+      else showListChange(change.conversation_id, change.conversation);
     }),
     conversation.confirmation.remove.on(({ conversation_id, id }) => unmarkConfirmation(conversation_id, id)),
     conversation.responseStream.on((frame) => {
@@ -48,7 +49,6 @@ export function startConversationListSync(): () => void {
     conversation.turnCompleted.on((event) => {
       soughtIds.delete(event.session_id);
       markTurnCompleted(event);
-      refresh();
     }),
     realtime.reconnected.on(() => {
       refresh();

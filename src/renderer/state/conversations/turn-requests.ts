@@ -2,7 +2,6 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { SendMessageRequest } from '../../../common/records/conversation.ts';
 import { redactSecrets } from '../../../common/redact-error.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
-import { eventBus } from '../events/event-bus.ts';
 import { classifyConversationBusyError } from '../failures/read.ts';
 import { createRuntimeGate } from './runtime-gate.ts';
 import { getRuntimeView } from './runtime-view.ts';
@@ -27,7 +26,6 @@ export async function postMessage(request: SendMessageRequest, failureReason?: s
     );
     throw error;
   }
-  eventBus.emit('chat.history.refresh');
 }
 
 /** Asks the backend to end the turn that runs, when one does. */

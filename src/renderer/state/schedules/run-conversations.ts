@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
@@ -17,13 +17,17 @@ export function useCronJobConversations(cron_job_id: string) {
     dedupingInterval: 0,
   });
 
+  const isRun = useEffectEvent((id: string) => data?.some((run) => run.id === id));
+
   useEffect(() => {
     const refetchFor = (id: string) => id === cron_job_id && mutate();
     const removers = [
       cron.onJobUpdated.on(({ id }) => refetchFor(id)),
       cron.onJobExecuted.on(({ job_id }) => refetchFor(job_id)),
       cron.onJobRemoved.on(({ job_id }) => job_id === cron_job_id && mutate(NONE, { revalidate: false })),
-      conversation.listChanged.on(() => mutate()),
+      conversation.listChanged.on(({ conversation_id, action }) => {
+        if (action !== 'updated' || isRun(conversation_id)) void mutate();
+      }),
     ];
     return () => {
       for (const remove of removers) remove();

@@ -8,7 +8,6 @@ import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
 import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
-import { eventBus } from '../../../state/events/event-bus.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
@@ -36,7 +35,6 @@ export async function startConversation(choices: NewConversation): Promise<void>
   // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
   void mutate(ASSISTANTS_KEY);
-  eventBus.emit('chat.history.refresh');
   globalNavigate(conversationPath(id));
 }
 
