@@ -22,18 +22,17 @@ export function Field({ label, aside, hint, error, children }: FieldProps) {
   const noteId = `${id}-note`;
   return (
     <div className={styles.field}>
-      <div className={styles.heading}>
-        <label htmlFor={id} className={styles.label}>
-          {label}
-        </label>
-        {aside}
-      </div>
+      <label htmlFor={id} className={styles.label}>
+        {label}
+      </label>
       {children({ id, 'aria-describedby': noteId, status: error ? 'error' : undefined })}
       {(error || hint) && (
         <p id={noteId} className={error ? styles.error : styles.hint} role={error ? 'alert' : undefined}>
           <bdi>{error || hint}</bdi>
         </p>
       )}
+      {/* Last, since who leaves the field before with Tab wants to type into this one. */}
+      {aside && <div className={styles.aside}>{aside}</div>}
     </div>
   );
 }

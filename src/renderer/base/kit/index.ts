@@ -23,7 +23,6 @@ export {
   Popconfirm,
   Popover,
   Radio,
-  Select,
   Slider,
   Steps,
   Switch,
@@ -31,3 +30,4 @@ export {
 } from 'antd';
 export { readPrimaryButtonColors } from './config/tokens.ts';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';
+export { Select } from './Select.tsx';

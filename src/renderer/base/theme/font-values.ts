@@ -23,6 +23,12 @@ export const FONT_WEIGHT_OPTIONS = [
   { value: '700', labelKey: 'settings.fontWeightBold' },
 ] as const;
 
+/** Until it has a size of its own, what people read grows with the interface, or it would be the smallest in it. */
+export function getDefaultFontSize(target: FontTarget, appSize: number): number {
+  const { app, [target]: own } = FONT_SIZE_CONFIG;
+  return target === 'app' ? app.default : clampFontSize(target, (appSize * own.default) / app.default);
+}
+
 export function clampFontSize(target: FontTarget, value: unknown): number {
   const limits = FONT_SIZE_CONFIG[target];
   if (typeof value !== 'number' || Number.isNaN(value)) return limits.default;

@@ -5,6 +5,7 @@ import {
   clampFontSize,
   FONT_SIZE_TARGETS,
   type FontTarget,
+  getDefaultFontSize,
   normalizeFontFamily,
   normalizeFontWeight,
 } from './font-values.ts';
@@ -14,7 +15,7 @@ const VARIABLE_PREFIXES = { app: '--app', chat: '--chat', markdown: '--md', code
 interface FontProperty<Value> {
   name: 'size' | 'family' | 'weight';
   keyPrefix: string;
-  normalize(target: FontTarget, value: unknown): Value;
+  normalize(target: FontTarget, value: unknown, appValue: unknown): Value;
   /** The empty text removes the variable. */
   toCss(target: FontTarget, value: Value): string;
 }
@@ -22,7 +23,8 @@ interface FontProperty<Value> {
 export const fontSizes = createFontSetting({
   name: 'size',
   keyPrefix: 'ui.fontSize.',
-  normalize: clampFontSize,
+  normalize: (target, size, appSize) =>
+    typeof size === 'number' ? clampFontSize(target, size) : getDefaultFontSize(target, clampFontSize('app', appSize)),
   toCss: (_target, size) => `${size}px`,
 });
 
@@ -49,7 +51,8 @@ function createFontSetting<Value>({ name, keyPrefix, normalize, toCss }: FontPro
   const store = createStore(readPersisted());
 
   function readPersisted(): Record<FontTarget, Value> {
-    const read = (target: FontTarget) => normalize(target, configService.get(keyPrefix + target));
+    const readStored = (target: FontTarget) => configService.get(keyPrefix + target);
+    const read = (target: FontTarget) => normalize(target, readStored(target), readStored('app'));
     return { app: read('app'), chat: read('chat'), markdown: read('markdown'), code: read('code') };
   }
 
@@ -70,11 +73,19 @@ function createFontSetting<Value>({ name, keyPrefix, normalize, toCss }: FontPro
   /** The page changes at once, and keeps the value also when the backend refuses it. */
   async function set(target: FontTarget, value: Value): Promise<void> {
     try {
-      await configService.set(keyPrefix + target, normalize(target, value));
+      await configService.set(keyPrefix + target, normalize(target, value, undefined));
     } catch (error) {
       console.error(`Failed to persist font ${name}:`, error);
     }
   }
 
-  return { get: store.get, subscribe: store.subscribe, set, follow };
+  async function reset(target: FontTarget): Promise<void> {
+    try {
+      await configService.remove(keyPrefix + target);
+    } catch (error) {
+      console.error(`Failed to persist font ${name}:`, error);
+    }
+  }
+
+  return { get: store.get, subscribe: store.subscribe, set, reset, follow };
 }

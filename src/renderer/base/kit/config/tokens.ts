@@ -5,6 +5,8 @@ import { reducedMotion, touchScreen } from '../../platform/media-query.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../theme/document-theme.ts';
 import { textColorOn, tint, toHexColor } from './color.ts';
 
+/** The browser cuts lines to whole pixels, and at the standard zoom of 95 % would leave none of one. */
+const FIELD_RING_PX = 1.1;
 /** Fills primary buttons, unless the theme brings an accent of its own. */
 const KIT_PRIMARY = '#4E5969';
 
@@ -60,7 +62,14 @@ function readKitTheme(): ThemeConfig {
   const onDanger = danger && textColorOn(danger);
   // On a dark page the kit's primary is too dim for text, for thin lines and for telling on from off.
   const accented = withoutAbsent({ colorPrimary: accent, colorPrimaryHover: accent, colorPrimaryActive: accent });
-  const field = withoutAbsent({ hoverBorderColor: accent, activeBorderColor: accent });
+  // With the border it makes a ring of two pixels, by which a field in use differs from one under the pointer.
+  const ringOf = (ring: string | undefined) => ring && `0 0 0 ${FIELD_RING_PX}px ${ring}`;
+  const field = withoutAbsent({
+    hoverBorderColor: accent,
+    activeBorderColor: accent,
+    activeShadow: ringOf(accent),
+    errorActiveShadow: ringOf(danger),
+  });
 
   return {
     algorithm: getDocumentTheme() === 'dark' ? darkAlgorithm : theme.defaultAlgorithm,
@@ -128,7 +137,7 @@ function readKitTheme(): ThemeConfig {
       Modal: { borderRadiusLG: 16 },
       Input: field,
       InputNumber: field,
-      Select: field,
+      Select: withoutAbsent({ ...field, activeOutlineColor: accent, controlOutlineWidth: FIELD_RING_PX }),
       DatePicker: field,
       Dropdown: withoutAbsent({ ...accented, colorTextLightSolid: onDanger }),
       Menu: accented,

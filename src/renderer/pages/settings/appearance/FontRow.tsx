@@ -9,7 +9,9 @@ import {
   FONT_SIZE_STEP,
   FONT_WEIGHT_OPTIONS,
   type FontTarget,
+  getDefaultFontSize,
 } from '../../../base/theme/font-values.ts';
+import { fontSizes as storedFontSizes } from '../../../base/theme/fonts.ts';
 import { useThemeContext } from '../../../base/theme/ThemeProvider.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './appearance.module.css';
@@ -75,8 +77,8 @@ function FontSizeStepper({ target, label }: { target: FontTarget; label: string 
       <IconButton
         icon={RotateCcw}
         label={t('settings.fontSizeStepperReset')}
-        disabled={size === limits.default}
-        onClick={() => setFontSize(target, limits.default)}
+        disabled={size === getDefaultFontSize(target, fontSizes.app)}
+        onClick={() => storedFontSizes.reset(target)}
       />
     </fieldset>
   );
