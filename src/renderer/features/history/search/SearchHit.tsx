@@ -9,7 +9,7 @@ import { ConversationAvatar } from '../ConversationAvatar.tsx';
 import styles from './SearchDialog.module.css';
 import { buildSearchSnippet, withoutMarkdown } from './snippet.ts';
 
-const TIME_FORMAT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
+const TIME_FORMAT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const;
 
 export function SearchHit({ hit, keyword, onOpen }: { hit: MessageSearchHit; keyword: string; onOpen(): void }) {
   const { t, i18n } = useTranslation();
