@@ -41,6 +41,12 @@ for (const [name, text, count] of [
     'One[^b] `[^a]`\n\n[^a]: A\nlazy\n\n    more\n\ntwo[^A] [^b] [^none]\n[^b]: B[^c]\n# three\n\n[^a]\n\n[^c]: [C]\n\n[c]: /c',
     6,
   ],
+  ['links beside footnotes', 'One[^a] [Two]\n\n    code\n\nthree\n\n[^a]: A\n\n[two]: /2', 4],
+  [
+    'links defined below comments and headings',
+    '[One] [two] [three]\n\n<!-- off -->\n[one]: /1\n<!--\noff -->\n[two]: /2\n\nTitle\n==\n[three]: /3',
+    3,
+  ],
   ['footnotes in a quotation', 'One[^a]\n\ntwo\n\n> [^a]: A', 1],
 ] as const) {
   test(`drawn in pieces, a text looks the same: ${name}`, () => {

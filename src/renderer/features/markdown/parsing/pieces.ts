@@ -1,8 +1,11 @@
 /** The marks that open code or a formula, behind those of the list items that begin with it. */
 const OPENING = /^[ \t]*((?:(?:[-+*]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))/;
 const LINK_DEFINITION = /^ {0,3}\[([^\]]+)\]:[ \t]*\S+(?:[ \t]+["'(].*["')])?[ \t]*$/;
+/** A heading, a rule or the underline that looks like one, and a comment. */
+const ENDS_BLOCK = /^ {0,3}(#|-{2,}\s*$|(\*\s*){3,}$|(_\s*){3,}$|<!--.*-->)/;
 const ANY_DEFINITION = /^[ \t>]*\[[^\]]+\]:/;
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\]:/;
+const END_OF_NOTES = '[end of notes]: .';
 const NOTE_REFERENCE = /(?<!\\)\[\^([^\]\s]+)\]/g;
 const ENDS_PARAGRAPH = /^ {0,3}(#{1,6}\s|>|`{3}|~{3}|\${2}|<|-{3}|\*{3}|[-+*]\s|\d+[.)]\s)/;
 /** After an empty line, any other line ends whatever stood above it. */
@@ -43,8 +46,10 @@ export function cutIntoPieces(text: string, pieceChars: number): TextPiece[] {
     if (definitions.length + noteLabels.length === 0) return piece;
     const labels = new Set(piece.match(/(?<=\[)[^[\]]+(?=\])/g)?.map(normalizeLabel));
     const lines = definitions.filter(({ label }) => labels.has(label)).map(({ line }) => line);
-    // Without a definition the parser takes a reference for plain text. The last line ends the last note.
-    if (noteLabels.length > 0) lines.unshift(...Array.from(new Set(noteLabels), (label) => `[^${label}]: .`), '[_]: .');
+    // Without a definition the parser takes a reference for plain text.
+    const notes = Array.from(new Set(noteLabels), (label) => `[^${label}]: .`);
+    // A note goes on until a line that is not its own follows an empty one.
+    if (notes.length > 0) lines.unshift(...notes, '', END_OF_NOTES);
     // In front, where no fence is left open, and where the first of two for one label still wins.
     return lines.length > 0 ? [...lines, '', piece].join('\n') : piece;
   };
@@ -124,10 +129,12 @@ function goesOnWith(note: readonly string[], line: string): boolean {
 function readLinkDefinitions(lines: readonly Line[]): { label: string; line: string }[] | undefined {
   const definitions = [];
   let mayDefine = true;
-  for (const { text: line, isProse } of lines) {
+  for (const { text: line, isProse, isInside } of lines) {
     const isDefinition: boolean = isProse && mayDefine && ANY_DEFINITION.test(line);
     // In the middle of a paragraph it would be text.
-    mayDefine = isDefinition || !isProse || !line.trim() || /^(#|-{3}|\*{3})/.test(line);
+    const endsComment = isInside && line.includes('-->');
+    const underlinesTitle = !mayDefine && /^ {0,3}=+\s*$/.test(line);
+    mayDefine = isDefinition || !isProse || !line.trim() || ENDS_BLOCK.test(line) || endsComment || underlinesTitle;
     if (!isDefinition) continue;
     const label = LINK_DEFINITION.exec(line)?.[1];
     if (label === undefined || label.startsWith('^')) return undefined;
