@@ -133,7 +133,7 @@ function readLinkDefinitions(lines: readonly Line[]): { label: string; line: str
     const isDefinition: boolean = isProse && mayDefine && ANY_DEFINITION.test(line);
     // In the middle of a paragraph it would be text.
     const endsComment = isInside && line.includes('-->');
-    const underlinesTitle = !mayDefine && /^ {0,3}=+\s*$/.test(line);
+    const underlinesTitle: boolean = !mayDefine && /^ {0,3}=+\s*$/.test(line);
     mayDefine = isDefinition || !isProse || !line.trim() || ENDS_BLOCK.test(line) || endsComment || underlinesTitle;
     if (!isDefinition) continue;
     const label = LINK_DEFINITION.exec(line)?.[1];

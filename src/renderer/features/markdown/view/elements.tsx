@@ -14,6 +14,7 @@ import { getDiagramKind } from '../diagrams/use-diagram.ts';
 import { decodeAddress, parseLocalFileLink, resolveFileLinkPath } from '../file-links.ts';
 import { LocalImageView } from '../LocalImageView.tsx';
 import { DOCUMENT_ID_PREFIX } from '../parsing/addresses.ts';
+import { findHeading } from '../parsing/headings.ts';
 import { MarkdownTable } from '../table/MarkdownTable.tsx';
 import { consumeClick } from './ActionButton.tsx';
 import { AddressedImage } from './images.tsx';
@@ -65,14 +66,22 @@ function openLink(event: MouseEvent<HTMLAnchorElement>): void {
   else openExternalUrl(href).catch((error: unknown) => console.error(i18n.t('messages.openLinkFailed'), error));
 }
 
-/** For footnotes. The browser would not find the target in a shadow root, and the hash is the window's route. */
+/** The browser would not find the target in a shadow root, and the hash is the window's route. */
 function scrollToTarget(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
-  const root = event.currentTarget.getRootNode();
-  const id = decodeAddress(event.currentTarget.hash.slice(1));
-  const target =
-    root instanceof ShadowRoot ? root.getElementById(id) : document.getElementById(DOCUMENT_ID_PREFIX + id);
-  target?.scrollIntoView({ block: 'nearest' });
+  const link = event.currentTarget;
+  const name = decodeAddress(link.hash.slice(1));
+  const root = link.getRootNode();
+  const footnote =
+    root instanceof ShadowRoot ? root.getElementById(name) : document.getElementById(DOCUMENT_ID_PREFIX + name);
+  if (footnote) {
+    footnote.scrollIntoView({ block: 'nearest' });
+    return;
+  }
+  const text = root instanceof ShadowRoot ? root : link.closest('.kestui-markdown');
+  const headings = Array.from(text?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? []);
+  const titles = headings.map(({ textContent }) => textContent);
+  headings[findHeading(titles, name)]?.scrollIntoView();
 }
 
 function InlineCode({ node, ...props }: ComponentProps<'code'> & ExtraProps) {
