@@ -1,5 +1,5 @@
 import { Check, File, Folder } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, memo } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -8,7 +8,7 @@ import type { Picker, PickerEntry } from './picker.ts';
 import styles from './WebFsPicker.module.css';
 
 /** One stop for Tab; the arrow keys reach the rows. */
-export function EntryList({ picker }: { picker: Picker }) {
+export function EntryList({ picker, onConfirm }: { picker: Picker; onConfirm(): void }) {
   const { t } = useTranslation();
   const { folder, status, entries, selected } = useStore(picker.store);
 
@@ -17,7 +17,13 @@ export function EntryList({ picker }: { picker: Picker }) {
     if (status === 'failed') return <FailedState title={t('fileSelection.webFsPicker.loadFailed')} />;
     if (entries.length === 0) return <EmptyState text={t('fileSelection.webFsPicker.empty')} />;
     return entries.map((entry) => (
-      <EntryRow key={entry.fullPath} entry={entry} isSelected={selected.includes(entry.fullPath)} picker={picker} />
+      <EntryRow
+        key={entry.fullPath}
+        entry={entry}
+        isSelected={selected.includes(entry.fullPath)}
+        picker={picker}
+        onConfirm={onConfirm}
+      />
     ));
   }
 
@@ -33,10 +39,21 @@ interface EntryRowProps {
   entry: PickerEntry;
   isSelected: boolean;
   picker: Picker;
+  onConfirm(): void;
 }
 
-const EntryRow = memo(function EntryRow({ entry, isSelected, picker }: EntryRowProps) {
-  function choose({ currentTarget: row }: MouseEvent): void {
+const EntryRow = memo(function EntryRow({ entry, isSelected, picker, onConfirm }: EntryRowProps) {
+  const isClicked = useRef(false);
+
+  function choose({ currentTarget: row, detail: clicks }: MouseEvent): void {
+    // The first half of a double click may have opened the folder that stood here before.
+    if (clicks > 1 && !isClicked.current) return;
+    isClicked.current = true;
+    if (clicks > 1 && !entry.isDir) {
+      if (!isSelected) void picker.choose(entry);
+      onConfirm();
+      return;
+    }
     // The row is about to go, and the keyboard's place with it.
     if (entry.isDir) row.parentElement?.focus();
     void picker.choose(entry);

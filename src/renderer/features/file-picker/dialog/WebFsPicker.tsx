@@ -25,6 +25,7 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
   useEffect(() => void picker.start(), [picker]);
 
   const finish = (paths?: string[]) => setResult((first) => first ?? { paths });
+  const confirm = () => void picker.confirm().then((paths) => paths && finish(paths));
 
   const renderFooter = () => (
     <>
@@ -36,11 +37,7 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
         )}
       </div>
       <Button onClick={() => finish()}>{t('common.cancel')}</Button>
-      <Button
-        type="primary"
-        disabled={!choice}
-        onClick={() => picker.confirm().then((paths) => paths && finish(paths))}
-      >
+      <Button type="primary" disabled={!choice} onClick={confirm}>
         {t('common.confirm')}
       </Button>
     </>
@@ -57,7 +54,7 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
       afterClose={() => onDone(result?.paths)}
     >
       <PathBar picker={picker} />
-      <EntryList picker={picker} />
+      <EntryList picker={picker} onConfirm={confirm} />
     </KestModal>
   );
 }

@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { OpenDialogOptions } from '../../../../common/records/application.ts';
 import { readStored, writeStored } from '../../../base/platform/local-storage.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { createStore } from '../../../base/react/store.ts';
 
 const LAST_FOLDER_KEY = 'kestui:file-picker-folder';
@@ -47,7 +48,7 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
   }
 
   async function start(): Promise<void> {
-    const folder = defaultPath || readStored(LAST_FOLDER_KEY) || (await readWorkFolder());
+    const folder = defaultPath || readStored(LAST_FOLDER_KEY) || (await readFirstFolder());
     // The person may have been quicker.
     if (lastListing === 0) await list(folder, '');
   }
@@ -101,11 +102,14 @@ async function readFolder(folder: string): Promise<PickerEntry[]> {
   );
 }
 
-function readWorkFolder(): Promise<string> {
-  return ipcBridge.application.systemInfo.invoke().then(
-    ({ rezuDir }) => rezuDir || ROOT,
-    () => ROOT,
-  );
+/** On a server, the work folder: a visitor has no home there. */
+async function readFirstFolder(): Promise<string> {
+  const { getPath, systemInfo } = ipcBridge.application;
+  const reading = isDesktopApp()
+    ? getPath.invoke({ name: 'home' })
+    : systemInfo.invoke().then(({ rezuDir }) => rezuDir);
+  // The root can always be listed.
+  return (await reading.catch(() => '')) || ROOT;
 }
 
 function matchesFilters(name: string, filters: NonNullable<OpenDialogOptions['filters']>): boolean {
