@@ -24,8 +24,12 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
     isEndedByKey.current = !nativeEvent.isComposing && (key === 'Enter' || key === 'Escape');
     if (!isEndedByKey.current) return;
     nativeEvent.preventDefault();
-    if (key === 'Enter') void submit();
+    if (key === 'Enter') void submitByKey();
     else setDraft(undefined);
+  }
+
+  async function submitByKey(): Promise<void> {
+    if (!(await submit())) isEndedByKey.current = false;
   }
 
   function takeFocusBack(button: HTMLButtonElement | null): void {

@@ -15,16 +15,22 @@ export function useTitleRename(
   const [draft, setDraft] = useState<string>();
   const [isSaving, setSaving] = useState(false);
 
-  async function submit(): Promise<void> {
-    if (isSaving) return;
+  /** False when the title could not be changed, which leaves it open for another try. */
+  async function submit(): Promise<boolean> {
+    if (isSaving) return true;
     const name = draft?.trim();
-    if (!name || name === title.trim()) return setDraft(undefined);
-    setSaving(true);
-    const isRenamed = await onRename(name);
-    setSaving(false);
-    if (!isRenamed) return toast.error(t('conversation.history.renameFailed'));
+    if (name && name !== title.trim()) {
+      setSaving(true);
+      const isRenamed = await onRename(name);
+      setSaving(false);
+      if (!isRenamed) {
+        toast.error(t('conversation.history.renameFailed'));
+        return false;
+      }
+      toast.success(t('conversation.history.renameSuccess'));
+    }
     setDraft(undefined);
-    toast.success(t('conversation.history.renameSuccess'));
+    return true;
   }
 
   return { draft, setDraft, isSaving, submit };
