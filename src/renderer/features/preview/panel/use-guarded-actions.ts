@@ -66,8 +66,7 @@ async function saveAndTell(tabId?: string): Promise<boolean> {
   return outcome.kind === 'saved';
 }
 
-async function reload({ id, content_type }: PreviewTab): Promise<void> {
+async function reload({ id }: PreviewTab): Promise<void> {
   if (triggerPreviewReload(id)) clearTabUpdate(id);
-  else if (['word', 'excel', 'ppt'].includes(content_type)) toast.info(i18n.t('preview.refresh.officeNotWired'));
   else if (!(await reloadTabContent(id))) toast.error(i18n.t('preview.refresh.failed'));
 }

@@ -1,5 +1,5 @@
 import { CircleAlert } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { OfficeDocumentType } from '../../../../common/records/office.ts';
@@ -8,6 +8,7 @@ import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { clearTabUpdate } from '../../../state/preview-tabs/operations.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
+import { registerPreviewReloader } from '../../../state/preview-tabs/viewer.ts';
 import { Notice } from './notices.tsx';
 import { OfficeFrame } from './office/OfficeFrame.tsx';
 import { useOfficePreview } from './office/use-office-preview.ts';
@@ -34,9 +35,10 @@ interface OfficeDocumentPreviewProps {
 export function OfficeDocumentPreview({ docType, tab }: OfficeDocumentPreviewProps) {
   const { t } = useTranslation();
   const [attempt, setAttempt] = useState(0);
-  const retry = () => setAttempt((count) => count + 1);
+  const retry = useCallback(() => setAttempt((count) => count + 1), []);
   // The server may have gone with its backend.
-  useEffect(() => ipcBridge.realtime.reconnected.on(() => setAttempt((count) => count + 1)), []);
+  useEffect(() => ipcBridge.realtime.reconnected.on(retry), [retry]);
+  useEffect(() => registerPreviewReloader(tab.id, retry), [tab.id, retry]);
 
   const { fileRef, file_path, workspace } = tab.metadata ?? {};
   if (!fileRef && !file_path) return <Notice icon={CircleAlert} title={t('preview.errors.missingFilePath')} />;
