@@ -1,6 +1,8 @@
 import type { PageInput } from '../../../../common/embedded-view.ts';
 
 const LINE_HEIGHT_PX = 40;
+/** With a shortcut's modifier, searches and layout of ours that are no business of somebody who works in a page. */
+const PAGE_SHORTCUTS = /^[bflp]$/i;
 /** What a key reports while an input method has taken it. */
 const COMPOSING_KEY_CODE = 229;
 
@@ -64,8 +66,8 @@ export function forwardInput(surface: HTMLElement, keys: HTMLTextAreaElement, se
     const text = kind === 'key-down' && !isShortcut ? typed : undefined;
     const modifiers = text && event.ctrlKey ? 0 : getModifiers(event);
     send({ kind, key, code, keyCode, modifiers, text });
-    // The application's own shortcuts go on working.
-    if (isShortcut) return;
+    // The application's other shortcuts go on working.
+    if (isShortcut && !PAGE_SHORTCUTS.test(key)) return;
     event.preventDefault();
     event.stopPropagation();
   }
