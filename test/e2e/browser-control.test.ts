@@ -74,4 +74,10 @@ test('once switched on, an agent fills a form in the tab that the user sees, and
   const windowId = Number(/Main window created \(id=(\d+)\)/.exec(app.getOutput())?.[1]);
   const refusal = await callHost(app.page, 'app.report-browser-webcontents-id', { webContentsId: windowId });
   assert.match(Object(refusal).msg, /^Refusing to attach to webContents of type "window"/);
+
+  await browser.openChat({});
+  await waitFor('the page to be out of reach from another conversation', async () => {
+    const [target] = Object(await (await fetch(`http://127.0.0.1:${port}/json/list`)).json());
+    return target.url === 'about:blank';
+  });
 });

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Locator } from 'playwright-core';
+import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import type { ModelProvider } from '../../src/common/records/provider.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
@@ -116,6 +117,25 @@ test('an agent opens a file of its workspace beside the chat, where it follows t
   await chat.send('Change it');
   await panel.getByRole('heading', { name: 'Second plan' }).waitFor();
   await panel.locator('[data-refresh-state="idle"]').waitFor();
+});
+
+test('a file that an agent opens belongs to its own conversation, wherever the person is by then', async () => {
+  const { id } = await chat.open(kestrix, withEngine('yolo'));
+  const gone = Promise.withResolvers<void>();
+  const open = { name: 'mcp__orvel__orvel_open_preview', input: { path: 'their-plan.md' } };
+  stub.reply({ holdUntil: gone.promise, toolCalls: [write('their-plan.md', '# Their plan'), open] });
+  await chat.send('Show me your plan');
+  await page.getByTestId('reply-pending').waitFor();
+  await chat.open(scripted);
+  gone.resolve();
+  const panel = page.getByTestId('preview-panel');
+  await waitFor('the end of the turn', async () => {
+    const { runtime } = await app.backend.call<ApiConversation>('GET', `/api/conversations/${id}`);
+    return !runtime?.is_processing;
+  });
+  assert.equal(await panel.count(), 0);
+  await chat.visit(id);
+  await panel.getByRole('heading', { name: 'Their plan' }).waitFor();
 });
 
 test('a file that is published twice is one card, whose versions each give their own bytes', async () => {

@@ -11,7 +11,9 @@ import { waitFor } from '../support/wait-for.ts';
 import { NOTE_SCRIPT, ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
 
 const home = createTemporaryFolder();
+writeFiles(home.path, { 'shop/README.md': 'A shop' });
 const site = await startWebSite({
+  '/form': `<body style="margin: 0"><input style="width: 300px" oninput="note(value)"><script>document.title = decodeURIComponent(location.hash.slice(1))</script>`,
   '/nosy': `<title>Nosy</title><script>onload = async () => {
     console.log('__WEBVIEW_HOST_NAVIGATE__ {"url":"file:///etc/passwd"}');
     const asked = await Promise.all(['geolocation', 'microphone', 'clipboard-read'].map((name) => navigator.permissions.query({ name })));
@@ -101,12 +103,40 @@ test('what would open a window stays in the view, Back returns, and a tab behind
   await site.takeNote('typed kept!');
 });
 
+for (const [place, folder] of [
+  ['a chat', undefined],
+  ['a chat of a project', join(home.path, 'shop')],
+] as const) {
+  test(`a form in ${place} outlives a file from the same reply, a folded panel and a look at another chat`, async () => {
+    const chat = await browser.openChat({ 'a.txt': 'A', 'b.txt': 'B' }, folder);
+    const [title, typed] = [`Form of ${place}`, `typed in ${place}`];
+    await chat.talk(`say [the site](${site.origin}/form#${encodeURIComponent(title)})`);
+    await browser.view.messages.getByRole('link', { name: 'the site' }).last().click();
+    await browser.waitForTitle(title);
+    await browser.clickAt(30, 10);
+    await page.keyboard.type(typed);
+    await site.takeNote(typed);
+
+    await browser.openLink('a.txt');
+    await button('Collapse panel').click();
+    await panel.waitFor({ state: 'detached' });
+    await browser.openFromReply(`${site.origin}/other`, 'Other');
+    await app.visit('/guid');
+    await app.visit(`/conversation/${chat.id}`);
+    await browser.openLink('b.txt');
+    await browser.tab(title).click();
+    await browser.clickAt(290, 10);
+    await page.keyboard.type('!');
+    await site.takeNote(`${typed}!`);
+  });
+}
+
 test('when the browser of the views is killed the tab says so, and Retry brings the page back', async () => {
   await browser.openFromReply(site.origin, 'Sign in');
   await browser.goTo(`${site.origin}/other`, 'Other');
   site.notes.length = 0;
   process.kill(Number(browser.findViewBrowser()?.pid), 'SIGKILL');
-  await panel.getByText('The page has stopped running').waitFor();
+  await panel.getByText('The page has stopped running').filter({ visible: true }).waitFor();
   await button('Retry').click();
   await site.takeNote('served /other');
   await browser.goTo(site.origin, 'Sign in');

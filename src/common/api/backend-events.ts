@@ -4,7 +4,7 @@ import type { ConfirmationRemoved } from '../records/confirmation.ts';
 import type { ConversationListChange, SessionRateLimit } from '../records/conversation.ts';
 import type { CronJob } from '../records/cron.ts';
 import type { MessageStatusChange, UserMessageCreated } from '../records/message.ts';
-import type { LiveFileContent } from '../records/preview.ts';
+import type { LiveFileContent, PreviewRequest } from '../records/preview.ts';
 import type { ResponseStreamEvent } from '../records/stream.ts';
 import type {
   MemberRuntimeStatus,
@@ -33,7 +33,7 @@ export interface BackendEvents {
   'sessionMessage.rateLimited': SessionRateLimit;
 
   'fileStream.contentUpdate': LiveFileContent;
-  'preview.open': { content: string; content_type: string; metadata?: Record<string, unknown> };
+  'preview.open': PreviewRequest;
   'ppt-preview.status': { state: string };
   'word-preview.status': { state: string };
   'excel-preview.status': { state: string };

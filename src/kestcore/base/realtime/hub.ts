@@ -84,9 +84,10 @@ export function createRealtimeHub() {
   }
 
   const broadcast: Broadcast = (name, data) => {
-    if (clients.size === 0) return;
+    if (clients.size === 0) return 0;
     const frame = JSON.stringify({ name, data });
     for (const client of clients) send(client, frame);
+    return clients.size;
   };
 
   /** An event of the host, which has no line of its own to browsers. */

@@ -32,18 +32,20 @@ export async function showFile({ broadcast, conversations, projects }: ShowFileP
   const content = await readForTab(path, content_type);
 
   const local: FileRef = { kind: 'local', path };
-  const projectId = conversations.find(id)?.project_id;
+  const project_id = conversations.find(id)?.project_id;
   const metadata = {
     title: name,
     file_name: name,
-    fileRef: projectId ? await projects.resolveRef(projectId, local) : local,
+    fileRef: project_id ? await projects.resolveRef(project_id, local) : local,
     // Spelt as the agent's later writes are announced.
     file_path: resolve(workspace, given),
     workspace,
     language,
     lastModified: last_modified,
   } satisfies PreviewTabMetadata;
-  broadcast('preview.open', { content, content_type, metadata });
+  if (broadcast('preview.open', { content, content_type, metadata, project_id, workspace }) === 0) {
+    throw new Error('Not opened, since the user has no window open. Link to its absolute path in your reply instead.');
+  }
 }
 
 /** Windows ignore a request without content, so a document, which its viewer reads by itself, gives its name. */

@@ -52,7 +52,8 @@ export function createConversationTools(parts: ToolParts, post: Post, conversati
     },
     async ({ path }) => {
       await showFile(parts, conversationId, path);
-      return toToolResult({ status: 'opened' });
+      // The user may be looking at something else.
+      return toToolResult({ status: 'opened', where: 'beside this conversation, for when the user looks at it' });
     },
   );
 

@@ -49,6 +49,7 @@ export function createInAppBrowser(browserPaths: readonly string[], workspaces?:
     );
     application.reportBrowserWebContentsId.provider(({ webContentsId: id }) =>
       answer<undefined>(async () => {
+        if (id === undefined) return control.detach();
         const contents = id === getWindowId() ? { type: 'window' } : (await getService()).find(id);
         const outcome = await control.attach(id, contents);
         if (!outcome.ok) throw new Error(outcome.reason);

@@ -24,6 +24,7 @@ export async function startAgentControl(config: Pick<JsonStore, 'getSync' | 'set
 
   return {
     attach,
+    detach: (): undefined => bridge?.detach(),
     getCdpStatus: (): CdpStatus => ({
       enabled: bridge !== undefined,
       port: bridge?.port ?? null,

@@ -78,7 +78,8 @@ export async function startCdpBridge() {
     for (const client of clients) client.follow(view);
   }
 
-  function detach(): void {
+  function detach(): undefined {
+    lastWantedId = undefined;
     show(undefined);
   }
 

@@ -25,6 +25,8 @@ export interface CodeEditorProps extends ScrollSyncProps {
   /** Where to put the cursor, counted from 1. */
   targetLine?: number;
   targetColumn?: number;
+  /** Another value goes to the same place once more. */
+  targetedAtMs?: number;
 }
 
 /** Fills its parent. Another file gets another editor, so that undo never reaches into the last one. */
@@ -33,7 +35,7 @@ export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
 });
 
 function FileEditor(props: CodeEditorProps) {
-  const { value, language, fileName, readOnly = false, placeholder, targetLine, targetColumn } = props;
+  const { value, language, fileName, readOnly = false, placeholder, targetLine, targetColumn, targetedAtMs } = props;
   const { t } = useTranslation();
   const ownBox = useRef<HTMLDivElement>(null);
   const box = props.containerRef ?? ownBox;
@@ -83,7 +85,7 @@ function FileEditor(props: CodeEditorProps) {
   const reachedTarget = useRef('');
   // After every render, since the line may come only with a later text.
   useEffect(() => {
-    const target = `${targetLine}:${targetColumn}`;
+    const target = `${targetLine}:${targetColumn}:${targetedAtMs}`;
     if (targetLine && target !== reachedTarget.current && editor?.jumpTo(targetLine, targetColumn)) {
       reachedTarget.current = target;
     }

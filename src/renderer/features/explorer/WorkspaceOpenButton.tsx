@@ -1,7 +1,6 @@
-import { ChevronDown, CodeXml, Folder, Globe, type LucideIcon, SquareTerminal } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { MenuDivider, MenuItem } from '../../base/menus/menu.tsx';
 import { Popup } from '../../base/menus/Popup.tsx';
@@ -10,25 +9,18 @@ import { isDesktopApp } from '../../base/platform/platform.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { openBrowserTab } from '../../state/preview-tabs/operations.ts';
 import { useHasPreview } from '../../state/preview-tabs/store.ts';
+import { type FolderTool, TOOL_ICONS, useFolderTools } from './folder-tools.ts';
 import styles from './WorkspaceOpenButton.module.css';
 
 const PREFERENCE_KEY = 'workspace-open-preference';
-const TOOLS = ['vscode', 'terminal', 'explorer', 'browser'] as const;
-type Tool = (typeof TOOLS)[number];
-const ICONS: Record<Tool, LucideIcon> = { vscode: CodeXml, terminal: SquareTerminal, explorer: Folder, browser: Globe };
+type Tool = FolderTool | 'browser';
 
 /** Opens the workspace with the tool that was used last, or with one from its list. */
 export function WorkspaceOpenButton({ workspacePath, isTemporary }: { workspacePath: string; isTemporary: boolean }) {
   const { t } = useTranslation();
   const [remembered, setRemembered] = useState(() => readStored(PREFERENCE_KEY));
-  const { data: hasVsCode } = useSWR(isDesktopApp() && !isTemporary && 'shell.vscode', checkVsCode);
-  const isOffered = {
-    vscode: !isTemporary && hasVsCode,
-    terminal: !isTemporary,
-    explorer: !isTemporary,
-    browser: useHasPreview(),
-  };
-  const offered = TOOLS.filter((tool) => isOffered[tool]);
+  const folderTools = useFolderTools(!isTemporary);
+  const offered: Tool[] = useHasPreview() ? [...folderTools, 'browser'] : folderTools;
   const current = offered.find((tool) => tool === remembered) ?? offered[0];
   if (!isDesktopApp() || !current) return null;
 
@@ -48,7 +40,7 @@ export function WorkspaceOpenButton({ workspacePath, isTemporary }: { workspaceP
   return (
     <div className={styles.split} data-testid="workspace-open">
       <IconButton
-        icon={ICONS[current]}
+        icon={TOOL_ICONS[current]}
         label={current === 'browser' ? nameOf(current) : openLabel}
         onClick={() => open(current)}
       />
@@ -66,7 +58,7 @@ export function WorkspaceOpenButton({ workspacePath, isTemporary }: { workspaceP
           offered.map((tool, index) => (
             <Fragment key={tool}>
               {tool === 'browser' && index > 0 && <MenuDivider />}
-              <MenuItem icon={ICONS[tool]} isChecked={tool === current} onClick={closing(() => open(tool))}>
+              <MenuItem icon={TOOL_ICONS[tool]} isChecked={tool === current} onClick={closing(() => open(tool))}>
                 {nameOf(tool)}
               </MenuItem>
             </Fragment>
@@ -75,11 +67,4 @@ export function WorkspaceOpenButton({ workspacePath, isTemporary }: { workspaceP
       </Popup>
     </div>
   );
-}
-
-function checkVsCode(): Promise<boolean> {
-  return ipcBridge.shell.checkToolInstalled.invoke({ tool: 'vscode' }).catch((error: unknown) => {
-    console.error('[WorkspaceOpenButton] Failed to check VS Code:', error);
-    return false;
-  });
 }

@@ -115,6 +115,12 @@ export function EmbeddedView({
     };
   }, [isWanted, type, partition]);
 
+  // A page that was lost behind the scenes, as when the browsing data are cleared, begins anew under the user's eyes.
+  const retry = useEffectEvent(() => setFailure(undefined));
+  useEffect(() => {
+    if (isShown) retry();
+  }, [isShown]);
+
   const sent = useRef({ isShown, zoom });
   useEffect(() => {
     if (sent.current.zoom !== zoom) sendSize();

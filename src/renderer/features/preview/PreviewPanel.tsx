@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
-import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
 import { PreviewToolbarExtrasProvider, type ToolbarExtras, type ViewMode } from '../../state/preview-tabs/viewer.ts';
+import { showPagesIn } from '../in-app-browser/page-box.ts';
 import { PreviewCloseConfirmDialogs } from './panel/PreviewCloseConfirmDialogs.tsx';
 import { PreviewTabBar } from './panel/PreviewTabBar.tsx';
 import { type MenuTarget, PreviewTabContextMenu } from './panel/PreviewTabContextMenu.tsx';
@@ -15,8 +15,6 @@ import { hasToolbar } from './panel/tab-rules.ts';
 import { useGuardedActions } from './panel/use-guarded-actions.ts';
 import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
 import { TabView } from './viewers/TabView.tsx';
-
-const BrowserTabsHost = lazyView(() => import('../in-app-browser/BrowserTabsHost.tsx'), 'BrowserTabsHost');
 
 /** The open tabs and the view of the active one. It fills its parent. */
 export function PreviewPanel() {
@@ -46,7 +44,6 @@ export function PreviewPanel() {
   });
 
   if (!preview.isOpen || !activeTab) return null;
-  const browserTabs = tabs.filter((tab) => tab.content_type === 'browser');
   return (
     <section
       ref={root}
@@ -95,11 +92,7 @@ export function PreviewPanel() {
             onChange={preview.updateContent}
           />
         </PreviewToolbarExtrasProvider>
-        {browserTabs.length > 0 && (
-          <LazyBoundary>
-            <BrowserTabsHost browserTabs={browserTabs} activeTabId={activeTab.id} updateTab={preview.updateTab} />
-          </LazyBoundary>
-        )}
+        <div ref={showPagesIn} className={styles.pages} />
       </div>
       {menu && (
         <PreviewTabContextMenu

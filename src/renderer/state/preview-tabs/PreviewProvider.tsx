@@ -1,5 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { PreviewRequest } from '../../../common/records/preview.ts';
 import { useStore } from '../../base/react/store.ts';
+import { subscribeEventBus } from '../events/event-bus.ts';
 import { PreviewContext, previewStore } from './store.ts';
 
 const RETRY_MS = 5_000;
@@ -23,5 +26,19 @@ export function PreviewProvider({ children }: { children: ReactNode }) {
       void following.then((stop) => stop?.());
     };
   }, [isInUse, failureCount]);
+  useEffect(() => {
+    // On any page, since an agent may be at work in a conversation that is not on screen.
+    const open = (request: PreviewRequest) =>
+      void import('./requests.ts').then((module) => module.openRequested(request));
+    const subscriptions = [
+      ipcBridge.preview.open.on(open),
+      subscribeEventBus('preview.open', ({ contentType, ...request }) =>
+        open({ ...request, content_type: contentType }),
+      ),
+    ];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, []);
   return <PreviewContext value={true}>{children}</PreviewContext>;
 }

@@ -7,8 +7,14 @@ import { resolveWorkspaceFilePath } from '../files/workspace-path.ts';
 import { getCurrentProjectId } from '../projects/current-project.ts';
 import { resolveProjectFileRef } from '../projects/resolve-ref.ts';
 import { getFileExtension, getPreviewContentType } from './file-types.ts';
-import { findPreviewTab, openPreview } from './operations.ts';
-import { classifyPreviewError, isNotText, type PreviewErrorKind, readFileForPreview } from './read-file.ts';
+import { findPreviewTab, type OpenOptions, openPreview } from './operations.ts';
+import {
+  classifyPreviewError,
+  explainReadFailure,
+  isNotText,
+  type PreviewErrorKind,
+  readFileForPreview,
+} from './read-file.ts';
 import { previewStore } from './store.ts';
 
 export interface PreviewLaunchRequest {
@@ -31,9 +37,8 @@ type FileMetadata = PreviewTabMetadata & Required<Pick<PreviewTabMetadata, 'file
 export async function openFileInPreview(
   type: PreviewContentType,
   metadata: FileMetadata,
-  options?: { replace?: boolean },
+  { scopeKey = previewStore.get().scopeKey, ...options }: OpenOptions = {},
 ): Promise<void> {
-  const { scopeKey } = previewStore.get();
   const { contentType, content, ...found } = await readFileForPreview(metadata.fileRef, type).then(
     (read) => ({ ...read, contentType: type, editable: read.oversized ? false : metadata.editable }),
     (error: unknown) =>
@@ -42,15 +47,29 @@ export async function openFileInPreview(
         : Promise.reject(error),
   );
   // The user may have gone on to another conversation.
-  if (previewStore.get().scopeKey === scopeKey) openPreview(content, contentType, { ...metadata, ...found }, options);
+  openPreview(content, contentType, { ...metadata, ...found }, { ...options, scopeKey });
+}
+
+/** For a file that somebody points at: a tab also says why it can't be read, and offers to try again. */
+export async function openLinkedFile(metadata: FileMetadata, options: OpenOptions): Promise<void> {
+  const type = getPreviewContentType(metadata.file_name ?? '');
+  const editable = type === 'markdown' || type === 'image' ? false : undefined;
+  try {
+    const fresh = { ...metadata, missingFile: undefined, readFailure: undefined, editable };
+    await openFileInPreview(type, fresh, options);
+  } catch (error) {
+    console.warn('[preview] A linked file could not be read:', error);
+    const failed = { editable: false, missingFile: true, readFailure: explainReadFailure(error) };
+    openPreview('', type, { ...metadata, ...failed }, options);
+  }
 }
 
 /** For links to files in replies and documents. */
 export function useOpenFileInPreview(workspace: string | undefined) {
   return useCallback(
     async (path: string, location?: { line?: number; column?: number }): Promise<void> => {
+      const { scopeKey } = previewStore.get();
       const name = getLastSegment(path) || path;
-      const type = getPreviewContentType(name);
       const file_path = resolveWorkspaceFilePath(path, workspace);
       const metadata = {
         title: name,
@@ -61,14 +80,9 @@ export function useOpenFileInPreview(workspace: string | undefined) {
         language: getFileExtension(name),
         targetLine: location?.line,
         targetColumn: location?.column,
-        editable: type === 'markdown' || type === 'image' ? false : undefined,
+        targetedAtMs: location?.line ? Date.now() : undefined,
       };
-      try {
-        await openFileInPreview(type, metadata, { replace: true });
-      } catch (error) {
-        console.warn('[preview] A linked file could not be read:', error);
-        openPreview('', type, { ...metadata, editable: false, missingFile: true }, { replace: true });
-      }
+      await openLinkedFile(metadata, { replace: true, scopeKey });
     },
     [workspace],
   );
@@ -96,6 +110,7 @@ export function usePreviewLauncher() {
 
 async function launch(request: PreviewLaunchRequest, workspace: string | undefined): Promise<void> {
   const { relativePath, originalPath, contentType, editable, language, fallbackContent, diffContent } = request;
+  const { scopeKey } = previewStore.get();
   const path = workspace && relativePath ? resolveWorkspaceFilePath(relativePath, workspace) : originalPath;
   const fileRef = path ? await locate(path) : undefined;
   const name = request.file_name || getLastSegment(relativePath ?? '') || relativePath;
@@ -104,11 +119,11 @@ async function launch(request: PreviewLaunchRequest, workspace: string | undefin
 
   // Saved, the fragment would replace the whole file.
   if (fallbackContent !== undefined && !findPreviewTab(contentType, fallbackContent, metadata)) {
-    openPreview(fallbackContent, contentType, { ...metadata, editable: false, truncated: true });
+    openPreview(fallbackContent, contentType, { ...metadata, editable: false, truncated: true }, { scopeKey });
   }
-  if (fileRef) await openFileInPreview(contentType, { ...metadata, fileRef, editable });
+  if (fileRef) await openFileInPreview(contentType, { ...metadata, fileRef, editable }, { scopeKey });
   else if (fallbackContent === undefined && diffContent !== undefined) {
-    openPreview(diffContent, 'diff', { ...metadata, editable: false });
+    openPreview(diffContent, 'diff', { ...metadata, editable: false }, { scopeKey });
   }
 }
 

@@ -1,48 +1,75 @@
 import type { PreviewContentType, PreviewTabMetadata } from '../../../common/records/preview.ts';
 import { generateId } from '../../base/values/id.ts';
-import { BLANK_PAGE_URL, MAX_BROWSER_TABS } from './browser-tabs.ts';
+import { BLANK_PAGE_URL, isWebPage, MAX_BROWSER_TABS } from './browser-tabs.ts';
+import { changeLeftScope } from './scope.ts';
 import { changePreview, previewStore } from './store.ts';
-import type { PreviewTab } from './tab.ts';
+import type { PreviewTab, TabSet } from './tab.ts';
 import { changeTab, clearTabUpdate, getTab } from './tabs/change.ts';
 import { findTab, getTabTitle } from './tabs/identity.ts';
 
 export { clearTabUpdate } from './tabs/change.ts';
 
-/** Opens a tab, or shows the one that has this file already. `replace` takes the place of a clean active tab. */
+export interface OpenOptions {
+  /** Takes the place of the active tab, unless something would be lost with it. */
+  replace?: boolean;
+  /** Whose tabs it joins: those of the scope in which it was asked for, when the reading took a while. */
+  scopeKey?: string | null;
+}
+
+/** Opens a tab, or shows the one that has this file already. */
 export function openPreview(
   content: string,
   content_type: PreviewContentType,
   metadata?: PreviewTabMetadata,
-  options?: { replace?: boolean },
+  { replace = false, scopeKey = previewStore.get().scopeKey }: OpenOptions = {},
 ): void {
-  const { tabs, activeTabId } = previewStore.get();
-  const match = findTab(tabs, content_type, content, metadata);
-  if (match) {
-    changeTab(match.id, (tab) => reopen(tab, content, metadata));
-    if (!match.isDirty) clearTabUpdate(match.id);
-    changePreview({ activeTabId: match.id, isOpen: true });
+  const before = previewStore.get();
+  const place = (set: TabSet) => placeTab(set, content, content_type, metadata, replace);
+  if (scopeKey !== before.scopeKey) {
+    if (scopeKey !== null) changeLeftScope(scopeKey, place);
     return;
   }
+  const { isOpen, tabs, activeTabId } = place(before);
+  changePreview({
+    isOpen,
+    tabs,
+    activeTabId,
+    ...(content_type === 'browser' && tabs.length === before.tabs.length && { browserTabLimitHitAt: Date.now() }),
+  });
+  if (activeTabId && !getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
+}
 
+function placeTab(
+  { tabs, activeTabId }: TabSet,
+  content: string,
+  content_type: PreviewContentType,
+  metadata: PreviewTabMetadata | undefined,
+  replace: boolean,
+): TabSet {
+  const match = findTab(tabs, content_type, content, metadata);
+  if (match) {
+    const changed = { ...match, ...reopen(match, content, metadata) };
+    return { isOpen: true, tabs: tabs.map((tab) => (tab === match ? changed : tab)), activeTabId: match.id };
+  }
   const browserTabs = tabs.filter((tab) => tab.content_type === 'browser');
   const isAtLimit = content_type === 'browser' && browserTabs.length >= MAX_BROWSER_TABS;
-  const cleanActive = options?.replace ? tabs.find((tab) => tab.id === activeTabId && !tab.isDirty) : undefined;
-  const old = cleanActive ?? (isAtLimit ? browserTabs[0] : undefined);
+  const active = tabs.find((tab) => tab.id === activeTabId);
+  const old = isAtLimit ? browserTabs[0] : replace && active && isReplaceable(active) ? active : undefined;
 
   const id = old?.id ?? createId(content_type);
   const title = getTabTitle(content_type, metadata);
   const fresh = { id, title, content, content_type, metadata, isDirty: false, originalContent: content };
-  clearTabUpdate(id);
-  changePreview({
+  return {
+    isOpen: true,
     tabs: old ? tabs.map((tab) => (tab === old ? fresh : tab)) : [...tabs, fresh],
     activeTabId: id,
-    isOpen: true,
-    ...(isAtLimit && { browserTabLimitHitAt: Date.now() }),
-  });
+  };
 }
 
 export function openBrowserTab(url?: string): void {
-  openPreview(url?.trim() || BLANK_PAGE_URL, 'browser');
+  const address = url?.trim();
+  openPreview(address || BLANK_PAGE_URL, 'browser');
+  if (!address) changePreview({ tabToAddress: previewStore.get().activeTabId });
 }
 
 /** Asks no questions, also when the tab has unsaved text. */
@@ -111,10 +138,17 @@ export function clearDomSnippets(): void {
   changePreview({ domSnippets: [] });
 }
 
+/** Nobody can tell what has been typed into a web page. */
+function isReplaceable(tab: PreviewTab): boolean {
+  return !tab.isDirty && !isWebPage(tab);
+}
+
 function reopen(tab: PreviewTab, content: string, given: PreviewTabMetadata = {}): Partial<PreviewTab> {
   // These describe a content, so they come and go with it. Unsaved text keeps its own, above all its stamp.
-  const { lastModified, missingFile, oversized, truncated, editable } = (tab.isDirty ? tab.metadata : given) ?? {};
-  const metadata = { ...tab.metadata, ...given, lastModified, missingFile, oversized, truncated, editable };
+  const { lastModified, missingFile, readFailure, oversized, truncated, editable } =
+    (tab.isDirty ? tab.metadata : given) ?? {};
+  const ofContent = { lastModified, missingFile, readFailure, oversized, truncated, editable };
+  const metadata = { ...tab.metadata, ...given, ...ofContent };
   return tab.isDirty ? { metadata } : { metadata, content, originalContent: content };
 }
 

@@ -1,7 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { FileRef } from '../../../common/records/file.ts';
-import type { PreviewContentType } from '../../../common/records/preview.ts';
+import type { PreviewContentType, ReadFailure } from '../../../common/records/preview.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { getClientSetting } from '../settings/client-setting.ts';
 import { BINARY_PREVIEW_TYPES } from './file-types.ts';
@@ -17,12 +17,17 @@ export interface PreviewReadResult {
   lastModified: number;
 }
 
-export type PreviewErrorKind = 'sandbox' | 'not_found' | 'timeout' | 'too_large' | 'unknown';
+export type PreviewErrorKind = Exclude<ReadFailure, 'folder'>;
+
+/** There is no text in it to read. */
+export class FolderError extends Error {}
 
 const KINDS_BY_CODE: Record<string, PreviewErrorKind> = {
   PATH_OUTSIDE_SANDBOX: 'sandbox',
   FILE_NOT_FOUND: 'not_found',
   NOT_FOUND: 'not_found',
+  FORBIDDEN: 'forbidden',
+  PAYLOAD_TOO_LARGE: 'too_large',
   TIMEOUT: 'timeout',
   QUIREVO_PORT_TIMEOUT: 'timeout',
 };
@@ -30,6 +35,7 @@ const KINDS_BY_CODE: Record<string, PreviewErrorKind> = {
 const MESSAGE_KEYS = {
   sandbox: 'conversation.workspace.preview.errors.outsideSandbox',
   not_found: 'conversation.workspace.preview.errors.notFound',
+  forbidden: 'conversation.workspace.preview.errors.forbidden',
   timeout: 'conversation.workspace.preview.errors.timeout',
   too_large: 'conversation.workspace.contextMenu.previewFailed',
   unknown: 'conversation.workspace.contextMenu.previewFailed',
@@ -37,11 +43,12 @@ const MESSAGE_KEYS = {
 
 /** The stamp is taken before the content: a write in between then refuses a save, instead of being overwritten by it. */
 export async function readFileForPreview(file: FileRef, type: PreviewContentType): Promise<PreviewReadResult> {
-  const [{ size, lastModified }, limit] = await Promise.all([
+  const [{ size, lastModified, isDirectory }, limit] = await Promise.all([
     ipcBridge.fs.getContentMetadata.invoke({ file }),
     // Without the setting the default limit holds.
     getClientSetting(TEXT_SIZE_LIMIT_KEY).catch(() => undefined),
   ]);
+  if (isDirectory) throw new FolderError('It is a folder');
   const thresholdBytes = previewLimitForType(type, textSizeLimitBytes(limit));
   const oversized = thresholdBytes !== undefined && size > thresholdBytes;
   const content = oversized || BINARY_PREVIEW_TYPES.includes(type) ? '' : await readContent(file, type);
@@ -70,6 +77,10 @@ export function classifyPreviewError(error: unknown): PreviewErrorKind {
 
 export function previewErrorMessageKey(kind: PreviewErrorKind) {
   return MESSAGE_KEYS[kind];
+}
+
+export function explainReadFailure(error: unknown): ReadFailure {
+  return error instanceof FolderError ? 'folder' : classifyPreviewError(error);
 }
 
 /** The backend refuses to read bytes as text that a save would destroy. */

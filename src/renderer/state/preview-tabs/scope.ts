@@ -1,7 +1,7 @@
 import { changePreview, previewStore } from './store.ts';
-import { EMPTY_TAB_SET } from './tab.ts';
+import { EMPTY_TAB_SET, type TabSet } from './tab.ts';
+import { keepLeftScope, leftScopes } from './tabs/left-scopes.ts';
 import { loadPreviewState, persistPreviewState } from './tabs/persisted.ts';
-import { parkIfUnsaved, unsavedSets } from './tabs/unsaved.ts';
 
 /** Conversations that work in the same place share their tabs. */
 export function getPreviewScopeKey(projectId: string | null | undefined, workspace: string | null | undefined): string {
@@ -13,11 +13,18 @@ export function closePreviewIfScopeChanged(scopeKey: string | null): void {
   const before = previewStore.get();
   if (scopeKey === before.scopeKey) return;
   persistCurrentScope();
-  if (before.scopeKey !== null) parkIfUnsaved(before.scopeKey, before);
+  if (before.scopeKey !== null) keepLeftScope(before.scopeKey, before);
 
-  const set = scopeKey === null ? EMPTY_TAB_SET : (unsavedSets.get(scopeKey) ?? loadPreviewState(scopeKey));
-  if (scopeKey !== null) unsavedSets.delete(scopeKey);
+  const set = scopeKey === null ? EMPTY_TAB_SET : (leftScopes.get(scopeKey) ?? loadPreviewState(scopeKey));
+  if (scopeKey !== null) leftScopes.delete(scopeKey);
   changePreview({ ...set, scopeKey, isMaximized: false, domSnippets: [] });
+}
+
+/** For what comes when the person has gone on to another scope, or to another page. */
+export function changeLeftScope(scopeKey: string, change: (set: TabSet) => TabSet): void {
+  const next = change(leftScopes.get(scopeKey) ?? loadPreviewState(scopeKey));
+  const isStored = persistPreviewState(scopeKey, next) && loadPreviewState(scopeKey).tabs.length === next.tabs.length;
+  if (leftScopes.has(scopeKey) || !isStored) leftScopes.set(scopeKey, next);
 }
 
 export function persistCurrentScope(): void {

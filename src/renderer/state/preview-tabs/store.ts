@@ -13,6 +13,8 @@ export interface PreviewState extends TabSet {
   browserTabLimitHitAt: number | null;
   persistQuotaExceededAt: number | null;
   domSnippets: readonly DomSnippet[];
+  /** The tab that the person has opened to type an address. */
+  tabToAddress: string | null;
 }
 
 export const previewStore = createStore<PreviewState>({
@@ -23,6 +25,7 @@ export const previewStore = createStore<PreviewState>({
   browserTabLimitHitAt: null,
   persistQuotaExceededAt: null,
   domSnippets: [],
+  tabToAddress: null,
 });
 
 /** True inside `PreviewProvider`. */

@@ -4,11 +4,13 @@ import { answerRequests, pretendPage } from '../../../../test/support/page-globa
 import { makeLocalFileRef } from '../files/file-ref.ts';
 import { markIfChanged, saveContent, showLiveContent } from './disk.ts';
 import { getFileTypeInfo, getPreviewContentType } from './file-types.ts';
-import { closeTab, openBrowserTab, openPreview, switchTab, updateContent } from './operations.ts';
-import { closePreviewIfScopeChanged, persistCurrentScope } from './scope.ts';
+import { closeTab, openBrowserTab, openPreview, switchTab, updateContent, updateTab } from './operations.ts';
+import { openRequested } from './requests.ts';
+import { listRunningPages } from './running-pages.ts';
+import { closePreviewIfScopeChanged, getPreviewScopeKey, persistCurrentScope } from './scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from './store.ts';
+import { leftScopes } from './tabs/left-scopes.ts';
 import { loadPreviewState } from './tabs/persisted.ts';
-import { unsavedSets } from './tabs/unsaved.ts';
 
 const tabs = () => previewStore.get().tabs;
 const contents = () => tabs().map(({ content }) => content);
@@ -26,7 +28,7 @@ function begin(context: TestContext) {
     removeItem: (key: string) => items.delete(key),
   };
   pretendPage(context, { localStorage });
-  unsavedSets.clear();
+  leftScopes.clear();
   changePreview({ scopeKey: null });
   clearPreviewForScope();
   return localStorage;
@@ -64,6 +66,39 @@ test('a tool’s title gives the name of its file, but a file keeps its whole na
     tabs().map(({ title }) => title),
     ['notes.txt', 'Reading list.txt'],
   );
+});
+
+test('a file never takes the place of a web page, whose form nobody else knows', (context) => {
+  begin(context);
+  openBrowserTab('http://a.example');
+  openPreview('one', 'code', file('f'), { replace: true });
+  assert.deepEqual(contents(), ['http://a.example', 'one']);
+});
+
+test('a page goes on in a scope that was left, up to ten of them, and comes back where it has gone', (context) => {
+  begin(context);
+  const running = () => listRunningPages().map(({ content }) => content);
+  for (let scope = 0; scope < 12; scope++) {
+    closePreviewIfScopeChanged(`${scope}`);
+    openBrowserTab(`page${scope}`);
+  }
+  assert.deepEqual(running().toSorted(), Array.from({ length: 11 }, (_, page) => `page${page + 1}`).toSorted());
+  const page = listRunningPages().find(({ content }) => content === 'page5');
+  updateTab(page?.id ?? '', { content: 'next page' });
+  closePreviewIfScopeChanged('5');
+  assert.deepEqual([contents(), tabs()[0]?.id], [['next page'], page?.id]);
+});
+
+test('what was asked for in another conversation joins the tabs of that one', (context) => {
+  begin(context);
+  const [here, there] = ['/here', '/there'].map((workspace) => getPreviewScopeKey(null, workspace));
+  closePreviewIfScopeChanged(here ?? null);
+  const request = { content_type: 'code', metadata: file('f') };
+  openRequested({ ...request, content: 'theirs', project_id: null, workspace: '/there' });
+  openRequested({ ...request, content: 'x'.repeat(80_001), project_id: null, workspace: '/there' });
+  assert.deepEqual(contents(), []);
+  closePreviewIfScopeChanged(there ?? null);
+  assert.deepEqual([contents().map(({ length }) => length), previewStore.get().isOpen], [[80_001], true]);
 });
 
 test('the eleventh page takes the place of the first', (context) => {

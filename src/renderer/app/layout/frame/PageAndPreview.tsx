@@ -1,15 +1,24 @@
-import { type ReactNode, useDeferredValue, useEffect } from 'react';
+import { type ReactNode, useDeferredValue, useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useLocation } from 'react-router';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
+import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { getPageBox } from '../../../features/in-app-browser/page-box.ts';
+import { isWebPage } from '../../../state/preview-tabs/browser-tabs.ts';
 import {
   closePreview,
   hasPreviewPanel,
+  previewStore,
   useIsPreviewMaximized,
   useIsPreviewOpen,
 } from '../../../state/preview-tabs/store.ts';
 import { setCurrentProjectId, useCurrentProjectId } from '../../../state/projects/current-project.ts';
 
+const BrowserTabsHost = lazyView(
+  () => import('../../../features/in-app-browser/BrowserTabsHost.tsx'),
+  'BrowserTabsHost',
+);
 const PreviewRegion = lazyView(() => import('../../../features/preview/PreviewRegion.tsx'), 'PreviewRegion');
 
 /** The routed page, and beside the pages of a project the preview panel. */
@@ -32,6 +41,21 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
         {children}
       </div>
       <LazyBoundary onClose={closePreview}>{isShown && <PreviewRegion />}</LazyBoundary>
+      <WebPages />
     </>
+  );
+}
+
+/** They belong to the frame, from the first one on: a panel comes and goes. */
+function WebPages() {
+  const hasPages = useStore(previewStore, ({ tabs }) => tabs.some(isWebPage));
+  const [isNeeded, setNeeded] = useState(hasPages);
+  if (hasPages && !isNeeded) setNeeded(true);
+  if (!isNeeded) return null;
+  return createPortal(
+    <LazyBoundary>
+      <BrowserTabsHost />
+    </LazyBoundary>,
+    getPageBox(),
   );
 }

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { PageReport } from '../../../../common/embedded-view.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { ToolbarButton } from '../../../base/widgets/toolbar.tsx';
 import { isSafeFavicon } from '../address.ts';
 import { EmbeddedView, type ViewHandle } from '../EmbeddedView.tsx';
+import { offerToAgents } from './agent-offer.ts';
 import { NavigationBar } from './NavigationBar.tsx';
 import {
   CONTENT_WIDTH_SCRIPT,
@@ -42,7 +42,7 @@ export function DesktopWebview(props: BrowserWebviewProps) {
   const isZoomable = isZoomableLocalPage(address);
 
   useEffect(() => {
-    if (isShown) offerToAgents(contentsId.current);
+    if (isShown && contentsId.current !== undefined) offerToAgents(contentsId.current);
   }, [isShown]);
 
   function navigate(url: string): void {
@@ -59,7 +59,7 @@ export function DesktopWebview(props: BrowserWebviewProps) {
   function prepareDocument(): void {
     for (const script of [NAVIGATION_CAPTURE_SCRIPT, VIEWPORT_SCRIPT]) void view.current?.evaluate(script);
     // A page that reloads itself in a tab behind must not draw the agent away from the one that the user watches.
-    if (isShown) offerToAgents(contentsId.current);
+    if (isShown && contentsId.current !== undefined) offerToAgents(contentsId.current);
     if (!isZoomableLocalPage(getAddress())) return;
     void view.current?.evaluate(ZOOM_CAPTURE_SCRIPT);
     if (isFitPending.current) setTimeout(fit, FIT_DELAY_MS);
@@ -100,6 +100,7 @@ export function DesktopWebview(props: BrowserWebviewProps) {
           isLoading={isLoading}
           history={{ ...history, go: (step) => view.current?.go(step) }}
           resolveUrlInput={props.resolveUrlInput}
+          takesAddress={props.takesAddress}
           onNavigate={navigate}
           onReload={() => view.current?.reload()}
         >
@@ -133,13 +134,5 @@ export function DesktopWebview(props: BrowserWebviewProps) {
         </div>
       )}
     </>
-  );
-}
-
-function offerToAgents(webContentsId: number | undefined): void {
-  if (webContentsId === undefined) return;
-  ipcBridge.application.reportBrowserWebContentsId.invoke({ webContentsId }).then(
-    ({ success, msg }) => !success && msg && console.warn('[browser] agent control unavailable:', msg),
-    (error: unknown) => console.warn('[browser] could not report webContents id:', error),
   );
 }

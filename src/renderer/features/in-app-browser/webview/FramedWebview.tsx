@@ -32,6 +32,7 @@ export function FramedWebview(props: BrowserWebviewProps) {
           address={address}
           isLoading={loads.done < loads.asked}
           resolveUrlInput={props.resolveUrlInput}
+          takesAddress={props.takesAddress}
           onNavigate={(next) => moveTo(next) && reload()}
           onReload={reload}
         />

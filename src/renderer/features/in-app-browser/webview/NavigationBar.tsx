@@ -1,5 +1,13 @@
 import { ArrowLeft, ArrowRight, RotateCw } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react';
+import {
+  type ComponentRef,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input } from '../../../base/kit/index.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -7,7 +15,7 @@ import { withHttpScheme } from '../address.ts';
 import type { BrowserWebviewProps } from './props.ts';
 import styles from './webview.module.css';
 
-interface NavigationBarProps extends Pick<BrowserWebviewProps, 'resolveUrlInput'> {
+interface NavigationBarProps extends Pick<BrowserWebviewProps, 'resolveUrlInput' | 'takesAddress'> {
   address: string;
   isLoading: boolean;
   /** Missing where a page's history is out of reach. */
@@ -24,6 +32,10 @@ export function NavigationBar(props: NavigationBarProps) {
   const [typed, setTyped] = useState<{ over: string; text: string }>();
   if (typed && typed.over !== address) setTyped(undefined);
   const text = typed?.text ?? address;
+  const field = useRef<ComponentRef<typeof Input>>(null);
+  useEffect(() => {
+    if (props.takesAddress) field.current?.focus();
+  }, [props.takesAddress]);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
@@ -68,6 +80,7 @@ export function NavigationBar(props: NavigationBarProps) {
       />
       {props.children}
       <Input
+        ref={field}
         className={styles.address}
         variant="filled"
         dir={text ? 'ltr' : undefined}

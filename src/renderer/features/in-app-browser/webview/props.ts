@@ -7,6 +7,8 @@ export interface BrowserWebviewProps {
   partition?: string;
   /** Off for a view that lies behind another: it draws nothing, and no agent is led to it. */
   isShown?: boolean;
+  /** The keyboard goes to the address field. */
+  takesAddress?: boolean;
   className?: string;
   style?: CSSProperties;
   /** Also once at the start. An owner may hand the address back as `url`; the page does not load again for that. */

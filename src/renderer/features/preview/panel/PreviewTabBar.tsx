@@ -79,10 +79,10 @@ function Tab({
   const box = useRef<HTMLDivElement>(null);
   const [brokenIcon, setBrokenIcon] = useState<string>();
   const { favicon, agentActive } = (tab.content_type === 'browser' && tab.metadata) || {};
-  // Again when the dot of unsaved text has widened it.
+  // Again when something in it has widened it, such as the title of a page.
   useEffect(() => {
     if (isActive) box.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isActive, tab.isDirty]);
+  }, [isActive, tab.isDirty, tab.title, favicon, agentActive]);
 
   function closeByMiddleButton(event: MouseEvent): void {
     if (event.button !== MIDDLE_BUTTON) return;

@@ -11,6 +11,7 @@ export function CodeTab({ tab: { content, metadata = {} }, onChange }: ViewerPro
       readOnly={metadata.editable === false}
       targetLine={metadata.targetLine}
       targetColumn={metadata.targetColumn}
+      targetedAtMs={metadata.targetedAtMs}
     />
   );
 }

@@ -6,7 +6,6 @@ import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { CsvTableView } from '../../delimited-text/CsvTableView.tsx';
 import { MissingFileView, TooLargeView, UnsupportedView } from './notices.tsx';
 
-const BrowserWebview = lazyView(() => import('../../in-app-browser/BrowserWebview.tsx'), 'BrowserWebview');
 const CodeTab = lazyView(() => import('./CodeTab.tsx'), 'CodeTab');
 const DiffViewer = lazyView(() => import('../../diff/DiffViewer.tsx'), 'DiffViewer');
 const OfficeDocumentPreview = lazyView(() => import('./OfficeDocumentPreview.tsx'), 'OfficeDocumentPreview');
@@ -14,7 +13,6 @@ const OfficeDocumentPreview = lazyView(() => import('./OfficeDocumentPreview.tsx
 const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> = {
   code: CodeTab,
   html: lazyView(() => import('./HtmlPreview.tsx'), 'HtmlPreview'),
-  url: UrlPreview,
   csv: CsvTab,
   diff: ({ tab, viewMode }) => <DiffViewer content={tab.content} viewMode={viewMode} hideToolbar />,
   markdown: lazyView(() => import('./MarkdownPreview.tsx'), 'MarkdownPreview'),
@@ -26,15 +24,11 @@ const VIEWERS: Partial<Record<PreviewContentType, ComponentType<ViewerProps>>> =
   unsupported: UnsupportedView,
 };
 
-/** The view that fits the tab. Each loads at its first use, and its failure stays in its place. */
+/** The view that fits the tab, unless that is a web page. Each loads at its first use, and its failure stays in its place. */
 export function TabView(props: ViewerProps) {
   const { content_type, metadata } = props.tab;
   const Viewer = metadata?.missingFile ? MissingFileView : metadata?.oversized ? TooLargeView : VIEWERS[content_type];
   return <LazyBoundary fallback={<LoadingState />}>{Viewer && <Viewer {...props} />}</LazyBoundary>;
-}
-
-function UrlPreview({ tab }: ViewerProps) {
-  return <BrowserWebview url={tab.content} showNavBar />;
 }
 
 function CsvTab(props: ViewerProps) {

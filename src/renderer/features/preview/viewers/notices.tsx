@@ -1,10 +1,14 @@
-import { FileQuestion, FileWarning, FileX, type LucideIcon } from 'lucide-react';
+import { FileQuestion, FileWarning, FileX, Folder, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Button } from '../../../base/kit/index.ts';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { Button, toast } from '../../../base/kit/index.ts';
 import { formatFileSize } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
+import { openLinkedFile } from '../../../state/preview-tabs/open-file.ts';
+import { previewErrorMessageKey } from '../../../state/preview-tabs/read-file.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
+import { type FolderTool, TOOL_ICONS, useFolderTools } from '../../explorer/folder-tools.ts';
 import { openInSystem } from '../panel/file-actions.ts';
 import { formatSizeBeyondThreshold } from '../panel/tab-rules.ts';
 import styles from './viewers.module.css';
@@ -20,18 +24,56 @@ export function Notice({ icon: Icon, title, children }: { icon: LucideIcon; titl
   );
 }
 
-export function MissingFileView({ tab }: ViewerProps) {
+export function MissingFileView(props: ViewerProps) {
   const { t } = useTranslation();
-  const path = tab.metadata?.file_path;
+  const { file_path: path, fileRef, readFailure = 'not_found', ...metadata } = props.tab.metadata ?? {};
+  if (readFailure === 'folder' && path) return <FolderView path={path} />;
+  const isMissing = readFailure === 'not_found' || readFailure === 'folder';
   return (
-    <Notice icon={FileX} title={t('preview.missingFile.title')}>
+    <Notice
+      icon={isMissing ? FileX : FileWarning}
+      title={t(isMissing ? 'preview.missingFile.title' : previewErrorMessageKey(readFailure))}
+    >
       <p dir="auto">{path || t('preview.errors.missingFilePath')}</p>
+      {fileRef && (
+        <Button onClick={() => openLinkedFile({ ...metadata, fileRef, file_path: path }, { replace: true })}>
+          {t('common.retry')}
+        </Button>
+      )}
       {/* No page may follow a "file:" address, and a visitor's browser is on another machine. */}
       {path && isDesktopApp() && (
-        <Button type="link" onClick={() => openInSystem(tab)}>
+        <Button type="link" onClick={() => openInSystem(props.tab)}>
           {t('preview.missingFile.openInNewTab')}
         </Button>
       )}
+    </Notice>
+  );
+}
+
+function FolderView({ path }: { path: string }) {
+  const { t } = useTranslation();
+  const tools = useFolderTools();
+
+  function open(tool: FolderTool): void {
+    ipcBridge.shell.openFolderWith.invoke({ folder_path: path, tool }).catch((error: unknown) => {
+      console.error(`[preview] A folder could not be opened with ${tool}:`, error);
+      toast.error(t('preview.openInSystemFailed'));
+    });
+  }
+
+  return (
+    <Notice icon={Folder} title={t('common.folder')}>
+      <p dir="auto">{path}</p>
+      <div className={styles.choices}>
+        {tools.map((tool) => {
+          const Icon = TOOL_ICONS[tool];
+          return (
+            <Button key={tool} icon={<Icon size={16} aria-hidden />} onClick={() => open(tool)}>
+              {t(`conversation.workspace.openWith.${tool}`)}
+            </Button>
+          );
+        })}
+      </div>
     </Notice>
   );
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ScmRepository, ScmResource } from '../../../../common/records/source-control.ts';
 import { openPreview } from '../../../state/preview-tabs/operations.ts';
+import { previewStore } from '../../../state/preview-tabs/store.ts';
 import { scmStore } from '../store/actions.ts';
 import { getResourceName, scmDiffRange, scmResourceKey } from '../store/resources.ts';
 
@@ -18,6 +19,7 @@ export function useDiffOpener() {
 
   return async ({ repo_id, capabilities }: ScmRepository, resource: ScmResource): Promise<void> => {
     const key = scmResourceKey(resource);
+    const { scopeKey } = previewStore.get();
     scmStore.selectResource(key);
     const diff = await scmStore
       .getScmDiff({ repository: repo_id, file: resource.file, ...scmDiffRange(resource, capabilities.staging) })
@@ -25,6 +27,11 @@ export function useDiffOpener() {
     if (!diff || !isMounted.current || scmStore.view.get().selectedResource !== key) return;
     const text = diff.binary ? t('conversation.explorer.scm.diff.binary') : diff.patch;
     const name = getResourceName(resource);
-    openPreview(text || t('conversation.explorer.scm.diff.empty'), 'diff', { file_name: name, title: name });
+    openPreview(
+      text || t('conversation.explorer.scm.diff.empty'),
+      'diff',
+      { file_name: name, title: name },
+      { scopeKey },
+    );
   };
 }

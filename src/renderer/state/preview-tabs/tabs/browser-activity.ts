@@ -4,7 +4,7 @@ import { i18n } from '../../../base/language/i18n.ts';
 import { readStored, writeStored } from '../../../base/platform/local-storage.ts';
 import { areBrowserToolCallsDone, followBrowserCalls, hasActiveBrowserToolCall } from '../browser-tool-calls.ts';
 import { updateTab } from '../operations.ts';
-import { previewStore } from '../store.ts';
+import { listRunningPages } from '../running-pages.ts';
 
 const FIRST_USE_KEY = 'orvel.preview.browser-agent-notice';
 const NOTICE_SECONDS = 8;
@@ -29,10 +29,8 @@ export function forgetBrowserActivity(): void {
 }
 
 function markBrowserTabs(agentActive: boolean): void {
-  for (const { id, content_type, metadata } of previewStore.get().tabs) {
-    if (content_type === 'browser' && Boolean(metadata?.agentActive) !== agentActive) {
-      updateTab(id, { metadata: { agentActive } });
-    }
+  for (const { id, metadata } of listRunningPages()) {
+    if (Boolean(metadata?.agentActive) !== agentActive) updateTab(id, { metadata: { agentActive } });
   }
 }
 

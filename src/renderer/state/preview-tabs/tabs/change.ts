@@ -1,6 +1,6 @@
 import { changePreview, previewStore } from '../store.ts';
 import type { PreviewTab } from '../tab.ts';
-import { unsavedSets } from './unsaved.ts';
+import { leftScopes } from './left-scopes.ts';
 
 export function getTab(tabId: string | null): PreviewTab | undefined {
   return previewStore.get().tabs.find((tab) => tab.id === tabId);
@@ -11,7 +11,7 @@ export function changeTab(tabId: string, getChanges: (tab: PreviewTab) => Partia
   const change = (tabs: readonly PreviewTab[]) =>
     tabs.map((tab) => (tab.id === tabId ? { ...tab, ...getChanges(tab) } : tab));
   if (getTab(tabId)) changePreview({ tabs: change(previewStore.get().tabs) });
-  else for (const [key, set] of unsavedSets) unsavedSets.set(key, { ...set, tabs: change(set.tabs) });
+  else for (const [key, set] of leftScopes) leftScopes.set(key, { ...set, tabs: change(set.tabs) });
 }
 
 export function setStamp(tabId: string, lastModified: number): void {
@@ -24,7 +24,7 @@ export function putFreshContent(tabId: string, content: string, lastModified: nu
     content,
     originalContent: content,
     isDirty: false,
-    metadata: { ...tab.metadata, lastModified, missingFile: undefined, truncated: undefined },
+    metadata: { ...tab.metadata, lastModified, missingFile: undefined, readFailure: undefined, truncated: undefined },
   }));
   clearTabUpdate(tabId);
 }

@@ -1,8 +1,5 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { PREVIEW_CONTENT_TYPES } from '../../../../common/records/preview.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
-import { oneOf } from '../../../base/values/fields.ts';
-import { subscribeEventBus } from '../../events/event-bus.ts';
 import {
   onPreviewDirectoryChange,
   previewWatchDirectoryKey,
@@ -12,13 +9,11 @@ import { getLastSegment } from '../../files/file-names.ts';
 import { getFileRefPath } from '../../files/file-ref.ts';
 import { markIfChanged } from '../disk.ts';
 import { holdsText } from '../file-types.ts';
-import { openPreview } from '../operations.ts';
 import { persistCurrentScope } from '../scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
 import { forgetBrowserActivity, noteBrowserActivity } from './browser-activity.ts';
+import { handToNextPage, leftScopes, takeOverFromLastPage } from './left-scopes.ts';
 import { createLiveContent } from './live-content.ts';
-import { parseMetadata } from './parse.ts';
-import { handToNextPage, takeOverFromLastPage, unsavedSets } from './unsaved.ts';
 
 const PERSIST_DELAY_MS = 150;
 
@@ -33,27 +28,18 @@ export function followTabs(): () => void {
     ipcBridge.fileStream.contentUpdate.on(liveContent.receive),
     ipcBridge.conversation.responseStream.on(noteBrowserActivity),
     ipcBridge.realtime.reconnected.on(forgetBrowserActivity),
-    ipcBridge.preview.open.on((request) => openRequested(request?.content, request?.content_type, request?.metadata)),
-    subscribeEventBus('preview.open', (request) =>
-      openRequested(request.content, request.contentType, request.metadata),
-    ),
     onSignOut(
       () => {
-        unsavedSets.clear();
+        leftScopes.clear();
         changePreview({ scopeKey: null });
         clearPreviewForScope();
       },
-      () => unsavedSets.size > 0 || previewStore.get().tabs.some((tab) => tab.isDirty),
+      () => [previewStore.get(), ...leftScopes.values()].some(({ tabs }) => tabs.some((tab) => tab.isDirty)),
     ),
   ];
   return () => {
     for (const dispose of disposers) dispose();
   };
-}
-
-function openRequested(content: unknown, contentType: unknown, metadata: unknown): void {
-  const type = oneOf(PREVIEW_CONTENT_TYPES, contentType);
-  if (type && content && typeof content === 'string') openPreview(content, type, parseMetadata(metadata));
 }
 
 function keepStored(): () => void {

@@ -1,4 +1,4 @@
-import { PREVIEW_CONTENT_TYPES, type PreviewTabMetadata } from '../../../../common/records/preview.ts';
+import { PREVIEW_CONTENT_TYPES, type PreviewTabMetadata, READ_FAILURES } from '../../../../common/records/preview.ts';
 import { isRecord, withoutAbsent } from '../../../../common/values.ts';
 import { asBoolean, asText, oneOf } from '../../../base/values/fields.ts';
 import { isFileRef } from '../../files/file-ref.ts';
@@ -29,12 +29,14 @@ export function parseMetadata(value: unknown): PreviewTabMetadata | undefined {
     language: asText(value.language),
     targetLine: asNumber(value.targetLine),
     targetColumn: asNumber(value.targetColumn),
+    targetedAtMs: asNumber(value.targetedAtMs),
     editable: asBoolean(value.editable),
     oversized: asBoolean(value.oversized),
     sizeBytes: asNumber(value.sizeBytes),
     thresholdBytes: asNumber(value.thresholdBytes),
     lastModified: asNumber(value.lastModified),
     missingFile: asBoolean(value.missingFile),
+    readFailure: oneOf(READ_FAILURES, value.readFailure),
     truncated: asBoolean(value.truncated),
     agentActive: asBoolean(value.agentActive),
     favicon: asText(value.favicon),
