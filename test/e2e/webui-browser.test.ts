@@ -260,6 +260,8 @@ test('what cannot be fetched closes and says why, keeps the words around it, and
   await search.click();
   await page.getByText('Orvel Rure has been updated').waitFor();
   await page.unroute(/\/assets\/.*js$|index\.html$/);
+  await button(page, 'Reload').click();
+  await waitFor('the text', async () => (await page.getByTestId('guid-input').inputValue()) === 'Half a sentence');
 
   await page.context().setOffline(true);
   await search.click();

@@ -1,6 +1,7 @@
 import { type SetStateAction, useMemo } from 'react';
 import type { FileRef } from '../../../common/records/file.ts';
 import { onSignOut } from '../../base/auth/session.ts';
+import { keepTextsOverReload } from '../../base/platform/reload.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
 import { getSelectedFileKey, mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
@@ -27,7 +28,12 @@ export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessio
 
 const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [], sessions: [] };
 
-const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>({});
+const leftTexts = keepTextsOverReload('orvel.drafts', () =>
+  Object.fromEntries(Object.entries(drafts.get()).map(([id, { content }]) => [id, content])),
+);
+const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>(
+  Object.fromEntries(Object.entries(leftTexts).map(([id, content]) => [id, { ...EMPTY_DRAFT, content }])),
+);
 
 subscribeEventBus('conversation.deleted', (id) => {
   abortUploads({ source: 'sendbox', conversationId: id });

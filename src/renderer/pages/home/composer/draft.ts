@@ -1,6 +1,7 @@
 import type { FileRef } from '../../../../common/records/file.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import type { GuidRouteState } from '../../../base/navigation/route-state.ts';
+import { keepTextsOverReload } from '../../../base/platform/reload.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { appendDraftText } from '../../../features/composer/drafts.ts';
 import { getFileRefPath, makeUploadFileRef } from '../../../state/files/file-ref.ts';
@@ -15,11 +16,15 @@ export interface GuidDraft {
 export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 
 /** It outlives the page, so that who leaves to add a model finds the text again. */
-export const draftStore = createStore(EMPTY_DRAFT);
+export const draftStore = createStore({ ...EMPTY_DRAFT, ...readLeftText() });
 onSignOut(
   () => draftStore.set(EMPTY_DRAFT),
   () => draftStore.get().input.trim() !== '',
 );
+
+function readLeftText(): Partial<GuidDraft> {
+  return keepTextsOverReload('orvel.home-draft', () => ({ input: draftStore.get().input }));
+}
 
 export function changeDraft(change: Partial<GuidDraft>): void {
   draftStore.update((draft) => ({ ...draft, ...change }));
