@@ -60,7 +60,13 @@ test('a default is its fixed value, or what was used last', () => {
     },
     preferences: { last_model_id: 'last', last_permission_value: '', last_thought_level_value: 'high' },
   });
-  assert.deepEqual(resolved, { modelId: 'fixed', permissionMode: undefined, thoughtLevel: 'high', mcpIds: [] });
+  assert.deepEqual(resolved, {
+    modelId: 'fixed',
+    providerId: undefined,
+    permissionMode: undefined,
+    thoughtLevel: 'high',
+    mcpIds: [],
+  });
 });
 
 test('the assistant is the one asked for, else the remembered one, else our own engine', () => {
