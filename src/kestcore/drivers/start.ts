@@ -26,10 +26,10 @@ export async function startDrivers(services: RunningServices) {
 
   add(await startManagedTasks(services));
   add(startButler(services));
-  add(startTeams(services));
+  const schedules = add(startSchedules(services));
+  add(startTeams(services, { dropTasks: schedules.removeTasksOf }));
   add(startRecall(services));
   add(startConversationTools(services));
-  const schedules = add(startSchedules(services));
   const channels = add(startChannels(services));
   add(startLegacyImport(services, () => Promise.all([schedules.planAlarm(), channels.connectEnabled()])));
 

@@ -100,7 +100,8 @@ export function createRuns(context: ScheduleContext) {
     if (home && target.execution_mode === 'existing') {
       if (!conversations.getPlaced(home.id).isArchived) return { id: home.id, isOwn: false };
       // A member works nowhere else.
-      if (home.extra.team_id) throw new ApiError('CONVERSATION_ARCHIVED', 'The team of this task is archived');
+      if (home.extra.team_id)
+        throw new ApiError('CONVERSATION_ARCHIVED', 'The team of this task is archived. Restore it to go on.');
     }
     const config = readAgentConfig(context, job, home);
     if (!config.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');

@@ -128,14 +128,14 @@ export function createScheduleService(context: ScheduleContext) {
     context.planAlarm();
   }
 
+  async function removeTasksOf(conversationId: string): Promise<void> {
+    await Promise.all(store.list(conversationId).map(({ id }) => remove(id)));
+  }
+
   /** A member's tasks can run nowhere else, so they go with it. Others begin a new conversation that is set up alike. */
   async function outliveConversation(conversation: ApiConversation): Promise<void> {
-    const jobs = store.list(conversation.id);
-    if (conversation.extra.team_id) {
-      await Promise.all(jobs.map(({ id }) => remove(id)));
-      return;
-    }
-    for (const job of jobs) {
+    if (conversation.extra.team_id) return removeTasksOf(conversation.id);
+    for (const job of store.list(conversation.id)) {
       const agent_config = readAgentConfig(context, job, conversation);
       commitJob(context, { ...job, metadata: { ...job.metadata, agent_config } });
     }
@@ -175,6 +175,7 @@ export function createScheduleService(context: ScheduleContext) {
     runDue,
     planAnew,
     outliveConversation,
+    removeTasksOf,
     saveSkill,
     get: (id: string) => requireJob(context, id),
     runNow: async (id: string) => ({

@@ -73,6 +73,9 @@ export function startSchedules(
     load,
     noteResume,
     planAlarm: alarm.plan,
+    async removeTasksOf(conversationId: string): Promise<void> {
+      if (store.list(conversationId).length > 0) await (await load()).removeTasksOf(conversationId);
+    },
     routes: [
       ...scheduleRoutes(store.list, load),
       route('POST', '/api/cron/internal/system-resume', { access: 'desktop' }, noteResume),

@@ -13,8 +13,14 @@ import { describeRole } from './wording.ts';
 
 export type TeamService = ReturnType<typeof startTeamService>;
 
+export interface TeamHelpers {
+  revokeTools(slotId: string): void;
+  /** Deletes the scheduled tasks of a conversation. */
+  dropTasks(conversationId: string): Promise<void>;
+}
+
 /** Methods that take a team's id throw NOT_FOUND unless it is one of the signed-in user's. */
-export function startTeamService(parts: TeamParts & { revokeTools(slotId: string): void }) {
+export function startTeamService(parts: TeamParts & TeamHelpers) {
   const { auth, broadcast, conversations, database, sessions, store } = parts;
   const engines = new Map<string, Engine>();
 
@@ -246,6 +252,8 @@ export function startTeamService(parts: TeamParts & { revokeTools(slotId: string
       const slot = slotById(id, slotId);
       if (slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be removed');
       await dismiss(slot);
+      // They were orders for the team.
+      await parts.dropTasks(slot.conversation_id);
       // What it wrote is the user's. It becomes an ordinary conversation.
       conversations.patchExtra(slot.conversation_id, { team_id: undefined, teamId: undefined });
       await conversations.setArchived(slot.conversation_id, true);

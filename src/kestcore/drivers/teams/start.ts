@@ -6,7 +6,7 @@ import type { SidebarService } from '../../data/sidebar/service.ts';
 import { createTeamStore } from '../../data/teams/store.ts';
 import type { TeamParts } from './parts.ts';
 import { teamRoutes } from './routes.ts';
-import type { TeamService } from './service.ts';
+import type { TeamHelpers, TeamService } from './service.ts';
 
 const TOOL_NAMES = [
   'list_members',
@@ -25,7 +25,7 @@ type Services = Omit<TeamParts, 'store'> &
   Lifetime & { database: Database; sidebar: Pick<SidebarService, 'attachTeams'> };
 
 /** The engine is loaded with the first team. */
-export function startTeams(services: Services) {
+export function startTeams(services: Services, { dropTasks }: Pick<TeamHelpers, 'dropTasks'>) {
   const store = createTeamStore(services.database);
   const parts = { ...services, store };
   let loading: Promise<TeamService> | undefined;
@@ -33,7 +33,7 @@ export function startTeams(services: Services) {
 
   function load(): Promise<TeamService> {
     loading ??= Promise.all([import('./service.ts'), services.listening]).then(([{ startTeamService }]) => {
-      teams = startTeamService({ ...parts, revokeTools: tools.revoke });
+      teams = startTeamService({ ...parts, dropTasks, revokeTools: tools.revoke });
       teams.resumeCutOffRuns();
       return teams;
     });
