@@ -76,6 +76,14 @@ test('a schedule that the editor cannot say survives a new name, runs by the clo
     .waitFor();
   assert.partialDeepStrictEqual(await backend.call('PUT', `/api/cron/jobs/${id}`, { enabled: false }), { schedule });
 
+  await button('Edit').click();
+  await dialog.getByText('Often').waitFor();
+  await choose('Frequency', 'Manual');
+  await button('Save').click();
+  await waitFor('the task to be manual', async () =>
+    (await listJobs()).some(({ schedule }) => schedule.kind === 'cron'),
+  );
+
   await main.getByRole('button', { name: 'Batch Manage' }).click();
   await main.getByText('Select All').click();
   await main.getByRole('button', { name: 'Batch Delete' }).click();

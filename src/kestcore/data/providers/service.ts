@@ -71,7 +71,9 @@ export function createProviderService(database: Database, secrets: Secrets, test
     const own = secretsOf(stored);
     const record = withSecrets(stored.record, own);
     const baseUrl = baseUrlOf(record, familyOfModel(record, model));
-    if (!baseUrl) return unusable(`The model provider "${record.name}" has no valid base URL`);
+    if (!baseUrl) {
+      return unusable(`The model provider "${record.name}" has no valid base URL`, 'USER_LLM_PROVIDER_CONFIG_ERROR');
+    }
     const access: ModelAccess = {
       protocol: protocolOf(record, model),
       name: model,
@@ -170,10 +172,7 @@ function withSecrets(provider: ModelProvider, { keys, bedrockSecret, address }: 
   };
 }
 
-function unusable(message: string): AccessResult {
+function unusable(message: string, code: ProviderFailure['code'] = 'USER_LLM_PROVIDER_MODEL_NOT_FOUND'): AccessResult {
   const resolution = { kind: 'change_model', target: 'provider_settings' } as const;
-  return {
-    kind: 'unusable',
-    failure: { code: 'USER_LLM_PROVIDER_CONFIG_ERROR', message, retryable: false, resolution },
-  };
+  return { kind: 'unusable', failure: { code, message, retryable: false, resolution } };
 }

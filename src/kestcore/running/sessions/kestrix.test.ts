@@ -226,7 +226,7 @@ test('a refusal of the provider, and a missing model, become error cards that po
     [await openChat(stub), 'USER_LLM_PROVIDER_BILLING_REQUIRED'],
     [
       await backend.openChat({ assistantId, model: { provider_id: 'gone', model: 'x' } }),
-      'USER_LLM_PROVIDER_CONFIG_ERROR',
+      'USER_LLM_PROVIDER_MODEL_NOT_FOUND',
     ],
   ] as const) {
     assert.partialDeepStrictEqual((await chat.talk('Hi')).error, { code, ownership: 'user_llm_provider' });
