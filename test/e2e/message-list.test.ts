@@ -77,8 +77,10 @@ test('the rail jumps to a question that is not loaded, and every row lies betwee
   await zone.locator('[data-anchor-index="100"]').waitFor();
   await zone.evaluate((ticks) => ticks.scrollTo({ top: 0 }));
   await zone.locator('[data-anchor-index="11"]').hover();
-  await app.page.getByTestId('message-anchor-preview').getByText('Question 10').waitFor();
-  await zone.locator('[data-anchor-index="11"]').click();
+  const card = await app.page.getByTestId('message-anchor-preview').filter({ hasText: 'Question 10' }).boundingBox();
+  assert.ok(card);
+  await app.page.mouse.move(card.x + 40, card.y + card.height / 2, { steps: 30 });
+  await app.page.getByTestId('message-anchor-preview').click();
 
   const highlighted = app.page.locator('#message-row-20[data-highlighted]');
   const [row, list] = [await highlighted.boundingBox(), await scroller().boundingBox()];

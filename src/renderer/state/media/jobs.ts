@@ -68,6 +68,11 @@ export function missingResultCount({ count, results }: MediaJob): number {
   return Math.max(count - results.length, results.length === 0 ? 1 : 0);
 }
 
+/** Whether a job's card shows several pictures, given those of its results that are not shown elsewhere. */
+export function hasSeveralPictures({ job, results }: { job: MediaJob; results: readonly unknown[] }): boolean {
+  return results.length + missingResultCount(job) > 1;
+}
+
 async function loadJobs(accepts: (job: MediaJob) => boolean): Promise<Pick<JobsState, 'jobs' | 'failure'>> {
   try {
     return { jobs: unwrapBridgeResult(await ipcBridge.mediaStudio.jobs.invoke()).filter(accepts) };

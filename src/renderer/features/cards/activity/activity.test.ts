@@ -57,6 +57,19 @@ test('the input and the output of every kind of tool row are found', () => {
   );
 });
 
+test('the code block that an agent puts around an output is not shown, and one within it is', () => {
+  const outputOf = (text: string) =>
+    toToolStepItems(call({ content: [{ type: 'content', content: { type: 'text', text } }] }))[0]?.output;
+  for (const [text, expected] of [
+    ['```console\n$ ls\na b\n```\n', '$ ls\na b'],
+    ['````\n```\nx\n```\n````', '```\nx\n```'],
+    ['```console\nthe first of many li', 'the first of many li'],
+    ['```\none\n```\nand\n```\ntwo\n```', '```\none\n```\nand\n```\ntwo\n```'],
+  ] as const) {
+    assert.equal(outputOf(text), expected);
+  }
+});
+
 test('a group says what it does now, and afterwards what it did', () => {
   const rows = [thought(70_000), call({ status: 'failed' }), thought(5900), call({ title: 'Read' })];
   assert.equal(describeActivity(rows, true, t).title, 'Read');

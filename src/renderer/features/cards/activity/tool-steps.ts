@@ -132,8 +132,17 @@ function readAcpCall({
 }
 
 function readContentItem(item: AcpToolCallItem): string | undefined {
-  if (item.type === 'content') return asText(item.content?.text);
+  if (item.type === 'content') return withoutFence(asText(item.content?.text));
   return item.type === 'diff' && item.path ? `[diff] ${item.path}` : undefined;
+}
+
+/** Some agents wrap a whole output into a code block. In a shortened one the last line is missing. */
+function withoutFence(text: string | undefined): string | undefined {
+  const [fence] = /^`{3,}/.exec(text ?? '') ?? [];
+  if (!text || !fence) return text;
+  const lines = text.trimEnd().split('\n');
+  const end = lines.indexOf(fence, 1);
+  return end < 0 || end === lines.length - 1 ? lines.slice(1, end < 0 ? undefined : end).join('\n') : text;
 }
 
 function describeInput(kind: string | undefined, input: Record<string, unknown>): string | undefined {

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { missingResultCount } from '../../../state/media/jobs.ts';
+import { hasSeveralPictures } from '../../../state/media/jobs.ts';
 import type { ArtifactItem, ImageGroupItem, MediaItem } from '../../../state/messages/display-item.ts';
 import styles from './media.module.css';
 
@@ -18,9 +18,7 @@ export function ImageOutputGroup({ entry: { anchorMessageId, entries }, renderEn
             data-testid={
               member.type === 'artifact' ? 'conversation-artifact-deliverable' : 'conversation-media-generation'
             }
-            data-multiple={
-              member.type === 'media_generation' && member.results.length + missingResultCount(member.job) > 1
-            }
+            data-multiple={member.type === 'media_generation' && hasSeveralPictures(member)}
           >
             {renderEntry(member)}
           </div>

@@ -1,5 +1,6 @@
 import { clsx } from 'clsx';
 import { memo } from 'react';
+import { hasSeveralPictures } from '../../../state/media/jobs.ts';
 import { type DisplayItem, displayItemKey, isMessageItem } from '../../../state/messages/display-item.ts';
 import { haveSameElements } from '../../../state/messages/rows.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
@@ -28,8 +29,12 @@ function describe(item: DisplayItem) {
     const { kind } = item.artifact;
     return { 'data-testid': `conversation-artifact-${kind}`, 'data-conversation-artifact-kind': kind };
   }
-  if (item.type === 'media_generation') return { 'data-testid': 'conversation-media-generation' };
-  if (item.type === 'image_output_group') return { 'data-wide-image-output': true };
+  if (item.type === 'media_generation') {
+    return { 'data-testid': 'conversation-media-generation', 'data-wide-image-output': hasSeveralPictures(item) };
+  }
+  if (item.type === 'image_output_group') {
+    return { 'data-testid': 'conversation-image-group-row', 'data-wide-image-output': true };
+  }
   if (!isMessageItem(item)) return {};
   const { type, position } = item;
   return { 'data-testid': `message-${type}-${position}`, 'data-message-type': type, 'data-message-position': position };

@@ -41,8 +41,11 @@ function imageGroupKey(output: Output): string | undefined {
     : undefined;
 }
 
+/** The end of its turn marks an empty slot as failed, while the job may still be at work. */
 function isWaitingSlot({ artifact: { kind, payload } }: ArtifactItem): boolean {
-  return kind === 'deliverable' && payload.versions.length === 0 && ['waiting', 'running'].includes(payload.state);
+  return (
+    kind === 'deliverable' && payload.versions.length === 0 && ['waiting', 'running', 'failed'].includes(payload.state)
+  );
 }
 
 function positionOf({ artifact: { kind, payload } }: ArtifactItem): number {

@@ -38,6 +38,7 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
   const [railHeight, railRef] = useHeight(0);
   const [cardHeight, cardRef] = useHeight(RAIL_CARD_DEFAULT_HEIGHT);
   const zone = useRef<HTMLDivElement>(null);
+  const preview = useRef<HTMLDivElement>(null);
   const [offset, setOffset] = useState(0);
   const [pointerY, setPointerY] = useState<number>();
   const [focused, setFocused] = useState<number>();
@@ -62,6 +63,14 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
 
   function point({ clientY, currentTarget }: MouseEvent): void {
     setPointerY(clientY - currentTarget.getBoundingClientRect().top);
+  }
+
+  /** The ticks and the card belong together: a way from one to the other keeps the entry. */
+  function leave({ relatedTarget }: MouseEvent): void {
+    const isInside = [zone, preview].some(
+      ({ current }) => relatedTarget instanceof Node && current?.contains(relatedTarget),
+    );
+    if (!isInside) setPointerY(undefined);
   }
 
   function moveFocus(event: KeyboardEvent): void {
@@ -125,7 +134,7 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
           data-testid="message-anchor-rail-zone"
           data-scrollable={ticksHeight(count) > height || undefined}
           onMouseMove={point}
-          onMouseLeave={() => setPointerY(undefined)}
+          onMouseLeave={leave}
           onMouseDown={(event) => event.preventDefault()}
           onScroll={({ currentTarget }) => setOffset(currentTarget.scrollTop)}
           onClick={() => jumpTo(activeEntry)}
@@ -139,25 +148,32 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
         )}
       </div>
       {active !== undefined && activeEntry && (
-        <button
-          ref={cardRef}
-          type="button"
-          tabIndex={-1}
-          className={styles.card}
+        // biome-ignore lint/a11y/noStaticElementInteractions: it only widens the card up to the ticks for the pointer
+        <div
+          ref={preview}
+          className={styles.preview}
           style={{ insetBlockStart: cardTop(top + tickCenter(active) - offset, cardHeight, railHeight) }}
-          data-testid="message-anchor-preview"
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={() => jumpTo(activeEntry)}
+          onMouseLeave={leave}
         >
-          <span className={styles.question} dir="auto">
-            {activeEntry.question}
-          </span>
-          {activeEntry.answer && (
-            <span className={styles.answer} dir="auto">
-              {activeEntry.answer}
+          <button
+            ref={cardRef}
+            type="button"
+            tabIndex={-1}
+            className={styles.card}
+            data-testid="message-anchor-preview"
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => jumpTo(activeEntry)}
+          >
+            <span className={styles.question} dir="auto">
+              {activeEntry.question}
             </span>
-          )}
-        </button>
+            {activeEntry.answer && (
+              <span className={styles.answer} dir="auto">
+                {activeEntry.answer}
+              </span>
+            )}
+          </button>
+        </div>
       )}
     </nav>
   );
