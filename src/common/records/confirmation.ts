@@ -65,6 +65,8 @@ export interface AskAnswer {
 /** A request that still blocks the agent: a question when it has `questions`, else a permission. */
 export interface Confirmation extends PermissionContent {
   id: string;
+  /** Decides where among the rows its card stands. */
+  created_at?: number;
   questions?: AskQuestion[];
 }
 

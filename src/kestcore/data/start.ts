@@ -110,7 +110,7 @@ export async function startData(base: BaseServices, engine: Engine) {
   const sidebar = createSidebarService(database, conversations, projects);
   routes.push(...sidebarRoutes(sidebar));
 
-  const artifacts = createArtifactService(database, conversations, broadcast, folders.data);
+  const artifacts = createArtifactService(database, conversations, messages, broadcast, folders.data);
   routes.push(...artifactRoutes(artifacts));
 
   const files = createFileService(projects.findFolder);

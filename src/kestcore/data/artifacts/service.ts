@@ -9,6 +9,7 @@ import { ApiError } from '../../base/errors.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { Conversations } from '../conversations/service.ts';
 import { followLinks, mediaTypeOf, resolveInside } from '../files/service.ts';
+import type { MessageService } from '../messages/service.ts';
 import { createArtifactStore } from './store.ts';
 import { createVersionFiles } from './version-files.ts';
 
@@ -38,6 +39,7 @@ export type ArtifactService = ReturnType<typeof createArtifactService>;
 export function createArtifactService(
   database: Database,
   conversations: Pick<Conversations, 'assertExists' | 'getPlaced' | 'onWillRemove'>,
+  messages: Pick<MessageService, 'timeOfNext'>,
   broadcast: Broadcast,
   dataFolder: string,
 ) {
@@ -67,7 +69,7 @@ export function createArtifactService(
 
   /** Windows drop an event whose revision is not higher than the one they hold, so every change raises it. */
   function commit<Changed extends Artifact>(changed: Changed): Changed {
-    const artifact = structuredClone({ ...changed, updated_at: Date.now() });
+    const artifact = structuredClone({ ...changed, updated_at: Math.max(Date.now(), changed.updated_at) });
     if (artifact.kind === 'deliverable') artifact.payload.revision += 1;
     store.save(artifact);
     broadcast('conversation.artifact', artifact);
@@ -83,7 +85,7 @@ export function createArtifactService(
     const version_id = randomUUID();
     const version: ArtifactVersion = {
       version_id,
-      created_at: Date.now(),
+      created_at: messages.timeOfNext(artifact.conversation_id),
       state: 'ready',
       mime_type: mediaTypeOf(path),
       file_name: basename(path),
@@ -115,7 +117,7 @@ export function createArtifactService(
 
     const isPicture = file && mediaTypeOf(file.path).startsWith('image/');
     const kind = output.kind ?? known?.payload.kind ?? (isPicture ? 'image' : 'document');
-    const now = Date.now();
+    const now = messages.timeOfNext(conversationId);
     const artifact: Artifact<'deliverable'> = {
       id: randomUUID(),
       conversation_id: conversationId,
@@ -143,7 +145,7 @@ export function createArtifactService(
     deliver,
 
     /** Its time decides where among the rows its card stands. */
-    add(conversationId: string, fields: NewArtifact, createdAtMs = Date.now()): Artifact {
+    add(conversationId: string, fields: NewArtifact, createdAtMs = messages.timeOfNext(conversationId)): Artifact {
       const times = { created_at: createdAtMs, updated_at: createdAtMs };
       return commit({ ...fields, ...times, id: randomUUID(), conversation_id: conversationId });
     },

@@ -13,6 +13,11 @@ export type MessageChange = Partial<Pick<MessageRow, 'content' | 'status' | 'hid
 
 /** Rows keep the order in which they were inserted. Every write is on disk when the call returns. */
 export interface MessageService {
+  /**
+   * The time for a conversation's next row or artifact. Windows order both by it, so it rises with each row, also after
+   * the machine's clock has been set back.
+   */
+  timeOfNext(conversationId: string): number;
   insert(row: MessageRow): void;
   /** A given `content` replaces the whole content, appended pieces included. */
   update(conversationId: string, id: string, change: MessageChange): void;
@@ -86,6 +91,7 @@ export function createMessageService(database: Database): MessageService {
   }
 
   return {
+    timeOfNext: (conversationId) => Math.max(Date.now(), store.newestTime(conversationId) + 1),
     insert,
     settle,
     find,

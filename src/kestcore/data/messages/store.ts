@@ -79,6 +79,11 @@ export function createMessageStore({ sql }: Database) {
       return find(byId) ?? find(byMessageId);
     },
 
+    newestTime: (conversationId: string): number =>
+      sql<{ created_at: number }>(
+        'SELECT created_at FROM messages WHERE conversation_id = ? ORDER BY seq DESC LIMIT 1',
+      ).get(conversationId)?.created_at ?? 0,
+
     at: (seq: number) => selectOne('WHERE seq = ?', seq),
 
     before: (conversationId: string, seq: number, limit: number, mode: ContentMode) =>

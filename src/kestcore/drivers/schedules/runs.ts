@@ -141,9 +141,10 @@ export function createRuns(context: ScheduleContext) {
       {
         signal,
         onWaiting,
-        onBegin({ sentAtMs }) {
+        onBegin({ messageId }) {
           onSent();
-          artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, sentAtMs - 1);
+          const atMs = context.messages.get(conversationId, messageId).created_at - 1;
+          artifacts.add(conversationId, { kind: 'cron_trigger', status: 'active', payload: trigger }, atMs);
         },
       },
     );

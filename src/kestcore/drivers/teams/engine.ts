@@ -87,8 +87,7 @@ export function createEngine(parts: TeamParts, teamId: string) {
         for (const mail of readMail(slots.find(({ id }) => id === slotId)?.turn?.entries ?? [])) {
           if (mail.from_agent_id === TEAM_USER_ID) sessions.showTaken(conversation_id, mail.id, turnId);
           else if (mail.msg_type !== 'idle_notification') {
-            // Windows order rows by time, and the reply may begin within this millisecond.
-            const place = { conversation_id, backend_turn_id: turnId, created_at: atMs - 1 };
+            const place = { conversation_id, backend_turn_id: turnId };
             showTeammateRow(parts, place, { content: mail.content, ...describeSender(mail.from_agent_id) });
           }
         }

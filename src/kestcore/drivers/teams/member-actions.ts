@@ -87,7 +87,7 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     let isReset = false;
     await runtimes.wake(slot, async () => {
       await sessions.reset(conversationId);
-      conversations.patchExtra(conversationId, { context_reset_at: Date.now() });
+      conversations.patchExtra(conversationId, { context_reset_at: parts.messages.timeOfNext(conversationId) });
       isReset = true;
       await sessions.ensure(conversationId);
     });

@@ -5,19 +5,20 @@ import type { Broadcast } from '../../base/realtime/events.ts';
 import type { MessageService } from '../../data/messages/service.ts';
 
 interface RowParts {
-  messages: Pick<MessageService, 'insert'>;
+  messages: Pick<MessageService, 'insert' | 'timeOfNext'>;
   broadcast: Broadcast;
 }
 
 /** Puts what another member wrote into a member's chat. */
 export function showTeammateRow(
   { messages, broadcast }: RowParts,
-  place: { conversation_id: string; backend_turn_id?: string; created_at: number },
+  place: { conversation_id: string; backend_turn_id?: string },
   content: TextMessageContent,
 ): void {
   const id = randomUUID();
   const row = {
     ...place,
+    created_at: messages.timeOfNext(place.conversation_id),
     id,
     msg_id: id,
     type: 'text',
@@ -37,5 +38,5 @@ export function showTeammateRow(
 /** Windows word it in the user's language. */
 export function showNotice(parts: RowParts, conversation_id: string, notice: TeamNotice): void {
   const content = { content: JSON.stringify(notice), senderName: TEAM_SYSTEM_SENDER };
-  showTeammateRow(parts, { conversation_id, created_at: Date.now() }, content);
+  showTeammateRow(parts, { conversation_id }, content);
 }

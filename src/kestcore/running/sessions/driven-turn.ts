@@ -11,8 +11,7 @@ interface DriveOptions {
   signal: AbortSignal;
   /** Another turn goes first. */
   onWaiting?(): void;
-  /** `sentAtMs` is no later than the time of the message's row. */
-  onBegin?(turn: { turnId: string; sentAtMs: number }): void;
+  onBegin?(turn: { turnId: string; messageId: string }): void;
 }
 
 /** Sends a message as soon as the conversation is free, and resolves at the end of its turn. */
@@ -36,11 +35,10 @@ export async function driveTurn(
       }),
     );
 
-    const sentAtMs = Date.now();
     const sent = await sessions.send(conversationId, draft).catch((error: unknown) => {
       if (errorMessage(error) !== BUSY_REFUSALS.turnRunning) throw error;
     });
-    if (sent) onBegin?.({ turnId: sent.turn_id, sentAtMs });
+    if (sent) onBegin?.({ turnId: sent.turn_id, messageId: sent.msg_id });
     else onWaiting?.();
     // Refused, it waits for the end of any turn and tries again.
     const findEnd = () => ends.find(({ turnId }) => !sent || turnId === sent.turn_id);

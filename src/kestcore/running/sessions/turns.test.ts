@@ -5,9 +5,11 @@ import { after, test } from 'node:test';
 import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import { seedConversations, textRow } from '../../../../test/support/seed.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
 import type { MessageStatusChange, UserMessageCreated } from '../../../common/records/message.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
@@ -34,6 +36,20 @@ test('two windows see the same turn, spread in time and in the agreed order', as
     ['message.userCreated', 'start', 'request_trace', 'content', 'finish', 'turn.completed'],
   );
   assert.ok(new Set(chat.framesOf('content').map((frame) => frame.created_at)).size > 1);
+});
+
+test('what is said after the clock was set back comes after what was said before', async () => {
+  using folder = createTemporaryFolder();
+  const old = textRow('old', { created_at: Date.now() + 5 * 3_600_000 });
+  seedConversations(folder.path, [{ id: 'ahead', rows: [old] }]);
+  await using seeded = await startScriptedBackend({ dataDir: folder.path });
+  const chat = seeded.join(await seeded.call<ApiConversation>('GET', '/api/conversations/ahead'));
+  // It fails for want of a model, which is a row like any other.
+  await chat.talk('Hello');
+  const times = (await chat.rows()).map((row) => row.created_at);
+  assert.equal(times.length, 3);
+  assert.deepEqual(times, [...new Set(times)].toSorted());
+  assert.equal(seeded.socket.received<UserMessageCreated>('message.userCreated')[0]?.created_at, times[1]);
 });
 
 test('whatever adds a row splits the text, and the stored rows are split as the frames were', async () => {

@@ -134,10 +134,13 @@ export function createReports(
 }
 
 /** Gives the function that shows how one start of an agent goes, all in one row. The engine's starts are not shown. */
-export function createStatusRow({ sendFrame }: Pick<SessionContext, 'sendFrame'>, launchable: LaunchableConversation) {
+export function createStatusRow(
+  { messages, sendFrame }: Pick<SessionContext, 'messages' | 'sendFrame'>,
+  launchable: LaunchableConversation,
+) {
   const { id: conversation_id, extra } = launchable.conversation;
   const msg_id = randomUUID();
-  const created_at = Date.now();
+  const created_at = messages.timeOfNext(conversation_id);
   return (status: AgentStatusContent['status']): void => {
     const data = { status, backend: extra.backend, agent_name: extra.agent_name };
     if (!usesKestrix(launchable)) sendFrame({ conversation_id, msg_id, created_at, type: 'agent_status', data });

@@ -10,6 +10,7 @@ interface Waiting {
 }
 
 interface Windows {
+  timeOfNext(): number;
   show(frame: StreamFrameBody, confirmation: Confirmation): void;
   remove(id: string): void;
 }
@@ -21,7 +22,7 @@ export function createRequestDesk(windows: Windows) {
   /** Resolves with the user's decision, or as cancelled when `withdrawn` fires first. */
   function ask<Response>(request: OpenRequest<Response>, withdrawn: AbortSignal): Promise<Response> {
     if (withdrawn.aborted) return Promise.resolve(request.cancelled);
-    const { confirmation } = request;
+    const confirmation = { ...request.confirmation, created_at: windows.timeOfNext() };
     const decision = Promise.withResolvers<Response>();
 
     function settle(response: Response): void {

@@ -5,7 +5,7 @@ import type { SessionContext } from '../context.ts';
 export type NewRow = Pick<MessageRow, 'id' | 'type' | 'content'> & Partial<Pick<MessageRow, 'msg_id' | 'status'>>;
 
 interface WriterParts extends Pick<SessionContext, 'sendFrame'> {
-  messages: Pick<MessageService, 'insert' | 'update' | 'append' | 'settle' | 'find'>;
+  messages: Pick<MessageService, 'timeOfNext' | 'insert' | 'update' | 'append' | 'settle' | 'find'>;
 }
 
 export type RowWriter = ReturnType<typeof createRowWriter>;
@@ -20,9 +20,7 @@ export function createRowWriter(
   turnId: string | undefined,
   onWriteFailed?: (error: unknown) => void,
 ) {
-  // Windows order rows by time, so a reply must be younger than its question even within one millisecond.
-  const earliestMs = Date.now() + 1;
-  const now = () => Math.max(Date.now(), earliestMs);
+  let newestRowMs = 0;
 
   function attempt<Result>(write: () => Result): Result | undefined {
     try {
@@ -36,16 +34,17 @@ export function createRowWriter(
 
   return {
     insert(row: NewRow): void {
-      attempt(() =>
+      attempt(() => {
+        newestRowMs = messages.timeOfNext(conversationId);
         messages.insert({
           msg_id: row.id,
           conversation_id: conversationId,
           position: row.type === 'tips' ? 'center' : 'left',
           backend_turn_id: turnId,
-          created_at: now(),
+          created_at: newestRowMs,
           ...row,
-        }),
-      );
+        });
+      });
     },
     update: (id: string, content: object) => attempt(() => messages.update(conversationId, id, { content })),
     hide: (id: string) => attempt(() => messages.update(conversationId, id, { hidden: true })),
@@ -54,7 +53,8 @@ export function createRowWriter(
     findContent: (id: string) => attempt(() => messages.find(conversationId, id)?.content),
 
     send(msgId: string, body: StreamFrameBody, more: Pick<ResponseStreamEvent, 'offset' | 'hidden'> = {}): void {
-      const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at: now() };
+      const created_at = Math.max(Date.now(), newestRowMs);
+      const envelope = { conversation_id: conversationId, msg_id: msgId, turn_id: turnId, created_at };
       sendFrame({ ...envelope, ...more, ...body });
     },
   };

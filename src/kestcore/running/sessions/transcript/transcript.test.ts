@@ -9,7 +9,14 @@ test('on a full disk no write throws, also not in a timer, and the frame that en
   function refuse(): never {
     throw new Error('database or disk is full');
   }
-  const messages = { insert: refuse, update: refuse, append: refuse, settle: refuse, find: refuse };
+  const messages = {
+    timeOfNext: () => 1,
+    insert: refuse,
+    update: refuse,
+    append: refuse,
+    settle: refuse,
+    find: refuse,
+  };
   const frameTypes: string[] = [];
   const failures: unknown[] = [];
   const writer = createRowWriter(

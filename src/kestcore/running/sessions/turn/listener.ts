@@ -25,6 +25,7 @@ export function createTurnListener(
     keepPicture: (picture) => context.pictures.keep(conversation.project_id, picture),
   });
   const requests = createRequestDesk({
+    timeOfNext: () => context.messages.timeOfNext(conversation.id),
     show(frame, confirmation) {
       transcript.showCard(frame);
       void context.doors.requests.tell({ conversationId: conversation.id, turnId: turn.id, confirmation });

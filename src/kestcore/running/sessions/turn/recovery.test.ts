@@ -22,6 +22,7 @@ test('a turn that was cut by a full disk says so as soon as there is room', (t) 
     change();
   }
   const messages = {
+    timeOfNext: () => 1,
     insert: (row: MessageRow) => write(() => rows.set(row.id, row)),
     update: (_chat: string, id: string, change: object) => write(() => Object.assign(rows.get(id) ?? {}, change)),
     listTurn: () => [...rows.values()],

@@ -8,7 +8,10 @@ import { INTERRUPTED } from './outcome.ts';
 const ROOM_CHECK_MS = 5_000;
 
 interface Parts extends Pick<SessionContext, 'sendFrame'> {
-  messages: Pick<SessionContext['messages'], 'insert' | 'update' | 'append' | 'settle' | 'find' | 'listTurn'>;
+  messages: Pick<
+    SessionContext['messages'],
+    'timeOfNext' | 'insert' | 'update' | 'append' | 'settle' | 'find' | 'listTurn'
+  >;
   store: Pick<SessionContext['store'], 'closeTurn'>;
   artifacts: Pick<SessionContext['artifacts'], 'endSlots'>;
 }

@@ -84,7 +84,7 @@ export function storeUserMessage(
     position: 'right',
     status,
     hidden: false,
-    created_at: Date.now(),
+    created_at: messages.timeOfNext(conversation_id),
     content,
   };
   const data = { content, cronMeta: message.cronMeta };

@@ -26,8 +26,8 @@ export function removeConfirmationRows(rows: Rows, id: string): Rows {
 
 export function confirmationToChatMessage(conversation_id: string, confirmation: Confirmation): ChatMessage {
   const id = `confirmation:${confirmation.id}`;
-  const envelope = { id, msg_id: id, conversation_id, position: 'left', created_at: Date.now() } as const;
-  const { call_id, questions } = confirmation;
+  const { call_id, questions, created_at = Date.now() } = confirmation;
+  const envelope = { id, msg_id: id, conversation_id, position: 'left', created_at } as const;
   return questions?.length
     ? { ...envelope, type: 'ask', content: { session_id: conversation_id, request_id: call_id, questions } }
     : { ...envelope, type: 'permission', content: confirmation };
