@@ -116,6 +116,16 @@ test('stop ends the turn and its commands, and the next message is taken', async
   assert.equal((await chat.talk('say again')).text, 'again');
 });
 
+test('stop ends what an agent does unprompted, also when it does not obey', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('say Started ; later slow 1000 50');
+  const turnId = await waitFor('the turn', async () => (await chat.read()).runtime?.turn_id);
+  await waitFor('text', () => chat.textOf(turnId));
+  await chat.call('POST', '/cancel', { turn_id: turnId });
+  assert.equal((await chat.outcomeOf({ turn_id: turnId })).state, 'stopped');
+  assert.equal((await chat.talk('recall')).text, 'I remember: ');
+});
+
 test('stop also ends a command that the agent runs by itself and would leave behind', async () => {
   const chat = await backend.openChat();
   const { text: pid } = await chat.talk('pid');

@@ -20,6 +20,7 @@ import { storeUserMessage, type UserMessage } from './user-message.ts';
 const STOP_GRACE_MS = 5_000;
 // The protocol has no word for the end of work that no prompt began.
 const QUIET_MS = 5_000;
+const STOPPED_QUIET_MS = 500;
 
 interface TurnParts {
   launchable: LaunchableConversation;
@@ -113,11 +114,14 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     const quiet = Promise.withResolvers<PromptResponse>();
     prompted = session;
     session.setListener(listener);
-    silenceTimer = setTimeout(
-      () => (isWaiting() ? silenceTimer?.refresh() : quiet.resolve({ stopReason: 'end_turn' })),
-      QUIET_MS,
-    );
-    return untilAborted(quiet.promise, AbortSignal.any([stopping.signal, session.ended]));
+    const end = () => quiet.resolve({ stopReason: 'end_turn' });
+    silenceTimer = setTimeout(() => (isWaiting() ? silenceTimer?.refresh() : end()), QUIET_MS);
+    // One that was asked to stop and goes on would else begin a turn of its own again, over and over.
+    stopping.signal.addEventListener('abort', () => {
+      clearTimeout(silenceTimer);
+      silenceTimer = setTimeout(end, STOPPED_QUIET_MS);
+    });
+    return untilAborted(quiet.promise, session.ended);
   }
 
   function isInCommand(): boolean {
