@@ -48,7 +48,8 @@ export function ConversationChatSurface({ conversation }: { conversation: Conver
     />
   );
   const restartButton = <RuntimeRestartButton conversation_id={id} availability={availability} />;
-  const emptySlot = <ConversationEmptyState name={agentName} backend={backend} assistant={info} />;
+  const awaits = context.cron_job_id ? (availability === 'initializing' ? 'start' : 'message') : undefined;
+  const emptySlot = <ConversationEmptyState name={agentName} backend={backend} awaits={awaits} assistant={info} />;
 
   return (
     <ChatLayout

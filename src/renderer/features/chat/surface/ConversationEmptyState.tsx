@@ -9,13 +9,16 @@ import styles from './ConversationEmptyState.module.css';
 interface ConversationEmptyStateProps {
   name: string | undefined;
   backend: string;
+  /** The first message comes from a scheduled task, as soon as the agent has started. */
+  awaits?: 'start' | 'message';
   /** Without an assistant, the backend's logo is shown. */
   assistant: LogoFields | null;
 }
 
-export function ConversationEmptyState({ name, backend, assistant }: ConversationEmptyStateProps) {
+export function ConversationEmptyState({ name, backend, awaits, assistant }: ConversationEmptyStateProps) {
   const { t } = useTranslation();
   const logos = useAgentLogos();
+  const agent = name?.trim() || t('common.aiAssistant');
   const avatar = assistant ? classifyAvatarValue(assistant.logo) : resolveAgentAvatar(logos, { backend });
 
   return (
@@ -33,11 +36,18 @@ export function ConversationEmptyState({ name, backend, assistant }: Conversatio
         )}
       </div>
       <p className={styles.name} dir="auto">
-        {name?.trim() || t('common.aiAssistant')}
+        {agent}
       </p>
-      <p className={styles.greeting} data-testid="single-chat-empty-state-greeting">
-        {t('conversation.emptyState.greeting')}
-      </p>
+      {awaits === 'start' && (
+        <p className={styles.greeting} role="status">
+          {t('acp.status.connecting', { agent })}
+        </p>
+      )}
+      {!awaits && (
+        <p className={styles.greeting} data-testid="single-chat-empty-state-greeting">
+          {t('conversation.emptyState.greeting')}
+        </p>
+      )}
     </div>
   );
 }
