@@ -90,6 +90,7 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
   const hint = t(mentions.hintKey);
   const { placeholder = hint } = props;
   const showsHint = placeholder !== hint && !isCompact && !disabled;
+  const shownPlaceholder = showsHint ? `${placeholder}  ${hint}` : placeholder;
 
   return (
     <ComposerPanel
@@ -125,13 +126,18 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
           value={value}
           disabled={disabled}
           aria-label={placeholder}
-          placeholder={showsHint ? `${placeholder}  ${hint}` : placeholder}
+          placeholder={shownPlaceholder}
           onKeyDown={onKeyDown}
           onChange={(event) => {
             exportFlow.close();
             onChange(event.target.value);
           }}
         />
+        {!value && !isCompact && (
+          <span className={styles.placeholder} aria-hidden>
+            {shownPlaceholder}
+          </span>
+        )}
         <div className={styles.tools}>
           {isCompact ? (
             <IconButton icon={Plus} label={t('common.more')} className={styles.more} onClick={onMobilePlusClick} />

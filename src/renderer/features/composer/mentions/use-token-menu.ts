@@ -28,9 +28,10 @@ export function useMenuChoice<Item>(
   const key = openToken && keyOf(openToken);
   /** By its name: a place in the list may be another item's by the time that Enter is pressed. */
   const [active, setActive] = useState<{ key?: string; id?: string }>({ key });
-  const [heldKey, setHeldKey] = useState<string>();
+  /** Enter or Tab, pressed before the items had come. It waits for them. */
+  const [held, setHeld] = useState<{ token?: string; key: string }>();
   if (active.key !== key) setActive({ key });
-  if (heldKey !== undefined && heldKey !== key) setHeldKey(undefined);
+  if (held && held.token !== key) setHeld(undefined);
 
   const activeIndex = Math.max(
     0,
@@ -42,25 +43,25 @@ export function useMenuChoice<Item>(
   };
   const onSelectItem = (item: Item | undefined) => openToken && item !== undefined && choose(item, openToken);
 
-  const answerHeldEnter = useEffectEvent(() => {
-    setHeldKey(undefined);
+  const answerHeldKey = useEffectEvent(() => {
+    setHeld(undefined);
     if (items.length > 0) onSelectItem(items[activeIndex]);
     // After a failure the message waits: it may name something that it would leave without.
-    else if (!hasFailed) submit();
+    else if (held?.key === 'Enter' && !hasFailed) submit();
   });
-  const isAnswered = heldKey !== undefined && heldKey === key && !isSearching;
+  const isAnswered = held !== undefined && !isSearching;
   useEffect(() => {
-    if (isAnswered) answerHeldEnter();
+    if (isAnswered) answerHeldKey();
   }, [isAnswered]);
 
   /** True when the menu took the key. */
   function onKeyDown(event: KeyboardEvent): boolean {
     if (!openToken || event.shiftKey) return false;
-    const isHeld = event.key === 'Enter' && items.length === 0 && isSearching;
+    const isHeld = /^(Enter|Tab)$/.test(event.key) && items.length === 0 && isSearching;
     const action = getMentionMenuAction(event.key, items.length > 0);
     if (!action && !isHeld) return false;
     event.preventDefault();
-    if (isHeld) setHeldKey(key);
+    if (isHeld) setHeld({ token: key, key: event.key });
     else if (action === 'dismiss') dismiss(openToken);
     else if (action === 'accept') onSelectItem(items[activeIndex]);
     else onHoverItem((activeIndex + (action === 'down' ? 1 : items.length - 1)) % items.length);
