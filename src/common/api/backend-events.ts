@@ -39,6 +39,7 @@ export interface BackendEvents {
   'excel-preview.status': { state: string };
 
   'system-settings:language-changed': { language: string };
+  'system-settings:client-changed': { keys: string[] };
   'runtime.statusChanged': RuntimeStatus;
 
   'agents.changed': object;

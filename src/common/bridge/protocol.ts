@@ -24,8 +24,8 @@ export interface OversizeNotice {
   size: number;
 }
 
-/** A browser page's first frame on the socket of its bridge: what the backend tells has a socket of its own. */
-export const HOST_EVENTS_ONLY_FRAME = 'realtime.host-events-only';
+/** Sent to the backend with the names of the only events that a socket wants. Without it, it gets all. */
+export const LISTEN_TO_FRAME = 'realtime.listen-to';
 
 /** Frames that the backend sends to a browser page about its socket. */
 export const PING_FRAME = 'ping';

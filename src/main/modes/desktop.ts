@@ -45,7 +45,7 @@ export async function joinDesktop(
   lifecycle: Lifecycle,
   lock?: InstanceLock,
 ): Promise<void> {
-  const { mark, storage, account, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit } =
+  const { mark, storage, account, agentControl, backend, backendStart, ear, preferences, offerTools, cleanUpOnQuit } =
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
@@ -65,10 +65,11 @@ export async function joinDesktop(
   const prepareLoad = () => backendWait.then(preferences.readLanguage);
   const mainWindow = createMainWindow({ browser, config, backend, prepareLoad, relaunch: restart });
   const pet = startPet(config, browser.getDesktop, {
+    ear,
     readLanguage: preferences.readLanguage,
     openChat: (id): void => closeToTray.openChat(id),
   });
-  const closeToTray = createCloseToTray({ mainWindow, preferences, pet, restart, quit: () => lifecycle.quit() });
+  const closeToTray = createCloseToTray({ mainWindow, preferences, ear, pet, restart, quit: () => lifecycle.quit() });
 
   provideApplication(lifecycle, mainWindow, storage);
   provideGpuStatus(gpu);

@@ -1,4 +1,5 @@
 import type { Lifecycle } from '../../runtime/index.ts';
+import { listenToBackend } from '../backend/events/events.ts';
 import { servePowerToSchedules } from '../backend/power/power.ts';
 import { createPreferences } from '../backend/preferences/preferences.ts';
 import { createBackendState } from '../backend/process/state.ts';
@@ -30,7 +31,8 @@ export async function startHost(lifecycle: Lifecycle) {
   account?.provideAccount(backend);
   const backendStart = backend.start().then(() => mark('backendManager.start'));
 
-  const preferences = createPreferences(storage.ProcessConfig, backend);
+  const ear = listenToBackend(backend);
+  const preferences = createPreferences(storage.ProcessConfig, backend, ear);
   const mediaStudio = provideMediaStudio(preferences, account?.studio);
   const offerTools = () => scheduleBackendMigrations(backend, storage, mediaStudio.offerTools);
 
@@ -40,7 +42,8 @@ export async function startHost(lifecycle: Lifecycle) {
       ...steps,
       'stop the media studio': mediaStudio.stop,
       'release task budgets': async () => account?.releaseManagedRezu(),
-      'stop watching over sleep': servePowerToSchedules(backend),
+      'stop watching over sleep': servePowerToSchedules(ear),
+      'stop listening to the backend': ear.stop,
       'close the DevTools bridge': agentControl.stop,
       'stop backend': backend.stop,
       'send error reports': flushReports,
@@ -48,5 +51,5 @@ export async function startHost(lifecycle: Lifecycle) {
     });
   }
 
-  return { mark, storage, account, agentControl, backend, backendStart, preferences, offerTools, cleanUpOnQuit };
+  return { mark, storage, account, agentControl, backend, backendStart, ear, preferences, offerTools, cleanUpOnQuit };
 }

@@ -2,9 +2,9 @@ import type { WebSocket } from 'ws';
 import {
   answerEventName,
   type BridgeEvent,
-  HOST_EVENTS_ONLY_FRAME,
   isBridgeEvent,
   isProviderRequest,
+  LISTEN_TO_FRAME,
   PING_FRAME,
   REMOTE_FAILURE_ANSWER,
   requestedProvider,
@@ -21,14 +21,13 @@ const PING_INTERVAL_MS = 30_000;
 const TRY_AGAIN_CODE = 1013;
 
 export function createRealtimeHub() {
-  /** Those that hear every broadcast. */
-  const clients = new Set<WebSocket>();
-  /** Those that hear the host. A browser page has two sockets, and wants its broadcasts on one of them only. */
+  /** With the names of the only events that it wants; without them it gets all. */
+  const clients = new Map<WebSocket, ReadonlySet<unknown> | undefined>();
   const browsers = new Set<WebSocket>();
   const topics = new Map<string, OpenTopic>();
 
   const route = socketRoute('/ws', (client, caller) => {
-    clients.add(client);
+    clients.set(client, undefined);
     listen(client);
     if (caller === 'browser') attendBrowser(client);
   });
@@ -61,8 +60,8 @@ export function createRealtimeHub() {
       const frame = parseJson(String(text));
       if (!isRecord(frame) || typeof frame.name !== 'string') return;
       const { name } = frame;
-      if (name === HOST_EVENTS_ONLY_FRAME) {
-        clients.delete(client);
+      if (name === LISTEN_TO_FRAME) {
+        clients.set(client, new Set(Array.isArray(frame.data) ? frame.data : []));
         return;
       }
       const open = topics.get(name);
@@ -84,10 +83,11 @@ export function createRealtimeHub() {
   }
 
   const broadcast: Broadcast = (name, data) => {
-    if (clients.size === 0) return 0;
+    const listeners = [...clients].filter(([, names]) => names?.has(name) ?? true);
+    if (listeners.length === 0) return 0;
     const frame = JSON.stringify({ name, data });
-    for (const client of clients) send(client, frame);
-    return clients.size;
+    for (const [client] of listeners) send(client, frame);
+    return listeners.length;
   };
 
   /** An event of the host, which has no line of its own to browsers. */
@@ -96,7 +96,7 @@ export function createRealtimeHub() {
   }
 
   function stop(): void {
-    for (const client of clients.union(browsers)) client.close(1001, 'The backend is stopping');
+    for (const client of clients.keys()) client.close(1001, 'The backend is stopping');
   }
 
   return { route, addTopic, broadcast, tellBrowsers, stop };

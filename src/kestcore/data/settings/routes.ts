@@ -13,7 +13,6 @@ const keysQuery = z.object({
     .transform((keys) => keys.split(','))
     .optional(),
 });
-const watchQuery = z.object({ known: z.stringbool() });
 
 export function settingsRoutes(settings: SettingsService): Route[] {
   return [
@@ -21,8 +20,5 @@ export function settingsRoutes(settings: SettingsService): Route[] {
     route('PATCH', '/api/settings', { body: systemChanges }, ({ body }) => settings.updateSystem(body)),
     route('GET', '/api/settings/client', { query: keysQuery }, ({ query }) => settings.getClient(query.keys)),
     route('PUT', '/api/settings/client', { body: clientChanges }, ({ body }) => settings.updateClient(body)),
-    route('GET', '/api/settings/keep-awake', { query: watchQuery, access: 'desktop' }, ({ query }) =>
-      settings.watchKeepAwake(query.known),
-    ),
   ];
 }

@@ -1,7 +1,5 @@
 import type { Database } from '../../base/database/database.ts';
-import { createListeners } from '../../base/listeners.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
-import { allowTime } from '../../base/waiting.ts';
 import { createSettingsStore } from './store.ts';
 
 // Pages write one name of these settings and watchers read the other.
@@ -11,9 +9,6 @@ const TWIN_KEYS = [
   ['system.keepAwake', 'keepAwake'],
   ['upload.saveToWorkspace', 'saveUploadToWorkspace'],
 ] as const;
-
-// Shorter than the time after which a client gives up on an answer.
-const LONGEST_WATCH_MS = 240_000;
 
 export interface SystemSettings {
   language?: string;
@@ -30,7 +25,6 @@ export type SettingsService = ReturnType<typeof createSettingsService>;
 
 export function createSettingsService(database: Database, broadcast: Broadcast) {
   const store = createSettingsStore(database);
-  const clientChanges = createListeners<void>('client settings');
   const guards = new Map<string, SettingGuard>();
   const show = (key: string, stored: unknown) =>
     stored === undefined ? undefined : (guards.get(key)?.toShown(stored) ?? stored);
@@ -46,7 +40,7 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
   function updateSystem({ language, ...changes }: Partial<SystemSettings>): SystemSettings {
     store.write('system', changes);
     if (language !== undefined) {
-      store.write('client', { language });
+      writeClient({ language });
       broadcast('system-settings:language-changed', { language });
     }
     return getSystem();
@@ -75,18 +69,13 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
       if (changes[key] !== undefined && changes[key] !== null)
         mirrored[key] = guard.toStored(changes[key], store.read('client', key));
     }
-    store.write('client', mirrored);
-    void clientChanges.tell();
+    writeClient(mirrored);
   }
 
-  /** Answers as soon as the switch is not what the caller knows, or else after some minutes. */
-  async function watchKeepAwake(known: boolean): Promise<boolean> {
-    const isOn = () => getClientValue('keepAwake') === true;
-    const changed = Promise.withResolvers<void>();
-    const stopListening = clientChanges.add(() => isOn() !== known && changed.resolve());
-    if (isOn() === known) await allowTime(changed.promise, LONGEST_WATCH_MS);
-    stopListening();
-    return isOn();
+  /** Tells the names alone, as values may be secrets. */
+  function writeClient(changes: Record<string, unknown>): void {
+    store.write('client', changes);
+    broadcast('system-settings:client-changed', { keys: Object.keys(changes) });
   }
 
   /** Answers the only way to read the value as it is stored. */
@@ -95,5 +84,5 @@ export function createSettingsService(database: Database, broadcast: Broadcast) 
     return () => store.read('client', key);
   }
 
-  return { getSystem, updateSystem, getClient, getClientValue, updateClient, guardClientValue, watchKeepAwake };
+  return { getSystem, updateSystem, getClient, getClientValue, updateClient, guardClientValue };
 }

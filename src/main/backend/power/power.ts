@@ -1,26 +1,23 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { onSystemResume } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { getPlatformServices } from '../../base/platform/services.ts';
-import type { BackendState } from '../process/state.ts';
+import type { BackendEar } from '../events/events.ts';
 
-const RETRY_MS = 2_000;
-
-/** Joins the backend's scheduler to the machine's sleep, from when the backend is ready. Returns what ends that. */
-export function servePowerToSchedules(backend: Pick<BackendState, 'isReady' | 'onChange'>): () => Promise<void> {
-  const stopping = new AbortController();
-  let hasBegun = false;
-
-  function begin(): void {
-    if (hasBegun || !backend.isReady() || stopping.signal.aborted) return;
-    hasBegun = true;
-    stopping.signal.addEventListener('abort', registerCronResumeBridge());
-    void followKeepAwake(stopping.signal);
-  }
-  stopping.signal.addEventListener('abort', backend.onChange(begin));
-  begin();
-  return async () => stopping.abort();
+/** Joins the backend's scheduler to the machine's sleep. Returns what ends that. */
+export function servePowerToSchedules(ear: Pick<BackendEar, 'on' | 'onJoined'>): () => Promise<void> {
+  let stopTelling: (() => void) | undefined;
+  const stopJoining = ear.onJoined(() => {
+    stopTelling ??= registerCronResumeBridge();
+  });
+  const stopFollowing = followKeepAwake(ear);
+  return async () => {
+    stopJoining();
+    stopTelling?.();
+    stopFollowing();
+  };
 }
 
 function registerCronResumeBridge(): () => void {
@@ -31,23 +28,29 @@ function registerCronResumeBridge(): () => void {
   });
 }
 
-/** Any window may change the setting, also one in a browser, so it is the backend that tells. */
-async function followKeepAwake(signal: AbortSignal): Promise<void> {
+/** Any window may change the setting, also one in a browser. While the backend is away, what holds stays. */
+function followKeepAwake(ear: Pick<BackendEar, 'on' | 'onJoined'>): () => void {
   const { power } = getPlatformServices();
+  // In turns, so that an older answer never has the last word.
+  const enqueue = createSerialQueue();
   let blocker: number | null = null;
-  let isOn = false;
-  signal.addEventListener('abort', () => power.allowSleep(blocker));
+  let isStopped = false;
 
-  while (!signal.aborted) {
-    try {
-      const wanted: boolean = (await httpRequest('GET', `/api/settings/keep-awake?known=${isOn}`)) === true;
-      if (wanted === isOn || signal.aborted) continue;
-      isOn = wanted;
-      power.allowSleep(blocker);
-      blocker = isOn ? power.preventSleep() : null;
-    } catch {
-      // The backend is restarting, which its supervisor reports. What holds stays meanwhile.
-      await delay(RETRY_MS, undefined, { ref: false });
-    }
+  async function apply(): Promise<void> {
+    const isOn = (await ipcBridge.systemSettings.getKeepAwake.invoke()) === true;
+    if (isStopped || isOn === (blocker !== null)) return;
+    power.allowSleep(blocker);
+    blocker = isOn ? power.preventSleep() : null;
   }
+
+  const follow = () => void enqueue(apply).catch(logFailure('[Orvel Rure] Failed to read whether to stay awake:'));
+  const stopFollowing = [
+    ear.onJoined(follow),
+    ear.on('system-settings:client-changed', ({ keys }) => keys.includes('keepAwake') && follow()),
+  ];
+  return () => {
+    isStopped = true;
+    for (const stop of stopFollowing) stop();
+    power.allowSleep(blocker);
+  };
 }

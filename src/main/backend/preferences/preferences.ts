@@ -3,6 +3,7 @@ import { httpRequest } from '../../../common/backend-client/request.ts';
 import { getSystemLanguages } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import type { JsonStore } from '../../base/storage/json-store.ts';
+import type { BackendEar } from '../events/events.ts';
 import type { BackendState } from '../process/state.ts';
 
 const LANGUAGE_KEY = 'language';
@@ -13,19 +14,34 @@ const LEGACY_CLOSE_TO_TRAY_KEY = 'closeToTray';
 export type Preferences = ReturnType<typeof createPreferences>;
 
 /** The settings that the host acts on. It keeps copies of them, since it needs them without a backend too. */
-export function createPreferences(config: JsonStore, backend: Pick<BackendState, 'isReady'>) {
-  /** The backend's value; nothing while it cannot be asked. */
-  async function askBackend(key: string): Promise<unknown> {
-    if (!backend.isReady()) return undefined;
-    return httpGetClientSetting(key)
-      .invoke()
-      .catch(logFailure(`[Orvel Rure] Failed to read the setting "${key}":`));
-  }
+export function createPreferences(
+  config: JsonStore,
+  backend: Pick<BackendState, 'isReady'>,
+  ear: Pick<BackendEar, 'on' | 'onJoined' | 'isJoined'>,
+) {
+  /** What the backend has said, until it says that it has changed. */
+  const answers = new Map<string, Promise<unknown>>();
+  ear.onJoined(() => answers.clear());
+  ear.on('system-settings:client-changed', ({ keys }) => {
+    for (const key of keys) answers.delete(key);
+  });
 
-  /** For a setting that windows change in the backend, without telling the host. */
+  /** Rejects while the backend cannot be asked. */
+  const askBackend = (key: string): Promise<unknown> => httpGetClientSetting(key).invoke();
+
+  /** For a setting that windows change in the backend. */
   async function follow(key: string): Promise<unknown> {
-    const value = await askBackend(key);
-    if (value !== undefined && value !== config.getSync(key)) await keepCopy(key, value);
+    if (!backend.isReady()) return config.getSync(key);
+    const known = ear.isJoined() ? answers.get(key) : undefined;
+    const answer = known ?? askBackend(key);
+    answers.set(key, answer);
+    try {
+      const value = await answer;
+      if (value !== undefined && value !== config.getSync(key)) await keepCopy(key, value);
+    } catch (error) {
+      answers.delete(key);
+      console.warn(`[Orvel Rure] Failed to read the setting "${key}":`, error);
+    }
     return config.getSync(key);
   }
 
@@ -46,8 +62,11 @@ export function createPreferences(config: JsonStore, backend: Pick<BackendState,
     async readCloseToTraySetting(): Promise<boolean> {
       const own = config.getSync(CLOSE_TO_TRAY_KEY);
       if (typeof own === 'boolean') return own;
-      const values = await Promise.all([CLOSE_TO_TRAY_KEY, LEGACY_CLOSE_TO_TRAY_KEY].map(askBackend));
-      const inherited = values.find((value) => typeof value === 'boolean');
+      if (!backend.isReady()) return false;
+      const values = await Promise.all([CLOSE_TO_TRAY_KEY, LEGACY_CLOSE_TO_TRAY_KEY].map(askBackend)).catch(
+        logFailure('[Orvel Rure] Failed to read close-to-tray:'),
+      );
+      const inherited = values?.find((value) => typeof value === 'boolean');
       if (inherited !== undefined) await keepCopy(CLOSE_TO_TRAY_KEY, inherited);
       return inherited ?? false;
     },

@@ -8,7 +8,7 @@ type BridgeWindow = Pick<AppWindow, 'isClosed' | 'handle' | 'send'>;
 
 let petNotifyHook: ((name: string, data: unknown) => void) | null = null;
 
-/** The hook sees every event that the host emits. */
+/** @public Sees every event that the host emits. The pet hears what agents do from the backend, and needs none. */
 export function setPetNotifyHook(hook: typeof petNotifyHook): void {
   petNotifyHook = hook;
 }

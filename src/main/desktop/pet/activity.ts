@@ -1,13 +1,11 @@
-import { WebSocket } from 'ws';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { getWsUrl } from '../../../common/backend-client/address.ts';
 import type { Confirmation } from '../../../common/records/confirmation.ts';
+import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
+import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
-import { isRecord, parseJson } from '../../../common/values.ts';
-import { setPetNotifyHook } from '../../base/bridge/adapter.ts';
+import type { BackendEar } from '../../backend/events/events.ts';
 import type { PetEvent } from './state-machine.ts';
 
-const RECONNECT_DELAY_MS = 1_000;
 /** A conversation in which a turn runs is among the last changed. */
 const RECENT_COUNT = 30;
 const REQUEST_FRAMES = ['permission', 'acp_permission', 'ask'];
@@ -26,19 +24,18 @@ export interface OpenRequest {
 }
 
 interface ActivityListener {
+  ear: Pick<BackendEar, 'on' | 'onJoined'>;
   listRunning(): Iterable<string>;
   onEvent(event: PetEvent): void;
   /** All that are open, the oldest first. */
   onRequests(requests: OpenRequest[]): void;
 }
 
-/** Hears what the agents do, through a socket of the host's own. Returns the function that ends the listening. */
-export function watchActivity({ listRunning, onEvent, onRequests }: ActivityListener): () => void {
+/** Hears what the agents do. Returns the function that ends the listening. */
+export function watchActivity({ ear, listRunning, onEvent, onRequests }: ActivityListener): () => void {
   const requests = new Map<string, Confirmation[]>();
   // In turns, so that an older answer never replaces a newer one.
   const enqueue = createSerialQueue();
-  let socket: WebSocket | undefined;
-  let timer: NodeJS.Timeout | undefined;
   let isStopped = false;
 
   function ask(work: () => Promise<void>): void {
@@ -70,45 +67,26 @@ export function watchActivity({ listRunning, onEvent, onRequests }: ActivityList
     }
   }
 
-  function interpret(name: unknown, data: unknown): void {
-    const conversationId = isRecord(data) && (data.conversation_id ?? data.session_id);
-    if (!isRecord(data) || typeof conversationId !== 'string') return;
-    const isFrame = name === 'message.stream';
-    const type =
-      name === 'turn.completed'
-        ? (TURN_ENDS.get(data.state) ?? 'turn-finished')
-        : isFrame && TURN_FRAMES.get(data.type);
-    if (type) onEvent({ type, conversationId });
-    const mayHaveChanged =
-      name === 'confirmation.remove' || (name === 'turn.completed' && requests.has(conversationId));
-    if (mayHaveChanged || (isFrame && REQUEST_FRAMES.includes(String(data.type))))
-      ask(() => readRequests(conversationId));
+  function hearFrame({ type, conversation_id: id }: ResponseStreamEvent): void {
+    if (!id) return;
+    const event = TURN_FRAMES.get(type);
+    if (event) onEvent({ type: event, conversationId: id });
+    if (REQUEST_FRAMES.includes(type)) ask(() => readRequests(id));
   }
 
-  function connect(): void {
-    const headers = globalThis.__orvelCoreHeaders?.();
-    if (!headers) {
-      timer = setTimeout(connect, RECONNECT_DELAY_MS);
-      return;
-    }
-    socket = new WebSocket(getWsUrl(), { headers });
-    socket.on('open', () => ask(catchUp));
-    socket.on('message', (text) => {
-      const frame = parseJson(String(text));
-      if (isRecord(frame)) interpret(frame.name, frame.data);
-    });
-    socket.on('error', (error) => console.debug('[Pet] The socket failed:', error.message));
-    socket.on('close', () => {
-      if (!isStopped) timer = setTimeout(connect, RECONNECT_DELAY_MS);
-    });
+  function hearEnd({ state, session_id: id }: TurnCompletedEvent): void {
+    onEvent({ type: TURN_ENDS.get(state) ?? 'turn-finished', conversationId: id });
+    if (requests.has(id)) ask(() => readRequests(id));
   }
 
-  connect();
-  setPetNotifyHook(interpret);
+  const stopListening = [
+    ear.on('message.stream', hearFrame),
+    ear.on('turn.completed', hearEnd),
+    ear.on('confirmation.remove', ({ conversation_id: id }) => ask(() => readRequests(id))),
+    ear.onJoined(() => ask(catchUp)),
+  ];
   return () => {
     isStopped = true;
-    setPetNotifyHook(null);
-    clearTimeout(timer);
-    socket?.terminate();
+    for (const stop of stopListening) stop();
   };
 }

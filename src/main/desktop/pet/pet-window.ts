@@ -1,5 +1,6 @@
 import type { PetCalls, PetState } from '../../../common/pet.ts';
 import type { Desktop } from '../../../runtime/index.ts';
+import type { BackendEar } from '../../backend/events/events.ts';
 import { switchLanguage } from '../../base/language/translator.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { type OpenRequest, watchActivity } from './activity.ts';
@@ -17,6 +18,7 @@ export interface PetOptions extends Pick<MenuActions, 'setSize' | 'setDnd'> {
   /** Where its middle was left; nothing while it is at home. */
   readPlace(): Point | undefined;
   savePlace(middle: Point | undefined): Promise<unknown>;
+  ear: BackendEar;
   readLanguage(): Promise<string>;
   openChat(conversationId: string): void;
 }
@@ -148,6 +150,7 @@ export async function startPetWindow(desktop: Desktop, options: PetOptions) {
   handle({ type: 'do-not-disturb', isOn: options.readSettings().dnd });
   starting.defer(
     watchActivity({
+      ear: options.ear,
       listRunning: () => machine.running,
       onEvent: handle,
       onRequests(open) {

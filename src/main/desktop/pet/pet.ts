@@ -18,7 +18,7 @@ export type Pet = ReturnType<typeof startPet>;
 export function startPet(
   config: JsonStore,
   getDesktop: () => Promise<Desktop>,
-  host: Pick<PetOptions, 'readLanguage' | 'openChat'>,
+  host: Pick<PetOptions, 'ear' | 'readLanguage' | 'openChat'>,
 ) {
   // Changes take turns, or a quick on and off would leave a window behind.
   const enqueue = createSerialQueue();

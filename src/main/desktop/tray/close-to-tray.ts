@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { TrayEventDetails } from '../../../common/host-interface.ts';
 import type { AppWindow } from '../../../runtime/index.ts';
+import type { BackendEar } from '../../backend/events/events.ts';
 import type { Preferences } from '../../backend/preferences/preferences.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { resolveUpdateFeedUrl } from '../../services/updates/feed.ts';
@@ -11,6 +12,7 @@ import type { TrayIcon } from './icon.ts';
 interface CloseToTrayOptions {
   mainWindow: MainWindow;
   preferences: Preferences;
+  ear: BackendEar;
   pet: Pick<Pet, 'showPetWindow' | 'resizePetWindow'>;
   restart(): void;
   quit(): void;
@@ -22,7 +24,7 @@ export type CloseToTray = ReturnType<typeof createCloseToTray>;
  * While it is on there is a tray icon, and closing the window only hides it. On a desktop without a tray nothing could
  * bring it back, or quit the application, so there a close stays a close.
  */
-export function createCloseToTray({ mainWindow, preferences, pet, restart, quit }: CloseToTrayOptions) {
+export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, quit }: CloseToTrayOptions) {
   const failed = logFailure('[Tray] Action failed:');
   let isOn = false;
   let icon: TrayIcon | undefined;
@@ -63,7 +65,7 @@ export function createCloseToTray({ mainWindow, preferences, pet, restart, quit 
     await mainWindow.get()?.setCloseGuard(isOn);
     if (isOn) {
       const { startTrayIcon } = await import('./icon.ts');
-      icon ??= await startTrayIcon(actions, preferences.readLanguage);
+      icon ??= await startTrayIcon(actions, preferences.readLanguage, ear);
     } else {
       const stopping = icon?.stop();
       icon = undefined;

@@ -1,18 +1,23 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { startTray } from '../../../runtime/index.ts';
+import type { BackendEar } from '../../backend/events/events.ts';
 import { switchLanguage } from '../../base/language/translator.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { installation } from '../../base/platform/installation.ts';
 import { buildTrayContextMenu, type TrayActions, type TrayContent } from './menu.ts';
 
 const RECENT_CHAT_COUNT = 5;
-/** No desktop says reliably that the menu is about to open, so it is kept fresh. */
-const REFRESH_INTERVAL_MS = 5_000;
+/** The beginning and the end of a turn each tell of several changes. */
+const GATHER_MS = 250;
 
 export type TrayIcon = NonNullable<Awaited<ReturnType<typeof startTrayIcon>>>;
 
 /** The icon with its menu; nothing on a desktop without a tray. */
-export async function startTrayIcon(actions: TrayActions & { toggle(): void }, readLanguage: () => Promise<string>) {
+export async function startTrayIcon(
+  actions: TrayActions & { toggle(): void },
+  readLanguage: () => Promise<string>,
+  ear: Pick<BackendEar, 'on' | 'onJoined'>,
+) {
   const t = await switchLanguage(await readLanguage());
   const tray = await startTray({
     appId: installation.appId,
@@ -24,6 +29,7 @@ export async function startTrayIcon(actions: TrayActions & { toggle(): void }, r
   if (!tray) return undefined;
   let content: TrayContent = { recentChats: [], runningCount: 0 };
   let shownMenu = '';
+  let timer: NodeJS.Timeout | undefined;
 
   function setMenu(): void {
     const menu = buildTrayContextMenu(content, actions, t);
@@ -42,13 +48,26 @@ export async function startTrayIcon(actions: TrayActions & { toggle(): void }, r
       .catch(logFailure('[Tray] Failed to refresh the menu:'));
   }
 
+  // No desktop says reliably that the menu is about to open, so it is kept fresh.
+  function refreshSoon(): void {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      refresh();
+    }, GATHER_MS);
+  }
+
   setMenu();
   refresh();
-  const timer = setInterval(refresh, REFRESH_INTERVAL_MS);
+  const stopListening = [
+    ear.onJoined(refreshSoon),
+    ear.on('conversation.listChanged', refreshSoon),
+    ear.on('system-settings:language-changed', refreshSoon),
+  ];
   return {
     isShown: () => tray.isShown,
     stop(): Promise<void> {
-      clearInterval(timer);
+      for (const stop of stopListening) stop();
+      clearTimeout(timer);
       return tray.stop();
     },
   };

@@ -3,8 +3,8 @@ import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import {
   AUTH_EXPIRED_FRAME,
   type BridgeEvent,
-  HOST_EVENTS_ONLY_FRAME,
   isBridgeEvent,
+  LISTEN_TO_FRAME,
   PING_FRAME,
   PONG_FRAME,
   UNRECOVERABLE_ERROR_FRAME,
@@ -41,7 +41,8 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     let openedAtMs: number | undefined;
     next.addEventListener('open', () => {
       openedAtMs = Date.now();
-      next.send(JSON.stringify({ name: HOST_EVENTS_ONLY_FRAME }));
+      // What the backend tells comes on the page's other socket.
+      next.send(JSON.stringify({ name: LISTEN_TO_FRAME, data: [] }));
       for (const frame of queue.splice(0)) next.send(frame);
     });
     next.addEventListener('message', ({ data }) => {

@@ -3,10 +3,12 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { createBridge } from '../../../common/bridge/bridge.ts';
-import { AUTH_EXPIRED_FRAME, HOST_EVENTS_ONLY_FRAME, REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
+import { AUTH_EXPIRED_FRAME, LISTEN_TO_FRAME, REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
 import { createBrowserTransport } from './browser.ts';
 
 silenceConsole();
+
+const NOTHING_TOLD = { name: LISTEN_TO_FRAME, data: [] };
 
 function openPage(t: TestContext, globals = {}) {
   const network = pretendPageWithSockets(t, globals);
@@ -23,7 +25,7 @@ test('early events wait for the socket and keep their order, and a ping gets its
   latest().accept();
   latest().receive({ name: 'ping' });
   const pong = { name: 'pong', data: { timestamp: 0 } };
-  assert.deepEqual(latest().sent, [{ name: HOST_EVENTS_ONLY_FRAME }, { name: 'a' }, { name: 'b', data: 2 }, pong]);
+  assert.deepEqual(latest().sent, [NOTHING_TOLD, { name: 'a' }, { name: 'b', data: 2 }, pong]);
 });
 
 test('only a connection that lasted starts the back-off anew', (t) => {
@@ -48,7 +50,7 @@ test('a session that cannot be renewed leads to the sign-in, which connects agai
 
   transport.reconnect();
   latest().accept();
-  assert.deepEqual([sockets.length, latest().sent], [2, [{ name: HOST_EVENTS_ONLY_FRAME }]]);
+  assert.deepEqual([sockets.length, latest().sent], [2, [NOTHING_TOLD]]);
 });
 
 test('a refused socket leads to the sign-in when the session has ended, and is tried again when nobody answers', async (t) => {
