@@ -1,3 +1,4 @@
+import { BUSY_REFUSALS } from '../../common/busy-refusals.ts';
 import { errorMessage } from '../../common/values.ts';
 
 /** Every failure that a caller can handle, with its HTTP status. */
@@ -66,6 +67,20 @@ export class ApiError extends Error {
     this.status = STATUS_BY_CODE[code];
     this.details = options.details;
   }
+}
+
+/** A conversation takes no message just now. Windows tell the reasons apart by the words, and we by `reason`. */
+export class ConversationBusyError extends ApiError {
+  readonly reason: keyof typeof BUSY_REFUSALS;
+
+  constructor(reason: keyof typeof BUSY_REFUSALS) {
+    super('CONFLICT', BUSY_REFUSALS[reason]);
+    this.reason = reason;
+  }
+}
+
+export function isTurnRunning(error: unknown): boolean {
+  return error instanceof ConversationBusyError && error.reason === 'turnRunning';
 }
 
 export const DISK_FULL_MESSAGE = 'The disk is full. Make room on it, then try again.';

@@ -1,6 +1,5 @@
-import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
-import { errorMessage } from '../../../common/values.ts';
+import { isTurnRunning } from '../../base/errors.ts';
 import type { Database } from '../../base/database/database.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { Lifetime } from '../../base/start.ts';
@@ -78,7 +77,7 @@ export function createPost(parts: PostParts) {
       await sessions.send(to.id, { content, guidance, sender, origin: 'conversation' });
       return true;
     } catch (error) {
-      if (errorMessage(error) === BUSY_REFUSALS.turnRunning) return false;
+      if (isTurnRunning(error)) return false;
       throw error;
     }
   }

@@ -1,5 +1,5 @@
-import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
-import { errorMessage, isRecord } from '../../../common/values.ts';
+import { isRecord } from '../../../common/values.ts';
+import { isTurnRunning } from '../../base/errors.ts';
 import { untilAborted } from '../../base/waiting.ts';
 import type { MessageService } from '../../data/messages/service.ts';
 import type { Draft, SessionService, TurnEnd } from './service.ts';
@@ -36,7 +36,7 @@ export async function driveTurn(
     );
 
     const sent = await sessions.send(conversationId, draft).catch((error: unknown) => {
-      if (errorMessage(error) !== BUSY_REFUSALS.turnRunning) throw error;
+      if (!isTurnRunning(error)) throw error;
     });
     if (sent) onBegin?.({ turnId: sent.turn_id, messageId: sent.msg_id });
     else onWaiting?.();

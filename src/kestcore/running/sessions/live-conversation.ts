@@ -1,10 +1,9 @@
-import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
 import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { ConversationRuntimeState, SendMessageResult } from '../../../common/records/conversation.ts';
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { capabilitiesOf, describeFailure } from '../../base/acp/service.ts';
-import { ApiError, isDiskFull } from '../../base/errors.ts';
+import { ApiError, ConversationBusyError, isDiskFull } from '../../base/errors.ts';
 import { allowTime } from '../../base/waiting.ts';
 import type { Connections } from './agent/connections.ts';
 import { type AgentLife, createAgentLife } from './agent/life.ts';
@@ -77,7 +76,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     const { state, supports_midturn_delivery } = describe();
     // A driver waits for the end of its own turn, so its message must not vanish into another one.
     if (turn && !(message.origin === 'user' && supports_midturn_delivery && state === 'running')) {
-      throw new ApiError('CONFLICT', BUSY_REFUSALS.turnRunning);
+      throw new ConversationBusyError('turnRunning');
     }
     if (message.origin === 'user') userSpokeAtMs = Date.now();
     store.addPeers(

@@ -1,10 +1,9 @@
-import { BUSY_REFUSALS } from '../../../common/busy-refusals.ts';
 import type { ConfigOptionList } from '../../../common/records/config-option.ts';
 import type { SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
 import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
-import { ApiError } from '../../base/errors.ts';
+import { ApiError, ConversationBusyError } from '../../base/errors.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
@@ -69,8 +68,8 @@ export function startSessionService(parts: SessionParts) {
 
   /** For work that may start the agent. */
   function enter(id: string): LiveConversation {
-    if (leaving.get(id) === 'deleted') throw new ApiError('CONFLICT', BUSY_REFUSALS.beingDeleted);
-    if (isStopping || leaving.has(id)) throw new ApiError('CONFLICT', BUSY_REFUSALS.shuttingDown);
+    if (leaving.get(id) === 'deleted') throw new ConversationBusyError('beingDeleted');
+    if (isStopping || leaving.has(id)) throw new ConversationBusyError('shuttingDown');
     const live = peek(id) ?? createLiveConversation(context, connections, id);
     lives.set(id, live);
     return live;
