@@ -1,6 +1,6 @@
 import type { ApiConversation } from '../../../common/records/conversation.ts';
-import { isTurnRunning } from '../../base/errors.ts';
 import type { Database } from '../../base/database/database.ts';
+import { isTurnRunning } from '../../base/errors.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { Lifetime } from '../../base/start.ts';
 import type { ConversationService } from '../../data/conversations/service.ts';

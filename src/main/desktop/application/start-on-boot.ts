@@ -1,6 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { errorMessage } from '../../../common/values.ts';
 import { isLoginItemEnabled, setLoginItem } from '../../../runtime/index.ts';
+import { answerSuccess } from '../../base/bridge/ok-answer.ts';
 import { hasCommand } from '../../base/launch/flags.ts';
 import { getLauncher, installation } from '../../base/platform/installation.ts';
 
@@ -16,18 +16,14 @@ export function wasLaunchedAtLogin(): boolean {
 }
 
 export function provideStartOnBoot(): void {
-  ipcBridge.application.getStartOnBootStatus.provider(() => answerStatus().catch(answerFailure));
+  ipcBridge.application.getStartOnBootStatus.provider(() => answerSuccess(readStatus));
   ipcBridge.application.setStartOnBoot.provider(async ({ enabled }) => {
-    if (!isSupported) return { ...(await answerStatus()), success: false, msg: START_ON_BOOT_UNSUPPORTED_MESSAGE };
-    return setLoginItem(getLauncher(START_ON_BOOT_ARG), enabled).then(answerStatus).catch(answerFailure);
+    if (!isSupported) return { success: false, data: await readStatus(), msg: START_ON_BOOT_UNSUPPORTED_MESSAGE };
+    return answerSuccess(() => setLoginItem(getLauncher(START_ON_BOOT_ARG), enabled).then(readStatus));
   });
 }
 
-async function answerStatus() {
+async function readStatus() {
   const enabled = isSupported && (await isLoginItemEnabled(installation.appId));
-  return { success: true, data: { supported: isSupported, enabled, isPackaged, platform } };
-}
-
-function answerFailure(error: unknown) {
-  return { success: false, msg: errorMessage(error) };
+  return { supported: isSupported, enabled, isPackaged, platform };
 }

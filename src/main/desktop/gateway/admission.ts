@@ -1,6 +1,6 @@
-import { hash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Site } from '../../../runtime/index.ts';
+import { isSameToken } from '../../base/http/server.ts';
 
 /**
  * The cookie keeps out other programs and other browsers. The headers, which a page cannot forge, keep out what else
@@ -15,6 +15,5 @@ export function isFromWindow({ headers }: IncomingMessage, site: Site, kind: 'pa
 }
 
 function hasCookie(header: string | undefined, { name, value }: Site['cookie']): boolean {
-  const expected = hash('sha256', `${name}=${value}`, 'buffer');
-  return (header ?? '').split(';').some((cookie) => timingSafeEqual(hash('sha256', cookie.trim(), 'buffer'), expected));
+  return (header ?? '').split(';').some((cookie) => isSameToken(cookie.trim(), `${name}=${value}`));
 }

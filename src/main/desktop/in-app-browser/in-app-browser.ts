@@ -2,8 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { VIEW_SOCKET_PATH } from '../../../common/embedded-view.ts';
-import type { SuccessAnswer } from '../../../common/records/host-answer.ts';
-import { errorMessage } from '../../../common/values.ts';
+import { answerSuccess } from '../../base/bridge/ok-answer.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { getPlatformFolder } from '../../base/platform/folders.ts';
 import type { AccountWorkspaces } from '../../services/account/workspace.ts';
@@ -40,15 +39,15 @@ export function createInAppBrowser(browserPaths: readonly string[], workspaces?:
 
   function provide(control: AgentControl, getWindowId: () => number | undefined): void {
     const { application } = ipcBridge;
-    application.getCdpStatus.provider(() => answer(control.getCdpStatus));
-    application.updateCdpConfig.provider((config) => answer(() => control.updateCdpConfig(config)));
+    application.getCdpStatus.provider(() => answerSuccess(control.getCdpStatus));
+    application.updateCdpConfig.provider((config) => answerSuccess(() => control.updateCdpConfig(config)));
     application.clearBrowserData.provider(() =>
-      answer<undefined>(async () => {
+      answerSuccess<undefined>(async () => {
         await (await getService()).clearData();
       }),
     );
     application.reportBrowserWebContentsId.provider(({ webContentsId: id }) =>
-      answer<undefined>(async () => {
+      answerSuccess<undefined>(async () => {
         if (id === undefined) return control.detach();
         const contents = id === getWindowId() ? { type: 'window' } : (await getService()).find(id);
         const outcome = await control.attach(id, contents);
@@ -58,12 +57,4 @@ export function createInAppBrowser(browserPaths: readonly string[], workspaces?:
   }
 
   return { sockets: new Map([[VIEW_SOCKET_PATH, accept]]), provide, stop };
-}
-
-async function answer<Data>(work: () => Data | Promise<Data>): Promise<SuccessAnswer<Data>> {
-  try {
-    return { success: true, data: await work() };
-  } catch (error) {
-    return { success: false, msg: errorMessage(error) };
-  }
 }

@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { TrayEventDetails } from '../../../common/host-interface.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import type { AppWindow } from '../../../runtime/index.ts';
 import type { BackendEar } from '../../backend/events/events.ts';
 import type { Preferences } from '../../backend/preferences/preferences.ts';
@@ -28,7 +29,7 @@ export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, 
   const failed = logFailure('[Tray] Action failed:');
   let isOn = false;
   let icon: TrayIcon | undefined;
-  let lastChange = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   const hasIcon = () => icon?.isShown() === true;
 
@@ -57,8 +58,7 @@ export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, 
   /** Changes take turns, or a quick on and off would leave an icon behind. */
   function apply(next: boolean): Promise<void> {
     isOn = next;
-    lastChange = lastChange.then(updateTray).catch(logFailure('[Tray] Failed to create tray:'));
-    return lastChange;
+    return enqueue(updateTray).catch(logFailure('[Tray] Failed to create tray:'));
   }
 
   async function updateTray(): Promise<void> {
@@ -83,7 +83,7 @@ export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, 
   });
 
   ipcBridge.systemSettings.getCloseToTray.provider(preferences.readCloseToTraySetting);
-  ipcBridge.systemSettings.hasTrayIcon.provider(async () => lastChange.then(hasIcon));
+  ipcBridge.systemSettings.hasTrayIcon.provider(() => enqueue(async () => hasIcon()));
   ipcBridge.systemSettings.setCloseToTray.provider(async ({ enabled }) => {
     await preferences.writeCloseToTraySetting(enabled);
     await apply(enabled);

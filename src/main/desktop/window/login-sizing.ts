@@ -1,3 +1,4 @@
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import type { AppWindow, Bounds, Desktop, Size } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { findWorkArea } from './bounds.ts';
@@ -7,7 +8,7 @@ const LOGIN_SIZE: Size = { width: 1120, height: 640 };
 /** Makes the window compact while it shows the login route. Answers a function that tells whether it is now. */
 export function attachLoginWindowSizing(window: AppWindow, desktop: Pick<Desktop, 'getDisplays'>): () => boolean {
   let before: { bounds: Bounds; isMaximized: boolean } | undefined;
-  let lastChange = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   async function followRoute(): Promise<void> {
     const isOnLogin = URL.parse(window.url)?.hash.split('?')[0] === '#/login';
@@ -25,7 +26,7 @@ export function attachLoginWindowSizing(window: AppWindow, desktop: Pick<Desktop
   for (const event of ['load-finished', 'navigated-in-page'] as const) {
     window.on(event, () => {
       // In turn, or a quick way in and out would remember the login size as the person's own.
-      lastChange = lastChange.then(followRoute).catch(logFailure('[Orvel Rure] Failed to size the login window:'));
+      enqueue(followRoute).catch(logFailure('[Orvel Rure] Failed to size the login window:'));
     });
   }
   return () => before !== undefined;

@@ -1,4 +1,4 @@
-import { hash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import { WebSocketServer } from 'ws';
 import { BRIDGE_SOCKET_PATH, getBridgeAddress } from '../../../common/browser-control.ts';
@@ -6,6 +6,7 @@ import { errorMessage } from '../../../common/values.ts';
 import type { EmbeddedView, Unsubscribe, ViewDebugger } from '../../../runtime/index.ts';
 import { getPath, listen } from '../../base/http/listener.ts';
 import { refuseUpgrade } from '../../base/http/refusal.ts';
+import { isSameToken } from '../../base/http/server.ts';
 import { type Client, serveClient } from './client.ts';
 import { describeTarget, describeVersion, isWebAddress } from './protocol.ts';
 
@@ -31,7 +32,7 @@ export async function startCdpBridge() {
 
   function hasToken({ url = '' }: IncomingMessage): boolean {
     const given = new URLSearchParams(url.split('?')[1]).get('token') ?? '';
-    return timingSafeEqual(hash('sha256', given, 'buffer'), hash('sha256', token, 'buffer'));
+    return isSameToken(given, token);
   }
 
   function discover(path: string): unknown {

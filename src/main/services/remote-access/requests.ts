@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { REMOTE_BRIDGE_NAMES } from '../../../common/bridge/protocol.ts';
 import { isRecord } from '../../../common/values.ts';
 import { refuseWith as json } from '../../base/http/refusal.ts';
+import { readBody } from '../../base/http/server.ts';
 
 const COOKIE = 'orvel-remote-session';
 const FORBIDDEN_PATH = /^\/api\/(auth\/(?!user$)|webui|remote\/|ws-token$)|^\/(login|logout|ws)$/;
@@ -37,12 +38,7 @@ export function refuse(response: ServerResponse, status: number, code?: string):
   json(response, status, { success: false, code });
 }
 
-/** Nothing as soon as the text is longer than the limit. The connection stays whole, for the refusal. */
-export async function readText(request: IncomingMessage, maxLength: number): Promise<string | undefined> {
-  let text = '';
-  for await (const piece of request.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
-    text += piece;
-    if (text.length > maxLength) return undefined;
-  }
-  return text;
+/** Nothing when it is longer than the limit. The connection stays whole, for the refusal. */
+export async function readText(request: IncomingMessage, maxBytes: number): Promise<string | undefined> {
+  return (await readBody(request.iterator({ destroyOnReturn: false }), maxBytes))?.toString();
 }

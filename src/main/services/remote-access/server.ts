@@ -11,8 +11,8 @@ import { RemoteAuthorization, SESSION_MS } from './authorization.ts';
 import { isAllowedCall, isForbidden, needsSession, readText, refuse, sessionOf, setSessionCookie } from './requests.ts';
 
 const SWEEP_MS = 1_000;
-const MAX_PAIRING_LENGTH = 1_024;
-const MAX_CALL_LENGTH = 65_536;
+const MAX_PAIRING_BYTES = 1_024;
+const MAX_CALL_BYTES = 65_536;
 const PASSED_HEADERS = [
   'accept',
   'content-type',
@@ -95,7 +95,7 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
 
   async function pair(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameAccount()) return refuse(response, 401);
-    const text = await readText(request, MAX_PAIRING_LENGTH);
+    const text = await readText(request, MAX_PAIRING_BYTES);
     if (text === undefined) return refuse(response, 413);
     const sessionId = isSameAccount() && authorization.exchange(JSON.parse(text).code);
     if (!sessionId) return refuse(response, 401);
@@ -104,7 +104,7 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   }
 
   async function callHost(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const text = await readText(request, MAX_CALL_LENGTH);
+    const text = await readText(request, MAX_CALL_BYTES);
     if (text === undefined) return refuse(response, 413);
     const { name, data } = JSON.parse(text);
     if (!hasSession(request)) return refuse(response, 401);

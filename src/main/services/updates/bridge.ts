@@ -1,8 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import type { SuccessAnswer } from '../../../common/records/host-answer.ts';
-import { errorMessage } from '../../../common/values.ts';
 import { getStandardFolder, type Lifecycle } from '../../../runtime/index.ts';
 import type { BackendState } from '../../backend/process/state.ts';
+import { answerSuccess } from '../../base/bridge/ok-answer.ts';
 import { onFirstUse } from '../../base/launch/on-first-use.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { resolveUpdateFeedUrl } from './feed.ts';
@@ -38,14 +37,6 @@ export function initUpdateBridge(
     return updater;
   }
 
-  async function answer<Data>(work: () => Promise<Data>, emptyData?: Data): Promise<SuccessAnswer<Data>> {
-    try {
-      return { success: true, data: await work() };
-    } catch (error) {
-      return { success: false, data: emptyData, msg: errorMessage(error) };
-    }
-  }
-
   /** The person may have chosen another language since the updater was made. */
   async function getUpdaterForCheck(): Promise<Updater> {
     await followLanguage();
@@ -53,28 +44,28 @@ export function initUpdateBridge(
   }
 
   update.consumeInstallerLastFailure.provider(() =>
-    answer(async () => {
+    answerSuccess(async () => {
       const { consumeInstallerLastFailure } = await import('./installer-marker.ts');
       return consumeInstallerLastFailure(getStandardFolder('appData')) ?? null;
     }, null),
   );
   update.check.provider((request) =>
-    answer(async () => (await getUpdaterForCheck()).checkRelease(request?.includePrerelease === true)),
+    answerSuccess(async () => (await getUpdaterForCheck()).checkRelease(request?.includePrerelease === true)),
   );
-  update.download.provider((request) => answer(async () => (await getUpdater()).downloads.start(request ?? {})));
+  update.download.provider((request) => answerSuccess(async () => (await getUpdater()).downloads.start(request ?? {})));
   update.cancelDownload.provider((request) =>
-    answer(async () => void (await getUpdater()).downloads.cancel(request?.downloadId)),
+    answerSuccess(async () => void (await getUpdater()).downloads.cancel(request?.downloadId)),
   );
 
   autoUpdate.getStatus.provider(() =>
-    answer(async () => {
+    answerSuccess(async () => {
       if (!feedUrl) return { status: null };
       const { service, installFailure } = await getUpdater();
       return { status: service.getStatusSnapshot() ?? null, installFailure };
     }),
   );
   autoUpdate.check.provider(async (request) => {
-    const { data: updateInfo, ...outcome } = await answer(async () => {
+    const { data: updateInfo, ...outcome } = await answerSuccess(async () => {
       const { service } = await getUpdaterForCheck();
       service.setAllowPrerelease(request?.includePrerelease === true);
       return service.checkForUpdates();
@@ -82,11 +73,13 @@ export function initUpdateBridge(
     return { ...outcome, data: updateInfo && { updateInfo } };
   });
   autoUpdate.restoreDownloaded.provider(() =>
-    answer(async () => (await getUpdater()).service.restoreDownloadedUpdateIfAvailable(), { ready: false }),
+    answerSuccess(async () => (await getUpdater()).service.restoreDownloadedUpdateIfAvailable(), { ready: false }),
   );
-  autoUpdate.download.provider(() => answer(async () => void (await (await getUpdater()).service.downloadUpdate())));
+  autoUpdate.download.provider(() =>
+    answerSuccess(async () => void (await (await getUpdater()).service.downloadUpdate())),
+  );
   autoUpdate.cancelDownload.provider(() =>
-    answer(async () => {
+    answerSuccess(async () => {
       if (feedUrl) (await getUpdater()).service.cancelDownload();
       else autoUpdate.status.emit({ status: 'cancelled' });
       return undefined;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import type { AutoUpdateProgress } from '../../../common/records/update.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import type { UpdateChannel } from './channel.ts';
 import { attemptDownload, digestFile } from './download.ts';
 import { isUrlWithinUpdateFeed, resolveUpdateAssetUrl } from './feed.ts';
@@ -24,7 +25,7 @@ export function createUpdateClient(feed: UpdateChannel, cacheFolder: string, ext
   const channel = { ...feed, outsideFeedMessage: 'Update request is outside the configured Orvel Rure feed' };
   const { feedUrl, t } = channel;
   /** A cancelled download may still be closing its file when the next is started. */
-  let lastWriter: Promise<unknown> = Promise.resolve();
+  const takeTurn = createSerialQueue();
 
   function getLatestVersion(): Promise<Manifest> {
     console.info('[auto-update] Checking latest version from URL:', resolveLatestVersionUrl(channel));
@@ -76,12 +77,6 @@ export function createUpdateClient(feed: UpdateChannel, cacheFolder: string, ext
     await Promise.all(
       paths.filter((path) => path !== keptPath).map((path) => rm(path, { recursive: true, force: true })),
     );
-  }
-
-  function takeTurn(work: () => Promise<void>): Promise<void> {
-    const turn = lastWriter.then(work, work);
-    lastWriter = turn;
-    return turn;
   }
 
   async function download(release: Manifest, signal: AbortSignal, report: (progress: AutoUpdateProgress) => void) {

@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { OneTimeCode, WebUIStatus, WebUiServer } from '../../../common/api/webui.ts';
 import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { installation } from '../../base/platform/installation.ts';
 import { assertBackendRuns, fetchAdministrator, maybeSeedInitialPassword } from './administrator.ts';
@@ -25,14 +26,8 @@ export function createDesktopWebUI(getBackendPort: () => number, startRemoteAcce
   let current: { handle: ServerHandle; allowRemote: boolean } | undefined;
   /** It is told only once, so it outlasts its server: people switch remote access on before they write it down. */
   let firstPassword: string | undefined;
-  let lastChange: Promise<unknown> = Promise.resolve();
-
   /** Two starts side by side would leave a server that nobody can stop. */
-  function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-    const result = lastChange.then(change);
-    lastChange = Promise.allSettled([result]);
-    return result;
-  }
+  const inTurn = createSerialQueue();
 
   async function startDesktopWebUI(request: StartRequest) {
     await stopDesktopWebUI();

@@ -1,12 +1,13 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { clampFontScale, FONT_SCALE_DEFAULT } from '../../../common/font-scale.ts';
+import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { createStore } from '../react/store.ts';
 
 /** The zoom of the desktop window, which the host applies and stores. */
 export const fontScaleStore = createStore(FONT_SCALE_DEFAULT);
 
-let lastChange = Promise.resolve();
+const enqueue = createSerialQueue();
 
 /** Keeps the store at the host's factor, until the returned function is called. */
 export function watchFontScale(): () => void {
@@ -27,8 +28,7 @@ async function loadFontScale(): Promise<void> {
 export function setFontScale(value: number): Promise<void> {
   const factor = clampFontScale(value);
   fontScaleStore.set(factor);
-  lastChange = lastChange.then(() => sendFontScale(factor));
-  return lastChange;
+  return enqueue(() => sendFontScale(factor));
 }
 
 async function sendFontScale(factor: number): Promise<void> {

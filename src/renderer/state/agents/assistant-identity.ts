@@ -44,7 +44,7 @@ export function isBuiltinCodexAssistant(assistant: Pick<Assistant, 'agent' | 'so
   return isBuiltin && getAssistantBackend(assistant) === 'codex';
 }
 
-/** @public */
+/** @public For any view that names a model by hand. */
 export function getModelDisplayLabel(labels: { selectedLabel?: string; fallbackLabel: string }): string {
   return labels.selectedLabel || labels.fallbackLabel;
 }

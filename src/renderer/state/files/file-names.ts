@@ -39,7 +39,7 @@ export function getDisplayFileName(path: string): string {
   return stripUploadSuffix(getLastSegment(path));
 }
 
-/** @public */
+/** @public For a view that names several files in one text. */
 export function getDisplayFileNames(paths: readonly string[]): string[] {
   return paths.map(getDisplayFileName);
 }

@@ -27,7 +27,7 @@ export function useStreamingTailMessage() {
   return useStore(useMessageStore(), ({ tail }) => tail);
 }
 
-/** @public */
+/** @public For a card that changes rows other than its own. */
 export const useMessageUpdater = () => useMessageStore().update;
 
 /** For reading the rows in an event handler, without a redraw when they change. */

@@ -1,11 +1,12 @@
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ModelProvider, ModelProviderDraft } from '../../../../common/records/provider.ts';
+import { createSerialQueue } from '../../../../common/serial-queue.ts';
 import { PROVIDERS_KEY } from '../../../state/models/model-providers.ts';
 
 const { mode, acpConversation } = ipcBridge;
 
-let lastChange: Promise<unknown> = Promise.resolve();
+const inTurn = createSerialQueue();
 
 export function addProvider(draft: ModelProviderDraft): Promise<void> {
   return thenRefresh(mode.createProvider.invoke(draft));
@@ -22,12 +23,11 @@ export function checkModelHealth(id: string, model: string): Promise<void> {
 
 /** Changes take turns, each built on the record as it is then; else a second quick click would undo the first. */
 export function changeProvider(id: string, change: (provider: ModelProvider) => Partial<ModelProvider>): Promise<void> {
-  const changed = lastChange.then(async () => {
+  const changed = inTurn(async () => {
     const provider = (await mode.listProviders.invoke()).find((listed) => listed.id === id);
     if (!provider) throw new Error('There is no such model provider');
     await mode.updateProvider.invoke({ ...change(provider), id });
   });
-  lastChange = Promise.allSettled([changed]);
   return thenRefresh(changed);
 }
 
