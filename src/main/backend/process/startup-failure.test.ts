@@ -107,7 +107,7 @@ for (const { name, files, expected } of [
     const supervisor = new BackendLifecycleManager({ version: '1', isPackaged: true }, () =>
       resolveBinaryPath(location),
     );
-    const error = await supervisor.start(folder.path).catch((reason: unknown) => reason);
+    const error = await supervisor.start({ dataDir: folder.path }).catch((reason: unknown) => reason);
     assert.partialDeepStrictEqual(classifyBackendStartupFailure(error), expected);
     assert.equal(supervisor.status, 'stopped');
 

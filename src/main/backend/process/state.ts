@@ -16,7 +16,7 @@ import { configureManagedCodex } from './managed-codex.ts';
 import { BackendStartupCancelledError } from './startup-error.ts';
 import { classifyBackendStartupFailure } from './startup-failure.ts';
 import { BackendLifecycleManager } from './supervisor.ts';
-import type { BackendApp, StartOptions } from './types.ts';
+import type { BackendApp, StartOptions, StartRequest } from './types.ts';
 
 export type BackendState = ReturnType<typeof createBackendState>;
 
@@ -47,11 +47,11 @@ export function createBackendState(
   let isStopped = false;
   let recovery: Promise<void> | undefined;
 
-  /** Gives the data folder, and sets the variables that go with it. */
-  function takePlace(): string {
+  /** Gives the folders, and sets the variables that go with them. */
+  function takePlace(): StartRequest {
     const place = tenancy?.getPlace();
     app.env = { ...place?.env, [HOST_SECRET_VARIABLE]: secret };
-    return place?.dataDir ?? getDataPath();
+    return { dataDir: place?.dataDir ?? getDataPath(), logDir: dirs.logDir, dirs };
   }
 
   /** Never rejects: a failure becomes the state, which the window shows. */
@@ -74,7 +74,7 @@ export function createBackendState(
         onReady: (latePort) => markBackendReady(latePort, 'backendManager.lateReady'),
       };
       // The same port as before, if there was one: the host's calls go on meanwhile, and carry its secret.
-      const port = await backendManager.start(takePlace(), dirs.logDir, dirs, options, globalThis.__backendPort);
+      const port = await backendManager.start({ ...takePlace(), options, preferredPort: globalThis.__backendPort });
       if (backendManager.status === 'running') markBackendReady(port, 'backendManager.start');
     } catch (error) {
       const reported = markBackendStartupFailed(error);
@@ -111,7 +111,7 @@ export function createBackendState(
     const flags = { recoverCorruptedDatabase: true };
     await backendManager.stop();
     try {
-      markBackendReady(await backendManager.start(takePlace(), dirs.logDir, dirs, options, undefined, flags), source);
+      markBackendReady(await backendManager.start({ ...takePlace(), options, flags }), source);
     } catch (error) {
       void markBackendStartupFailed(error);
       throw error;
@@ -122,7 +122,7 @@ export function createBackendState(
   async function resume(): Promise<void> {
     isStopped = false;
     const onReady = (port: number) => markBackendReady(port, 'backendManager.resume');
-    onReady(await backendManager.start(takePlace(), dirs.logDir, dirs, { onReady }, backendManager.port));
+    onReady(await backendManager.start({ ...takePlace(), options: { onReady }, preferredPort: backendManager.port }));
   }
 
   function markBackendReady(port: number, source: string): void {

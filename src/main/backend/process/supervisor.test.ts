@@ -64,14 +64,14 @@ async function failureOf(start: Promise<number>) {
 describe('with the real backend', { concurrency: true }, () => {
   test('a second supervisor is turned away from the data folder and leaves the agents there alone', async (t) => {
     const { supervisor, dataDir } = setUp(t);
-    const port = await supervisor.start(dataDir);
+    const port = await supervisor.start({ dataDir });
     assert.equal(supervisor.status, 'running');
     await createBackendClient(port, 'secret').call('GET', '/api/settings');
     const agentPid = await startIdleProcess(t);
     registerAgents(dataDir, [{ pid: agentPid }]);
 
     const rival = new BackendLifecycleManager(APP, findRealBackend, { peerRetryPausesMs: [1] });
-    assert.equal((await failureOf(rival.start(dataDir))).reason, 'backend_transient_concurrent_startup');
+    assert.equal((await failureOf(rival.start({ dataDir }))).reason, 'backend_transient_concurrent_startup');
     await rival.stop();
     assert.ok(isRunning(agentPid));
 
@@ -83,9 +83,9 @@ describe('with the real backend', { concurrency: true }, () => {
   test('a damaged database is named as the reason, and the recovery starts without delay', async (t) => {
     const { supervisor, dataDir } = setUp(t, undefined, { stopGraceMs: 600_000 });
     writeFileSync(join(dataDir, 'kestcore.db'), 'not a database '.repeat(500));
-    assert.equal((await failureOf(supervisor.start(dataDir))).reason, 'backend_recoverable_database_corruption');
+    assert.equal((await failureOf(supervisor.start({ dataDir }))).reason, 'backend_recoverable_database_corruption');
     await supervisor.stop();
-    await supervisor.start(dataDir, undefined, undefined, {}, undefined, { recoverCorruptedDatabase: true });
+    await supervisor.start({ dataDir, flags: { recoverCorruptedDatabase: true } });
     assert.equal(supervisor.status, 'running');
   });
 });
@@ -103,7 +103,7 @@ describe('starting', { concurrency: true }, () => {
   ]) {
     test(name, async (t) => {
       const { supervisor, dataDir } = setUp(t, script);
-      assert.ok((await supervisor.start(dataDir)) > 0);
+      assert.ok((await supervisor.start({ dataDir })) > 0);
       assert.equal(supervisor.status, 'running');
     });
   }
@@ -111,7 +111,7 @@ describe('starting', { concurrency: true }, () => {
   test('a backend that reports no usable port is killed at the limit', async (t) => {
     const script = "for (const port of ['8080', 0, 65536, 80.5]) report(port); console.log('KESTCORE_READY');";
     const { supervisor, dataDir } = setUp(t, script, { portReportLimitMs: 1_000 });
-    const { details, reason } = await failureOf(supervisor.start(dataDir));
+    const { details, reason } = await failureOf(supervisor.start({ dataDir }));
     assert.equal(reason, 'backend_startup_port_report_timeout');
     assert.equal(supervisor.status, 'error');
     assert.ok(!isRunning(Number(details.backendPid)));
@@ -124,7 +124,7 @@ describe('starting', { concurrency: true }, () => {
       console.error('y'.repeat(5000) + '\\nCLI_FIRST stage=one: a\\nBOOTSTRAP_LAST: b\\nsee MCP_NOT stage=two');
       process.exit(3);`,
     );
-    const { details, reason } = await failureOf(supervisor.start(dataDir));
+    const { details, reason } = await failureOf(supervisor.start({ dataDir }));
     assert.equal(reason, 'backend_startup_failed');
     assert.partialDeepStrictEqual(details, { stage: 'early_exit', exitCode: 3, backendBoundaryCode: 'BOOTSTRAP_LAST' });
     assert.equal(String(details.stderrTail).length, 4_000);
@@ -134,20 +134,23 @@ describe('starting', { concurrency: true }, () => {
   test('a missing executable and a file in place of a folder are told apart', async (t) => {
     const { dataDir, binary } = setUp(t);
     const supervisor = new BackendLifecycleManager(APP, () => join(dataDir, 'missing'));
-    assert.equal((await failureOf(supervisor.start(dataDir))).details.stage, 'spawn_error');
-    assert.equal((await failureOf(supervisor.start(dataDir, binary))).reason, 'backend_startup_directory_unavailable');
+    assert.equal((await failureOf(supervisor.start({ dataDir }))).details.stage, 'spawn_error');
+    assert.equal(
+      (await failureOf(supervisor.start({ dataDir, logDir: binary }))).reason,
+      'backend_startup_directory_unavailable',
+    );
     assert.equal(supervisor.status, 'error');
   });
 
   test('a peer is waited for five times', async (t) => {
     const { supervisor, dataDir, runs } = setUp(t, PEER, { peerRetryPausesMs: [1, 1, 1, 1] });
-    await failureOf(supervisor.start(dataDir));
+    await failureOf(supervisor.start({ dataDir }));
     assert.equal(runs().length, 5);
   });
 
   test('an unhealthy backend is killed, and the error tells what it answered', async (t) => {
     const { supervisor, dataDir } = setUp(t, SLOW, { healthLimitMs: 3_000 });
-    const { details, reason } = await failureOf(supervisor.start(dataDir));
+    const { details, reason } = await failureOf(supervisor.start({ dataDir }));
     assert.equal(reason, 'backend_startup_failed');
     assert.partialDeepStrictEqual(details, { healthTimeoutKeptAlive: false, healthCheckTcpProbeOk: true });
     assert.partialDeepStrictEqual(details, { healthCheckLastStatus: 503, healthCheckLastBody: 'x'.repeat(500) });
@@ -157,7 +160,7 @@ describe('starting', { concurrency: true }, () => {
   test('a request that is never answered does not hold the wait', async (t) => {
     const script = "require('node:net').createServer().listen(0, function () { report(this.address().port); });";
     const { supervisor, dataDir } = setUp(t, script, { healthLimitMs: 200 });
-    assert.equal((await failureOf(supervisor.start(dataDir))).details.healthCheckLastErrorName, 'TimeoutError');
+    assert.equal((await failureOf(supervisor.start({ dataDir }))).details.healthCheckLastErrorName, 'TimeoutError');
   });
 
   for (const { fate, status, last } of [
@@ -168,12 +171,9 @@ describe('starting', { concurrency: true }, () => {
       const { supervisor, dataDir, pidOfRun } = setUp(t, SLOW, { healthLimitMs: 100 });
       const told: string[] = [];
       const tell = (error: unknown) => told.push(classifyBackendStartupFailure(error).reason);
-      await supervisor.start(dataDir, undefined, undefined, {
-        allowPendingOnHealthTimeout: true,
-        onHealthTimeout: tell,
-        onPendingExit: tell,
-        onReady: () => told.push('ready'),
-      });
+      const onReady = () => told.push('ready');
+      const options = { allowPendingOnHealthTimeout: true, onHealthTimeout: tell, onPendingExit: tell, onReady };
+      await supervisor.start({ dataDir, options });
       assert.equal(supervisor.status, 'starting');
 
       if (fate === 'dies') process.kill(await pidOfRun(1), 'SIGKILL');
@@ -194,7 +194,7 @@ describe('crashes', { concurrency: true }, () => {
       const { supervisor, dataDir, runs, pidOfRun } = setUp(t, READY, { firstRestartDelayMs: 5, restartWindowMs });
       let readyCount = 0;
       const options = { onReady: () => (readyCount += 1) };
-      await supervisor.start(dataDir, undefined, undefined, options, undefined, { recoverCorruptedDatabase: true });
+      await supervisor.start({ dataDir, options, flags: { recoverCorruptedDatabase: true } });
       for (const crash of [1, 2, 3, 4]) {
         process.kill(await pidOfRun(crash), 'SIGKILL');
         await waitFor('the outcome', () => readyCount === crash || supervisor.status === 'error');
@@ -213,7 +213,7 @@ test('a backend that dies again before it is back is started once more', async (
   const isSecondRun = "fs.readFileSync('runs', 'utf8').split('\\n').length === 3";
   const script = `if (${isSecondRun}) process.exit(1); ${READY}`;
   const { supervisor, dataDir, runs, pidOfRun } = setUp(t, script, { firstRestartDelayMs: 5 });
-  await supervisor.start(dataDir);
+  await supervisor.start({ dataDir });
   process.kill(await pidOfRun(1), 'SIGKILL');
   await waitFor('the third run', () => runs().length === 3 && supervisor.status === 'running');
 });
@@ -225,7 +225,7 @@ describe('stopping', { concurrency: true }, () => {
       fs.writeFileSync('child', String(child.pid));
       child.stdout.once('data', () => { ${READY} });`;
     const { supervisor, dataDir, pidOfRun } = setUp(t, script, { stopGraceMs: 100 });
-    await supervisor.start(dataDir);
+    await supervisor.start({ dataDir });
     await Promise.all([supervisor.stop(), supervisor.stop()]);
     assert.ok(!isRunning(await pidOfRun(1)));
     await waitFor('its child to end', () => !isRunning(Number(readFileSync(join(dataDir, 'child')))));
@@ -237,7 +237,7 @@ describe('stopping', { concurrency: true }, () => {
   ]) {
     test(`a stop ${when} cancels the start`, async (t) => {
       const { supervisor, dataDir, runs } = setUp(t, script, { peerRetryPausesMs: [600_000] });
-      const cancelled = assert.rejects(supervisor.start(dataDir), { name: 'BackendStartupCancelledError' });
+      const cancelled = assert.rejects(supervisor.start({ dataDir }), { name: 'BackendStartupCancelledError' });
       await waitFor('the first attempt', () => runs().length === 1 && supervisor.status === status);
       await supervisor.stop();
       await cancelled;
@@ -248,7 +248,7 @@ describe('stopping', { concurrency: true }, () => {
   test('a stop prevents a restart that is due', async (t) => {
     const firstRestartDelayMs = 1_000;
     const { supervisor, dataDir, runs, pidOfRun } = setUp(t, READY, { firstRestartDelayMs });
-    await supervisor.start(dataDir);
+    await supervisor.start({ dataDir });
     process.kill(await pidOfRun(1), 'SIGKILL');
     await waitFor('the restart to be due', () =>
       warn.mock.calls.some((call) => call.arguments[1]?.delayMs === firstRestartDelayMs),

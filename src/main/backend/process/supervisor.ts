@@ -10,7 +10,7 @@ import {
   messageOf,
   type StartupDetails,
 } from './startup-error.ts';
-import type { BackendApp, BackendStatus, LaunchFlags, StartDirs, StartOptions, StartRequest } from './types.ts';
+import type { BackendApp, BackendStatus, FirstStart, LaunchFlags, StartRequest } from './types.ts';
 
 const MAX_RESTARTS = 3;
 
@@ -62,20 +62,13 @@ export class BackendLifecycleManager {
   }
 
   /** Rejects with `BackendStartupError`, or with `BackendStartupCancelledError` when `stop` comes in between. */
-  async start(
-    dataDir: string,
-    logDir?: string,
-    dirs?: StartDirs,
-    options: StartOptions = {},
-    preferredPort?: number,
-    flags?: LaunchFlags,
-  ): Promise<number> {
+  async start({ preferredPort, flags, ...request }: FirstStart): Promise<number> {
     const predecessorGone = this.#backend?.isAlive ? this.stop() : this.#stopping;
     this.#supervision.abort();
     this.#supervision = new AbortController();
     const { signal } = this.#supervision;
     if (predecessorGone) await predecessorGone;
-    return this.#startWithRetries({ dataDir, logDir, dirs, options, signal }, preferredPort, flags);
+    return this.#startWithRetries({ ...request, signal }, preferredPort, flags);
   }
 
   /** Also ends a start that is under way and a restart that is due. Never rejects. */
@@ -194,7 +187,7 @@ export class BackendLifecycleManager {
   }
 
   async #handleHealthTimeout(run: Supervision, backend: BackendProcess, record: object): Promise<void> {
-    const healthTimeoutKeptAlive = run.options.allowPendingOnHealthTimeout === true;
+    const healthTimeoutKeptAlive = run.options?.allowPendingOnHealthTimeout === true;
     const error = backend.describeFailure('kestcore failed to start within timeout', {
       ...record,
       stage: 'health_timeout',
@@ -205,7 +198,7 @@ export class BackendLifecycleManager {
       throw error;
     }
     console.warn(`[kestcore] health check timed out; keeping process alive on port ${backend.port}`);
-    void logFailure('health timeout handler failed', () => run.options.onHealthTimeout?.(error));
+    void logFailure('health timeout handler failed', () => run.options?.onHealthTimeout?.(error));
     void logFailure('background health wait failed', () => this.#continueWaitingForHealth(run, backend));
   }
 
@@ -215,12 +208,12 @@ export class BackendLifecycleManager {
     if (outcome.kind === 'exited' || outcome.kind === 'not-started') {
       this.#status = 'error';
       const error = describeEnd(backend, outcome, 'kestcore exited after startup health timeout');
-      await logFailure('pending exit handler failed', () => run.options.onPendingExit?.(error));
+      await logFailure('pending exit handler failed', () => run.options?.onPendingExit?.(error));
       return;
     }
     const how = outcome.kind === 'announced' ? 'late ready signal' : 'late health ready';
     this.#markRunning(run, backend, `${how} on port ${backend.port}`, backend.elapsedMs);
-    await run.options.onReady?.(backend.port);
+    await run.options?.onReady?.(backend.port);
   }
 
   #markRunning(run: Supervision, backend: BackendProcess, how: string, elapsedMs: number): void {
@@ -250,7 +243,7 @@ export class BackendLifecycleManager {
     await pause(delayMs, run.signal);
     try {
       const port = await this.#startWithRetries(run, restart.port);
-      if (this.#status === 'running') await logFailure('ready handler failed', () => run.options.onReady?.(port));
+      if (this.#status === 'running') await logFailure('ready handler failed', () => run.options?.onReady?.(port));
     } catch (error) {
       if (run.signal.aborted) return;
       this.#status = 'error';
@@ -264,16 +257,17 @@ export class BackendLifecycleManager {
 }
 
 /** @public For a host that only wants a running backend and a way to stop it. */
-export async function startBackend(request: {
-  app: BackendApp;
-  resolveBackend: () => string;
-  dataDir: string;
-  logDir?: string;
-  dirs?: StartDirs;
-}): Promise<{ port: number; stop(): Promise<void> }> {
+export async function startBackend({
+  app,
+  resolveBackend,
+  ...request
+}: Omit<StartRequest, 'options'> & { app: BackendApp; resolveBackend: () => string }): Promise<{
+  port: number;
+  stop(): Promise<void>;
+}> {
   if (!request.dataDir) throw new Error('startBackend: dataDir is required');
-  const supervisor = new BackendLifecycleManager(request.app, request.resolveBackend);
-  const port = await supervisor.start(request.dataDir, request.logDir, request.dirs);
+  const supervisor = new BackendLifecycleManager(app, resolveBackend);
+  const port = await supervisor.start(request);
   return { port, stop: () => supervisor.stop() };
 }
 

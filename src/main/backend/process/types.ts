@@ -29,10 +29,15 @@ export interface LaunchFlags {
 
 export type BackendStatus = 'stopped' | 'starting' | 'running' | 'error';
 
-/** What a start was asked for; a crash restart asks for the same again. */
 export interface StartRequest {
   dataDir: string;
-  logDir: string | undefined;
-  dirs: StartDirs | undefined;
-  options: StartOptions;
+  logDir?: string;
+  dirs?: StartDirs;
+  options?: StartOptions;
+}
+
+/** A crash restart asks for the same again, without these. */
+export interface FirstStart extends StartRequest {
+  preferredPort?: number;
+  flags?: LaunchFlags;
 }
