@@ -15,6 +15,7 @@ const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>
   storage: () => import('../bench/storage.ts'),
   stream: () => import('../bench/stream.ts'),
   teams: () => import('../bench/teams.ts'),
+  traffic: () => import('../bench/traffic.ts'),
   webui: () => import('../bench/webui.ts'),
 };
 

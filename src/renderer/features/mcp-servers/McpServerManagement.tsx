@@ -6,7 +6,7 @@ import { Section } from '../../base/forms/Section.tsx';
 import { dialog } from '../../base/kit/index.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { KestScrollArea } from '../../base/widgets/KestScrollArea.tsx';
-import { EmptyState, Skeleton } from '../../base/widgets/states.tsx';
+import { EmptyState, FailedState, Skeleton } from '../../base/widgets/states.tsx';
 import { useMcpServerActions } from '../../state/mcp/actions.ts';
 import { isBuiltinImageServer } from '../../state/mcp/catalog.ts';
 import { createMcpConnectionTest } from '../../state/mcp/connection-check.ts';
@@ -29,7 +29,7 @@ export function McpServerManagement() {
   const { t } = useTranslation();
   const isPage = useSettingsViewMode() === 'page';
   const message = useSafeMessageApi();
-  const { mcpServers, extensionMcpServers, isMcpServersLoading, setMcpServers } = useMcpServers();
+  const { mcpServers, extensionMcpServers, isMcpServersLoading, failure, load, setMcpServers } = useMcpServers();
   const { oauthStatus, checkMultipleServers, setLoginRequired, login } = useMcpOAuth();
   const changes = useMcpServerActions(setMcpServers);
   const tester = createMcpConnectionTest({ setServers: setMcpServers, message, t, onAuthKnown: setLoginRequired });
@@ -92,6 +92,8 @@ export function McpServerManagement() {
     <Section title={t('settings.mcpSettings')} action={addButton}>
       {isMcpServersLoading ? (
         <Skeleton />
+      ) : failure ? (
+        <FailedState error={failure} onRetry={load} />
       ) : shown.length + extensionMcpServers.length === 0 ? (
         <div className={styles.empty}>
           <EmptyState icon={Plug} text={t('settings.mcpNoServersFound')} />

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
 import { loadMcpServerCatalog } from './catalog.ts';
@@ -8,18 +8,28 @@ export function useMcpServers() {
   const [mcpServers, setMcpServers] = useState<McpServer[]>([]);
   const [extensionMcpServers, setExtensionServers] = useState<McpServer[]>([]);
   const [isMcpServersLoading, setLoading] = useState(true);
+  const [failure, setFailure] = useState<unknown>();
+
+  const load = useCallback(async () => {
+    setLoading(true);
+    setFailure(undefined);
+    try {
+      setMcpServers((await loadMcpServerCatalog()).allServers);
+    } catch (error) {
+      console.error('[useMcpServers] Failed to load MCP catalog:', error);
+      setFailure(error);
+    }
+    setLoading(false);
+  }, []);
 
   useEffect(() => {
-    loadMcpServerCatalog()
-      .then(({ allServers }) => setMcpServers(allServers))
-      .catch((error: unknown) => console.error('[useMcpServers] Failed to load MCP catalog:', error))
-      .finally(() => setLoading(false));
+    void load();
     loadExtensionServers()
       .then(setExtensionServers)
       .catch((error: unknown) => console.error('[useMcpServers] Failed to load extension MCP servers:', error));
-  }, []);
+  }, [load]);
 
-  return { mcpServers, extensionMcpServers, isMcpServersLoading, setMcpServers };
+  return { mcpServers, extensionMcpServers, isMcpServersLoading, failure, load, setMcpServers };
 }
 
 async function loadExtensionServers(): Promise<McpServer[]> {

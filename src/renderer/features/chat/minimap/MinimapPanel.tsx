@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { formatNumber } from '../../../base/language/format.ts';
 import { splitAtKeyword } from '../../../base/values/text.ts';
 import { KestSearchInput } from '../../../base/widgets/KestSearchInput.tsx';
-import { EmptyState, LoadingState } from '../../../base/widgets/states.tsx';
+import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import styles from './MinimapPanel.module.css';
 import { buildKeywordSnippet, type MinimapItem, matchesTurnNumber } from './turns.ts';
 import { type OpenMinimap, useTitleMinimap } from './use-title-minimap.ts';
@@ -31,6 +31,7 @@ export function MinimapPanel(props: OpenMinimap) {
   }
 
   function renderList() {
+    if (minimap.failure) return <FailedState error={minimap.failure} />;
     if (!items) return <LoadingState />;
     if (filteredItems.length === 0)
       return <EmptyState text={t(`conversation.minimap.${items.length > 0 ? 'noMatch' : 'empty'}`)} />;

@@ -22,7 +22,7 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
   const [isSearching, setSearching] = useState(opening.isSearch);
   const [chosenIndex, setActiveIndex] = useState(0);
 
-  const items = useTurns(conversationId, opening);
+  const { items, failure } = useTurns(conversationId, opening);
   const normalizedKeyword = normalizeKeyword(keyword);
   const filteredItems = useMemo(() => filterMinimapItems(items ?? [], normalizedKeyword), [items, normalizedKeyword]);
   const count = filteredItems.length;
@@ -89,6 +89,7 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
     inputProps,
     place,
     items,
+    failure,
     filteredItems,
     normalizedKeyword,
     isSearching,
@@ -98,21 +99,23 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
   };
 }
 
-/** Nothing while they load. */
-function useTurns(conversationId: string, opening: object): MinimapItem[] | undefined {
-  const [loaded, setLoaded] = useState<{ opening: object; items: MinimapItem[] }>();
+/** Neither turns nor a failure while they load. */
+function useTurns(conversationId: string, opening: object): { items?: MinimapItem[]; failure?: unknown } {
+  const [loaded, setLoaded] = useState<{ opening: object; items?: MinimapItem[]; failure?: unknown }>();
   useEffect(() => {
     const loading = new AbortController();
     const { signal } = loading;
-    void fetchAllConversationMessages(conversationId, { signal })
-      .then(buildMinimapItems, (error: unknown) => {
-        if (!signal.aborted) console.error('[ConversationTitleMinimap] Failed to load conversation messages:', error);
-        return [];
-      })
-      .then((items) => signal.aborted || setLoaded({ opening, items }));
+    fetchAllConversationMessages(conversationId, { signal }).then(
+      (rows) => signal.aborted || setLoaded({ opening, items: buildMinimapItems(rows) }),
+      (failure: unknown) => {
+        if (signal.aborted) return;
+        console.error('[ConversationTitleMinimap] Failed to load conversation messages:', failure);
+        setLoaded({ opening, failure });
+      },
+    );
     return () => loading.abort();
   }, [conversationId, opening]);
-  return loaded?.opening === opening ? loaded.items : undefined;
+  return loaded?.opening === opening ? loaded : {};
 }
 
 function usePlace(itemCount: number) {

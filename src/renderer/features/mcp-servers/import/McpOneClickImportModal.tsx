@@ -8,7 +8,7 @@ import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import { KestSteps } from '../../../base/widgets/KestSteps.tsx';
-import { EmptyState, LoadingState } from '../../../base/widgets/states.tsx';
+import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import type { McpServerDraft } from '../../../state/mcp/records.ts';
 import { describeDetected, ONE_CLICK_IMPORT_AGENTS, splitDetected, toDraft } from './detected-servers.ts';
 import styles from './import.module.css';
@@ -25,6 +25,7 @@ interface Props {
 interface Stage {
   step: 'choosing' | 'loading' | 'listed' | 'importing' | 'done';
   detected?: AgentMcpServerEntry[];
+  failure?: unknown;
   importedNames?: string[];
 }
 
@@ -33,7 +34,7 @@ export function McpOneClickImportModal({ existingServerNames, onBatchImport, onC
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(true);
   const [backend, setBackend] = useState<string>(ONE_CLICK_IMPORT_AGENTS[0].backend);
-  const [{ step, detected = [], importedNames }, setStage] = useState<Stage>({ step: 'choosing' });
+  const [{ step, detected = [], failure, importedNames }, setStage] = useState<Stage>({ step: 'choosing' });
   const { toImport } = splitDetected(detected, existingServerNames);
   const close = () => setOpen(false);
 
@@ -41,7 +42,7 @@ export function McpOneClickImportModal({ existingServerNames, onBatchImport, onC
     const loading: Stage = { step: 'loading' };
     setStage(loading);
     const found = await readDetected(backend);
-    setStage((stage) => (stage === loading ? { step: 'listed', detected: found } : stage));
+    setStage((stage) => (stage === loading ? { step: 'listed', ...found } : stage));
   }
 
   async function importAll(): Promise<void> {
@@ -109,6 +110,8 @@ export function McpOneClickImportModal({ existingServerNames, onBatchImport, onC
             />
           ) : step === 'loading' ? (
             <LoadingState text={t('settings.mcpLoadingTools')} />
+          ) : failure ? (
+            <FailedState error={failure} onRetry={detect} />
           ) : (
             <DetectedList detected={detected} existingNames={existingServerNames} importedNames={importedNames} />
           )}
@@ -163,12 +166,12 @@ function DetectedList({ detected, ...names }: DetectedListProps) {
   );
 }
 
-async function readDetected(backend: string): Promise<AgentMcpServerEntry[]> {
+async function readDetected(backend: string): Promise<Pick<Stage, 'detected' | 'failure'>> {
   try {
     const configs = await ipcBridge.mcpService.getAgentMcpConfigs.invoke();
-    return configs.find(({ source }) => source === backend)?.servers ?? [];
-  } catch (error) {
-    console.error('Failed to import from CLI:', error);
-    return [];
+    return { detected: configs.find(({ source }) => source === backend)?.servers };
+  } catch (failure) {
+    console.error('Failed to import from CLI:', failure);
+    return { failure };
   }
 }
