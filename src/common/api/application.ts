@@ -11,6 +11,7 @@ import type {
   SystemInfo,
 } from '../records/application.ts';
 import type { SuccessAnswer } from '../records/host-answer.ts';
+import { backendEvent } from './emitters.ts';
 
 const { buildProvider, buildEmitter } = bridge;
 
@@ -45,8 +46,10 @@ export const application = {
   setStartOnBoot: buildProvider<SuccessAnswer<StartOnBootStatus>, { enabled: boolean }>('app.set-start-on-boot'),
   getGpuStatus: buildProvider<SuccessAnswer<GpuStatus>>('app.get-gpu-status'),
   setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
-  /** Where a former version's history lies that could not be taken over. */
+  /** Where a former version's history lies that could not be taken over: by the host, or later by the backend. */
   getFailedUpgrade: buildProvider<string | null>('app.get-failed-upgrade'),
+  getStoppedImport: httpGet<{ stopped_at: string | null }>('/api/legacy-import'),
+  importStopped: backendEvent('legacy.import-stopped'),
   writeRendererLog: buildProvider<void, LogEntry>('app.write-renderer-log'),
   logStream: buildEmitter<LogEntry>('app.log-stream'),
   devToolsStateChanged: buildEmitter<{ isOpen: boolean }>('app.devtools-state-changed'),

@@ -38,6 +38,9 @@ export interface BackendEvents {
   'word-preview.status': { state: string };
   'excel-preview.status': { state: string };
 
+  /** A former version's history has not come whole. */
+  'legacy.import-stopped': { file: string };
+
   'system-settings:language-changed': { language: string };
   'system-settings:client-changed': { keys: string[] };
   'runtime.statusChanged': RuntimeStatus;

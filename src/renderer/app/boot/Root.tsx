@@ -12,7 +12,6 @@ import { RuntimeStatusListener } from '../runtime-status/RuntimeStatusListener.t
 import { BackendStartingView } from '../startup/BackendStartingView.tsx';
 import { BackendStartupFailureScreen } from '../startup/BackendStartupFailureScreen.tsx';
 import { BackendStartupGate } from '../startup/BackendStartupGate.tsx';
-import { FormerHistoryNotice } from '../startup/FormerHistoryNotice.tsx';
 import { GpuAutoDisableNotice } from '../startup/GpuAutoDisableNotice.tsx';
 import { AppRoutesGate } from './AppRoutesGate.tsx';
 
@@ -49,7 +48,6 @@ function RootProviders({ children }: { children: ReactNode }) {
             <FeedbackProvider>
               <RuntimeStatusListener />
               <GpuAutoDisableNotice />
-              <FormerHistoryNotice />
               {children}
             </FeedbackProvider>
           </PreviewProvider>

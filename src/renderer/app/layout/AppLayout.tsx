@@ -9,6 +9,7 @@ import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
+import { FormerHistoryNotice } from '../startup/FormerHistoryNotice.tsx';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
 import { EditMenuHolder } from './frame/EditMenuHolder.tsx';
@@ -50,6 +51,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
       </div>
       <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}
+      {isDesktopApp() && <FormerHistoryNotice />}
     </LayoutContext>
   );
 }
