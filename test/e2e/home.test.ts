@@ -140,6 +140,27 @@ test('a conversation that cannot be created says why and keeps the text', async 
   assert.equal((await readOpenedConversation()).name, 'Do not lose this');
 });
 
+test('what waits on the page keeps its assistant and mode, and a new chat starts without all of it', async () => {
+  await openWithScriptedAgent('Planner');
+  const mode = page.getByTestId('mode-selector');
+  await mode.click();
+  await choice('Plan').click();
+  await input.fill('Only look at it');
+  await visit('/settings/system');
+  await input.waitFor({ state: 'detached' });
+  await app.backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': null });
+
+  await visit('/guid');
+  await mode.filter({ hasText: 'Plan' }).waitFor();
+  assert.equal(await input.inputValue(), 'Only look at it');
+  await visit('/settings/system');
+  await input.waitFor({ state: 'detached' });
+  await button('Back').click();
+  await button('New Chat').click();
+  await waitFor('an empty composer', async () => (await input.inputValue()) === '');
+  assert.equal(await mode.filter({ hasText: 'Plan' }).count(), 0);
+});
+
 test('a conversation that starts without a text is named after its first message', async () => {
   await openWithScriptedAgent('Namer');
   await input.press('Enter');

@@ -4,13 +4,15 @@ import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
+import { getFirstPrompt } from '../../features/media-composer/move-draft.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
+import { hasMediaStudio } from '../../state/media/profiles.ts';
 import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
 import { getRememberedAssistantId, pickAssistant, rememberAssistantId } from './choices/assistant-choice.ts';
 import { getMediaKind } from './choices/media-kind.ts';
-import { useGuidChoices } from './choices/use-guid-choices.ts';
-import { applyRouteState, changeDraft, draftStore } from './composer/draft.ts';
+import { handChoicesStore, useGuidChoices } from './choices/use-guid-choices.ts';
+import { applyRouteState, changeDraft, draftStore, keepsDraft } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
 import styles from './GuidPage.module.css';
 import { getExamplePrompts } from './page/example-prompts.ts';
@@ -28,7 +30,10 @@ export function GuidPage() {
   const { assistants } = useAssistantList();
   const [askedId, setAskedId] = useState<string>();
   const { commercial } = useAuth();
-  const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), commercial);
+  const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), {
+    commercial,
+    hasStudio: hasMediaStudio(),
+  });
   const detail = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
@@ -38,12 +43,18 @@ export function GuidPage() {
   const focusEnd = () => setFocusRequestKey((key) => key + 1);
 
   useRouteState((state, isArrival) => {
-    draftStore.update((draft) => applyRouteState(draft, state, isArrival));
+    const draft = draftStore.get();
+    const isKept = keepsDraft(draft, state, isArrival);
+    if (!isKept) handChoicesStore.set({});
+    if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
+    draftStore.set(applyRouteState(draft, state, isArrival));
     focusEnd();
   });
 
   function selectAssistant(id: string): void {
+    // What was written for a picture goes along, as the other way round.
+    if (mediaKind) changeDraft({ input: getFirstPrompt(mediaKind) });
     setAskedId(id);
     rememberAssistantId(id);
     focusText?.();
@@ -54,6 +65,7 @@ export function GuidPage() {
     focusEnd();
   }
 
+  const setupNotice = <SetupNotice assistant={assistant} choices={choices} />;
   return (
     <div className={styles.page}>
       <div className={styles.column}>
@@ -76,13 +88,14 @@ export function GuidPage() {
           </LazyBoundary>
         ) : (
           <TextFocusContext value={focusText}>
+            {commercial && setupNotice}
             <GuidInputCard
               text={text}
               choices={choices}
               focusRequestKey={focusRequestKey}
               onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
             />
-            <SetupNotice assistant={assistant} choices={choices} />
+            {!commercial && setupNotice}
           </TextFocusContext>
         )}
         {assistant && (

@@ -1,19 +1,25 @@
 import { configService } from '../../../../common/backend-client/config-service.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
+import { getMediaKind } from './media-kind.ts';
 
 const LAST_ASSISTANT_SETTING = 'guid.lastAssistantId';
 
-type Candidate = Pick<Assistant, 'id' | 'enabled' | 'source' | 'agent'>;
+type Candidate = Pick<Assistant, 'id' | 'name' | 'enabled' | 'source' | 'agent'>;
 
-/** The one that was asked for on this visit, else the remembered one, else our own engine or, on an account, an official one. */
+/**
+ * The one that was asked for on this visit, else the remembered one, else our own engine or, on an account, an official
+ * one. Nobody is greeted by one that makes pictures where there is no studio for it.
+ */
 export function pickAssistant<Item extends Candidate>(
   assistants: readonly Item[],
   askedId: string | undefined,
   rememberedId: unknown,
-  commercial = false,
+  { commercial = false, hasStudio = true } = {},
 ): Item | undefined {
-  const enabled = assistants.filter((assistant) => assistant.enabled !== false);
+  const enabled = assistants.filter(
+    (assistant) => assistant.enabled !== false && (hasStudio || !getMediaKind(assistant)),
+  );
   const engines = enabled.filter(isKestrixAssistant);
   return (
     findAssistant(assistants, askedId) ??

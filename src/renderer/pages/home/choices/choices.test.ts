@@ -84,6 +84,9 @@ test('the assistant is the one asked for, else the remembered one, else our own 
   ]) {
     assert.equal(pickAssistant(assistants, asked, remembered)?.id, expected);
   }
+  const withStudio = [...assistants, sampleAssistant('image-studio')];
+  assert.equal(pickAssistant(withStudio, undefined, 'image-studio')?.id, 'image-studio');
+  assert.equal(pickAssistant(withStudio, undefined, 'image-studio', { hasStudio: false })?.id, 'engine');
 });
 
 test('a model offers an effort by its name and protocol, and never keeps one that it lacks', () => {

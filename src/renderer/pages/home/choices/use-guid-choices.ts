@@ -1,8 +1,10 @@
-import { useState } from 'react';
+import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
+import { onSignOut } from '../../../base/auth/session.ts';
 import { translateLevels } from '../../../base/menus/select-option.ts';
+import { createStore, useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import {
@@ -20,6 +22,16 @@ import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
 import { MANAGED_CODEX_MODES, MANAGED_CODEX_THOUGHT_LEVEL, selectManagedProviders } from './managed-codex.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
+interface GuidHandChoices extends HandChoices {
+  /** The assistant that they are for. */
+  assistantId?: string;
+  effort?: string;
+}
+
+/** They outlive the page together with the draft: it must not leave with more rights than were chosen for it. */
+export const handChoicesStore = createStore<GuidHandChoices>({});
+onSignOut(() => handChoicesStore.set({}));
+
 export type GuidChoices = ReturnType<typeof useGuidChoices>;
 
 /** Everything that can be chosen for a new conversation with this assistant, and what is chosen. */
@@ -32,12 +44,19 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const providers = commercial ? selectManagedProviders(allProviders) : allProviders;
   const skills = useAvailableSkills();
   const mcpServers = useMcpServerCatalog();
-  const [effort, setEffort] = useState(AUTO_EFFORT);
+  const stored = useStore(handChoicesStore);
+  const { effort = AUTO_EFFORT } = stored;
 
   // Another assistant starts from its own defaults.
-  const [hand, setHand] = useState<HandChoices & { assistantId?: string }>({});
-  if (hand.assistantId !== assistant?.id) setHand({ assistantId: assistant?.id });
-  const choose = (change: HandChoices) => setHand((former) => ({ ...former, ...change }));
+  const assistantId = assistant?.id;
+  const hand: GuidHandChoices = stored.assistantId === assistantId ? stored : {};
+  useEffect(() => {
+    if (!assistantId) return;
+    handChoicesStore.update((former) =>
+      former.assistantId === assistantId ? former : { assistantId, effort: former.effort },
+    );
+  }, [assistantId]);
+  const choose = (change: GuidHandChoices) => handChoicesStore.update((former) => ({ ...former, ...change }));
 
   const modelInfo = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);
   const modes = isManagedCodex ? MANAGED_CODEX_MODES : parseRuntimeModeOptions(agent);
@@ -74,7 +93,7 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
     backend: getAssistantBackend(assistant),
     models,
     thoughtLevel: translateLevels(t, level),
-    setThoughtLevel: isKestrix ? setEffort : (value: string) => choose({ thoughtLevel: value }),
+    setThoughtLevel: (value: string) => choose(isKestrix ? { effort: value } : { thoughtLevel: value }),
     modes: modes.options,
     mode: chosen.mode,
     setMode: (mode: string) => choose({ mode }),

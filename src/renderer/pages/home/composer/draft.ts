@@ -11,6 +11,8 @@ export interface GuidDraft {
   files: FileRef[];
   /** The working folder; empty for none. */
   dir: string;
+  /** Another page wrote it, and the person has not changed it. */
+  isPrefill?: boolean;
 }
 
 export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
@@ -27,7 +29,7 @@ function readLeftText(): Partial<GuidDraft> {
 }
 
 export function changeDraft(change: Partial<GuidDraft>): void {
-  draftStore.update((draft) => ({ ...draft, ...change }));
+  draftStore.update((draft) => ({ ...draft, isPrefill: false, ...change }));
 }
 
 export function attachFiles(added: readonly FileRef[]): void {
@@ -39,13 +41,19 @@ export function removeFile(path: string): void {
   changeDraft({ files: draftStore.get().files.filter((file) => getFileRefPath(file) !== path) });
 }
 
-/** The draft after a navigation to the page: an arrival from another one, or a new start on it. */
+/** Whether a navigation to the page finds what was written there before, with all that was chosen for it. */
+export function keepsDraft(draft: GuidDraft, state: GuidRouteState, isArrival: boolean): boolean {
+  if (state.preservePrefillDraft) return true;
+  const isNewStart = state.prefillPrompt || state.resetAssistant || state.selectedAssistantId;
+  const hasContent = !draft.isPrefill && (draft.input !== '' || draft.files.length > 0);
+  return !isNewStart && hasContent && (isArrival || state.workspace !== undefined);
+}
+
 export function applyRouteState(draft: GuidDraft, state: GuidRouteState, isArrival: boolean): GuidDraft {
-  const { prefillPrompt, prefillFiles = [], preservePrefillDraft, workspace } = state;
-  if (prefillPrompt && !preservePrefillDraft) {
-    return { input: prefillPrompt, files: prefillFiles.map(makeUploadFileRef), dir: workspace ?? '' };
+  const { prefillPrompt = '', prefillFiles = [], workspace } = state;
+  if (!keepsDraft(draft, state, isArrival)) {
+    const files = prefillFiles.map(makeUploadFileRef);
+    return { input: prefillPrompt, files, dir: workspace ?? '', isPrefill: prefillPrompt !== '' };
   }
-  const hasContent = draft.input !== '' || draft.files.length > 0;
-  const kept = preservePrefillDraft || (hasContent && (isArrival || workspace)) ? draft : EMPTY_DRAFT;
-  return { input: appendDraftText(kept.input, prefillPrompt ?? ''), files: kept.files, dir: workspace ?? kept.dir };
+  return { ...draft, input: appendDraftText(draft.input, prefillPrompt), dir: workspace ?? draft.dir };
 }

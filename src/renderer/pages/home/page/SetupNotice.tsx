@@ -49,8 +49,7 @@ export function SetupNotice({ assistant, choices }: { assistant?: Assistant; cho
     );
   }
 
-  const hasDisabled = assistants.assistants.length > 0;
-  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, { lacksModel, hasDisabled });
+  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, lacksModel);
   if (!missing) return null;
   return (
     <div className={styles.notice} role="status">

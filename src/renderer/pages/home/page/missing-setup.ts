@@ -14,15 +14,14 @@ export interface MissingSetup {
 export function findMissingSetup(
   assistant: Pick<Assistant, 'agent' | 'agent_status'> | undefined,
   agent: Pick<ManagedAgent, 'last_failure'> | undefined,
-  { lacksModel, hasDisabled }: { lacksModel: boolean; hasDisabled: boolean },
+  lacksModel: boolean,
 ): MissingSetup | undefined {
-  const inAgents = (textKey: string) => ({ textKey, actionKey: 'common.goToSettings', path: AGENT_SETTINGS_PATH });
-  if (!assistant && hasDisabled) {
+  // There are always official ones, so all are switched off.
+  if (!assistant) {
     return { textKey: 'settings.myAssistantsEmpty', actionKey: 'settings.assistants', path: '/assistants' };
   }
-  if (!assistant) return inAgents('conversation.noAgentsAvailable');
   const obstacle = findAgentObstacle(assistant, agent);
-  if (obstacle) return inAgents(obstacle);
+  if (obstacle) return { textKey: obstacle, actionKey: 'common.goToSettings', path: AGENT_SETTINGS_PATH };
   if (!lacksModel || !isKestrixAssistant(assistant)) return undefined;
   return { textKey: 'conversation.noModelConfigured', actionKey: 'settings.addModel', path: ADD_MODEL_PATH };
 }
