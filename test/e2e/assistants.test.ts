@@ -70,6 +70,32 @@ test('a new assistant is made once although its rules failed to save, and its ch
   assert.match(JSON.stringify(stub.requests.at(-1)?.body.messages), /End every reply with BANANA/);
 });
 
+test('a half-made assistant outlives a look at another page, and is thrown away only after a question', async () => {
+  const question = page.getByRole('dialog', { name: 'Unsaved Changes' });
+  await openList();
+  await button('Create Assistant').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await rules.fill('Forty lines of rules');
+  await page.getByRole('button', { name: 'Scheduled Tasks' }).click();
+  await button('New task').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  const prompt = page.getByRole('dialog').getByLabel('Prompt');
+  await prompt.fill('Read all the news');
+  await page.keyboard.press('Escape');
+  await question.getByRole('button', { name: 'Continue Editing' }).click();
+  await question.waitFor({ state: 'detached' });
+  assert.equal(await prompt.inputValue(), 'Read all the news');
+  await page.keyboard.press('Escape');
+  await question.getByRole('button', { name: 'Confirm Exit' }).click();
+  await prompt.waitFor({ state: 'detached' });
+
+  await page.getByRole('button', { name: 'Assistants', exact: true }).click();
+  await waitFor('the rules', async () => (await rules.inputValue()) === 'Forty lines of rules');
+  await button('Cancel').click();
+  await question.getByRole('button', { name: 'Confirm Exit' }).click();
+  await main.getByRole('tab', { name: 'My Assistants' }).waitFor();
+});
+
 test('an assistant whose detail could not be loaded cannot be saved', async () => {
   await openList();
   await page.route('**/api/assistants/*locale=*', (route) => route.abort(), { times: 1 });

@@ -4,6 +4,7 @@ import { Alert } from '../kit/index.ts';
 import { getErrorMessage } from '../values/error-message.ts';
 import { KestModal } from '../widgets/KestModal.tsx';
 import styles from './form.module.css';
+import { confirmLoss, createTypedFields } from './unsaved.ts';
 
 interface FormDialogProps {
   title: string;
@@ -27,6 +28,7 @@ export function FormDialog(props: FormDialogProps) {
   const formId = useId();
   const [phase, setPhase] = useState<'open' | 'saving' | 'closing'>('open');
   const [failure, setFailure] = useState<string>();
+  const [typed] = useState(createTypedFields);
 
   async function save(event: SubmitEvent): Promise<void> {
     event.preventDefault();
@@ -51,10 +53,17 @@ export function FormDialog(props: FormDialogProps) {
       okText={saveText ?? t('common.save')}
       okButtonProps={{ htmlType: 'submit', form: formId, disabled: !canSave }}
       confirmLoading={phase === 'saving'}
-      onCancel={() => setPhase('closing')}
+      onCancel={() => confirmLoss(typed.holdMoreThanALine(), () => setPhase('closing'))}
       afterClose={onClosed}
     >
-      <form id={formId} className={styles.form} autoComplete="off" spellCheck={false} onSubmit={save}>
+      <form
+        id={formId}
+        className={styles.form}
+        autoComplete="off"
+        spellCheck={false}
+        onSubmit={save}
+        onInput={typed.note}
+      >
         {children}
         {failure !== undefined && (
           <div ref={reveal}>

@@ -12,7 +12,8 @@ import { isBuiltinCodexAssistant, toAssistantLocale } from '../../state/agents/a
 import { ASSISTANTS_KEY, useAssistantList } from '../../state/assistants/assistant-list.ts';
 import { useAssistantOrder } from '../../state/assistants/assistant-order.ts';
 import { AssistantEditorPage } from './editor/AssistantEditorPage.tsx';
-import type { EditorTarget } from './editor/form.ts';
+import { type EditorTarget, keyOfTarget } from './editor/form.ts';
+import { findUnsavedTarget, forgetUnsaved } from './editor/use-assistant-editor.ts';
 import { AssistantHomeShell, type AssistantTab } from './list/AssistantHomeShell.tsx';
 import { DeleteAssistantModal } from './list/DeleteAssistantModal.tsx';
 import { clearOpenIntent, readOpenIntent } from './list/open-intent.ts';
@@ -28,7 +29,7 @@ export function AssistantManagement() {
   const list = { assistants, assistantOrder: useAssistantOrder(), localeKey: toAssistantLocale(i18n.language) };
 
   const [tab, setTab] = useState<AssistantTab>('enabled');
-  const [target, setTarget] = useState<EditorTarget>();
+  const [target, setTarget] = useState<EditorTarget | undefined>(findUnsavedTarget);
   const [deleting, setDeleting] = useState<Assistant>();
   const [intendedId, setIntendedId] = useState(() => readOpenIntent(state));
   const intended = assistants.find(({ id }) => id === intendedId);
@@ -50,13 +51,15 @@ export function AssistantManagement() {
     else toast.warning(t('settings.cannotDeleteBuiltin'));
   }
 
-  async function handleDeleteConfirm({ id }: Assistant): Promise<boolean> {
+  async function handleDeleteConfirm(assistant: Assistant): Promise<boolean> {
+    const { id } = assistant;
     try {
       await ipcBridge.assistants.delete.invoke({ id });
     } catch (failure) {
       reportFailure('Failed to delete assistant:', failure);
       return false;
     }
+    forgetUnsaved({ kind: 'edit', assistant });
     await mutate(ASSISTANTS_KEY);
     setTarget(undefined);
     toast.success(t('common.success'));
@@ -69,6 +72,7 @@ export function AssistantManagement() {
     <>
       {target ? (
         <AssistantEditorPage
+          key={keyOfTarget(target)}
           target={target}
           assistants={assistants}
           localeKey={list.localeKey}

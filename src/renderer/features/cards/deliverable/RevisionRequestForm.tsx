@@ -1,6 +1,7 @@
 import { clsx } from 'clsx';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { Button, Input } from '../../../base/kit/index.ts';
 import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
@@ -11,13 +12,15 @@ import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
 import { ArtifactVersionPreview } from './VersionPreview.tsx';
 
 const FAILURE_REASON = 'artifact_revision_send_failed';
+const unsent = createKeeper<string>();
 
 /** Asks the agent to change one version. */
 export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & { onSent(): void }) {
   const { t } = useTranslation();
   const { conversation_id, ...reference } = toVersionRef(target);
   const gate = useConversationRuntimeView(conversation_id);
-  const [text, setText] = useState('');
+  const key = JSON.stringify([conversation_id, reference]);
+  const [text, setText] = useState(() => unsent.get(key) ?? '');
   const [phase, setPhase] = useState<'editing' | 'sending' | 'failed'>('editing');
   const isHeld = gate.state === 'waiting_confirmation' || gate.state === 'cancelling';
   const takesChanges = gate.canSendMessage && !isHeld && (!gate.isProcessing || gate.supportsMidturnDelivery);
@@ -27,6 +30,7 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
     setPhase('sending');
     try {
       await postMessage({ conversation_id, input: text.trim(), artifact_references: [reference] }, FAILURE_REASON);
+      unsent.forget(key);
       onSent();
     } catch {
       setPhase('failed');
@@ -46,7 +50,10 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
         placeholder={t('conversation.taskSurface.modifyPrompt')}
         disabled={phase === 'sending'}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={({ target: { value } }) => {
+          setText(value);
+          unsent.set(key, value);
+        }}
       />
       {!takesChanges && phase !== 'sending' && <Note tone="info">{t('conversation.taskSurface.modifyWaiting')}</Note>}
       {phase === 'failed' && <Note tone="error">{t('conversation.taskSurface.modifyFailed')}</Note>}

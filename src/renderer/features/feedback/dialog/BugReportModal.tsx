@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import form from '../../../base/forms/form.module.css';
+import { confirmLoss } from '../../../base/forms/unsaved.ts';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
@@ -36,6 +37,7 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
   const [module, setModule] = useState<string>();
   const [screenshots, setScreenshots] = useState<ScreenshotItem[]>([]);
   const [phase, setPhase] = useState<'editing' | 'busy' | 'failed'>('editing');
+  const cancel = () => confirmLoss(description.trim() !== '', onCancel);
   const clearFailure = () => setPhase((current) => (current === 'failed' ? 'editing' : current));
 
   useEffect(() => {
@@ -88,7 +90,7 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
       >
         {t('settings.talkToButler.solveViaChat')}
       </Button>
-      <Button onClick={onCancel}>{t('settings.bugReportCancel')}</Button>
+      <Button onClick={cancel}>{t('settings.bugReportCancel')}</Button>
     </div>
   );
   const options = FEEDBACK_MODULES.map(({ tag, labelKey, descriptionKey }) => ({
@@ -112,7 +114,7 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
       zIndex={LAYER}
       mask={{ closable: false }}
       unmountOnExit
-      onCancel={onCancel}
+      onCancel={cancel}
     >
       <div ref={body} className={form.form}>
         <Field label={t('settings.bugReportDescriptionLabel')} aside={requiredMark}>

@@ -6,6 +6,7 @@ import type { McpServer } from '../../../../common/records/mcp.ts';
 import { SECRET_MASK } from '../../../../common/secret-mask.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
+import { confirmLoss } from '../../../base/forms/unsaved.ts';
 import { Alert, Button } from '../../../base/kit/index.ts';
 import { copyText } from '../../../base/platform/clipboard.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
@@ -38,12 +39,14 @@ export function McpJsonImportModal({ server, existingServerNames, onSubmit, onCl
   const [phase, setPhase] = useState<'open' | 'submitting' | 'closing'>('open');
   const storedText = server ? getEditableText(server) : '';
   const [text, setText] = useState(storedText);
+  const [hasTyped, setTyped] = useState(false);
   const [isRevealed, setRevealed] = useState(false);
   // Not after an edit, which the revealed text would replace.
   const canReveal = server && isDesktopApp() && text === storedText && text.includes(SECRET_MASK);
   const [error, setError] = useState<string>();
 
   function type(typed: string): void {
+    setTyped(true);
     setText(typed);
     setError(findSyntaxError(typed));
   }
@@ -75,7 +78,7 @@ export function McpJsonImportModal({ server, existingServerNames, onSubmit, onCl
       okButtonProps={{ disabled: error !== undefined || text.trim() === '' }}
       confirmLoading={phase === 'submitting'}
       onOk={() => void confirm()}
-      onCancel={() => setPhase('closing')}
+      onCancel={() => confirmLoss(hasTyped && text.trim() !== '', () => setPhase('closing'))}
       afterClose={onClosed}
     >
       <div className={styles.body}>

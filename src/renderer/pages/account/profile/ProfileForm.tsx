@@ -3,9 +3,13 @@ import { useTranslation } from 'react-i18next';
 import type { AccountAnswer, AccountProfile } from '../../../../common/api/account.ts';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { Field } from '../../../base/forms/Field.tsx';
+import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { Button, Input, toast } from '../../../base/kit/index.ts';
 import styles from '../account.module.css';
 import { describeAccountFailure } from './failure.ts';
+
+const KEY = 'profile';
+const unsaved = createKeeper<Partial<AccountProfile>>();
 
 interface ProfileFormProps {
   saved: AccountProfile;
@@ -14,10 +18,16 @@ interface ProfileFormProps {
 
 export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
   const { t } = useTranslation();
-  const [changes, setChanges] = useState<Partial<AccountProfile>>({});
+  const [changes, setChanges] = useState(() => unsaved.get(KEY) ?? {});
   const [isSaving, setSaving] = useState(false);
   const input = { ...saved, ...changes };
   const isChanged = input.displayName !== saved.displayName || input.signature !== saved.signature;
+
+  function change(next: Partial<AccountProfile>): void {
+    const all = { ...changes, ...next };
+    setChanges(all);
+    unsaved.set(KEY, all);
+  }
 
   async function save(event: SubmitEvent): Promise<void> {
     event.preventDefault();
@@ -27,6 +37,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
     if (!answer.success) return void toast.error(describeAccountFailure(t, answer.code));
     onSaved(answer);
     setChanges({});
+    unsaved.forget(KEY);
     toast.success(t('settings.account.saved'));
   }
 
@@ -39,7 +50,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
             dir="auto"
             maxLength={20}
             value={input.displayName}
-            onChange={({ target }) => setChanges({ ...changes, displayName: target.value })}
+            onChange={({ target }) => change({ displayName: target.value })}
           />
         )}
       </Field>
@@ -52,7 +63,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
             autoSize={{ minRows: 2, maxRows: 6 }}
             placeholder={t('settings.account.signaturePlaceholder')}
             value={input.signature}
-            onChange={({ target }) => setChanges({ ...changes, signature: target.value })}
+            onChange={({ target }) => change({ signature: target.value })}
           />
         )}
       </Field>

@@ -1,6 +1,8 @@
 import { Info } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant } from '../../../../common/records/assistant.ts';
+import { Status } from '../../../base/forms/Status.tsx';
+import { confirmLoss } from '../../../base/forms/unsaved.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { BackButton } from '../../../base/widgets/BackButton.tsx';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -33,6 +35,12 @@ export function AssistantEditorPage({ target, onDelete, onBack, ...list }: Assis
   const editor = useAssistantEditor(target, list.localeKey);
   const { activeAssistant, status } = editor;
 
+  const leave = () =>
+    confirmLoss(editor.isChanged, () => {
+      editor.forgetChanges();
+      onBack();
+    });
+
   async function save(): Promise<void> {
     if (await editor.handleSave()) onBack();
   }
@@ -40,19 +48,20 @@ export function AssistantEditorPage({ target, onDelete, onBack, ...list }: Assis
   return (
     <div className={styles.page}>
       <header className={styles.bar}>
-        <BackButton onClick={onBack}>{t('settings.assistantBackToList')}</BackButton>
+        <BackButton onClick={leave}>{t('settings.assistantBackToList')}</BackButton>
         <h1 className={styles.title}>
           <EllipsisText dir="auto">
             {editor.form.editName.trim() || t(activeAssistant ? 'settings.editAssistant' : 'settings.createAssistant')}
           </EllipsisText>
         </h1>
         <div className={styles.end}>
+          {editor.isChanged && <Status tone="warning">{t('preview.unsavedChangesTitle')}</Status>}
           {activeAssistant?.source === 'user' && (
             <Button danger onClick={() => onDelete(activeAssistant)}>
               {t('common.delete')}
             </Button>
           )}
-          <Button onClick={onBack}>{t('common.cancel')}</Button>
+          <Button onClick={leave}>{t('common.cancel')}</Button>
           <Button
             type="primary"
             loading={status === 'saving'}

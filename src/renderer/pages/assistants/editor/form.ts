@@ -10,6 +10,10 @@ export type EditorTarget = { kind: 'create' } | { kind: 'edit' | 'duplicate'; as
 
 export type AssistantDefaultChoice<Value> = Required<AssistantDefault<Value>>;
 
+export function keyOfTarget(target: EditorTarget): string {
+  return target.kind === 'create' ? target.kind : `${target.kind} ${target.assistant.id}`;
+}
+
 /** A skill folder on this machine that is imported when the assistant is saved. */
 export interface PendingSkill {
   name: string;

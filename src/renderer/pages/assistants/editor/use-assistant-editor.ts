@@ -3,6 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
+import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
@@ -16,6 +17,7 @@ import {
   buildForm,
   type EditorTarget,
   findFormFault,
+  keyOfTarget,
   readLocalizedTexts,
   toCreateAssistantRequest,
   toUpdateAssistantRequest,
@@ -27,6 +29,11 @@ const LOAD_FAILURE_LINES = {
   duplicate: 'Failed to load assistant content for duplication:',
 };
 
+/** Of each opening that was left by way of another page, with what had been changed. */
+const unsaved = createKeeper<{ target: EditorTarget; changes: Partial<AssistantForm> }>();
+export const findUnsavedTarget = () => unsaved.latest()?.target;
+export const forgetUnsaved = (target: EditorTarget) => unsaved.forget(keyOfTarget(target));
+
 interface EditorState {
   /** Only a form that is ready may be saved: any other would write its emptiness over the assistant. */
   status: 'loading' | 'failed' | 'ready' | 'saving';
@@ -36,6 +43,8 @@ interface EditorState {
   form: AssistantForm;
   /** The form as the backend has it. */
   saved: AssistantForm;
+  /** The person has changed it. */
+  isChanged: boolean;
   availableSkills: SkillInfo[];
   availableMcpServers: McpServer[];
 }
@@ -52,14 +61,17 @@ export function useAssistantEditor(target: EditorTarget, localeKey: string) {
   return { ...useStore(store), ...operations };
 }
 
-function createEditor(target: EditorTarget, firstLocale: string) {
+function createEditor(opened: EditorTarget, firstLocale: string) {
+  let target = opened;
   let locale = firstLocale;
+  const getChanges = () => unsaved.get(keyOfTarget(target))?.changes;
   const form = buildForm(target, locale);
   const store = createStore<EditorState>({
     status: 'loading',
     activeAssistant: target.kind === 'edit' ? target.assistant : undefined,
-    form,
+    form: { ...form, ...getChanges() },
     saved: form,
+    isChanged: getChanges() !== undefined,
     availableSkills: [],
     availableMcpServers: [],
   });
@@ -78,7 +90,7 @@ function createEditor(target: EditorTarget, firstLocale: string) {
         status: 'ready',
         availableSkills,
         availableMcpServers: allServers,
-        ...(detail && { form: loaded, saved: loaded }),
+        ...(detail && { form: { ...loaded, ...getChanges() }, saved: loaded }),
       });
     } catch (error) {
       console.error(LOAD_FAILURE_LINES[target.kind], error);
@@ -95,7 +107,7 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     try {
       const texts = readLocalizedTexts(await loadDetail(activeAssistant, locale), next);
       const { form, saved } = store.get();
-      if (next === locale) set({ form: { ...form, ...texts }, saved: { ...saved, ...texts } });
+      if (next === locale) set({ form: { ...form, ...texts, ...getChanges() }, saved: { ...saved, ...texts } });
     } catch (error) {
       console.error('Failed to refresh builtin assistant locale data:', error);
     }
@@ -115,9 +127,10 @@ function createEditor(target: EditorTarget, firstLocale: string) {
       if (!(await importPendingSkills(form, availableSkills))) return false;
       const assistant = await saveRecord(form);
       if (form.editContext !== store.get().saved.editContext) await saveRules(assistant, locale, form.editContext);
+      forgetChanges();
       await refreshAssistant(assistant.id, locale);
       eventBus.emit('chat.history.refresh');
-      toast.success(i18n.t(target.kind === 'edit' ? 'common.saveSuccess' : 'common.createSuccess'));
+      toast.success(i18n.t(opened.kind === 'edit' ? 'common.saveSuccess' : 'common.createSuccess'));
       return true;
     } catch (error) {
       reportFailure('Failed to save assistant:', error);
@@ -133,6 +146,11 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     const activeAssistant = existing
       ? await updateRecord(existing, saved, form)
       : await ipcBridge.assistants.create.invoke(toCreateAssistantRequest(form));
+    if (!existing) {
+      forgetUnsaved(target);
+      target = { kind: 'edit', assistant: activeAssistant };
+      unsaved.set(keyOfTarget(target), { target, changes: form });
+    }
     set({ activeAssistant, saved: { ...form, editContext: existing ? saved.editContext : '' } });
     return activeAssistant;
   }
@@ -143,13 +161,17 @@ function createEditor(target: EditorTarget, firstLocale: string) {
     return ipcBridge.assistants.update.invoke({ id: assistant.id, ...request });
   }
 
-  return {
-    store,
-    load,
-    followLocale,
-    handleSave,
-    change: (changes: Partial<AssistantForm>) => set({ form: { ...store.get().form, ...changes } }),
-  };
+  function change(changes: Partial<AssistantForm>): void {
+    unsaved.set(keyOfTarget(target), { target, changes: { ...getChanges(), ...changes } });
+    set({ form: { ...store.get().form, ...changes }, isChanged: true });
+  }
+
+  function forgetChanges(): void {
+    forgetUnsaved(target);
+    set({ isChanged: false });
+  }
+
+  return { store, load, followLocale, handleSave, change, forgetChanges };
 }
 
 /** Texts come as they are stored, but for an agent's own. The picture is the one that the lists show. */

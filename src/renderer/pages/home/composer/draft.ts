@@ -21,7 +21,7 @@ export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 export const draftStore = createStore({ ...EMPTY_DRAFT, ...readLeftText() });
 onSignOut(
   () => draftStore.set(EMPTY_DRAFT),
-  () => draftStore.get().input.trim() !== '',
+  () => !draftStore.get().isPrefill && draftStore.get().input.trim() !== '',
 );
 
 function readLeftText(): Partial<GuidDraft> {

@@ -1,0 +1,54 @@
+import { onSignOut } from '../auth/session.ts';
+import { dialog } from '../kit/feedback.ts';
+import { i18n } from '../language/i18n.ts';
+
+/** The bug report lies higher than other dialogs. */
+const LAYER = 1_100;
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+/** Leaves at once, or asks first when words of the person would go with it. */
+export function confirmLoss(hasLoss: boolean, leave: () => void): void {
+  if (hasLoss) {
+    dialog.confirm({
+      title: i18n.t('preview.unsavedChangesTitle'),
+      content: i18n.t('preview.unsavedChangesMessage'),
+      okText: i18n.t('preview.confirmExit'),
+      cancelText: i18n.t('preview.continueEdit'),
+      okButtonProps: { danger: true },
+      zIndex: LAYER,
+      onOk: leave,
+    });
+  } else {
+    leave();
+  }
+}
+
+/** Notes the fields in which the person types. One line is soon written again, and not worth a question. */
+export function createTypedFields() {
+  const fields = new Set<TextField>();
+  return {
+    note({ target }: { target: EventTarget }): void {
+      if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) fields.add(target);
+    },
+    holdMoreThanALine(): boolean {
+      const filled = [...fields].filter((field) => field.isConnected && field.value.trim() !== '');
+      return filled.length > 1 || filled.some((field) => field instanceof HTMLTextAreaElement);
+    },
+  };
+}
+
+/** What is written on a page and not saved yet outlives the page, as the draft of a chat does, until sign-out. */
+export function createKeeper<Unsaved>() {
+  const kept = new Map<string, Unsaved>();
+  onSignOut(
+    () => kept.clear(),
+    () => kept.size > 0,
+  );
+  return {
+    get: (key: string) => kept.get(key),
+    latest: () => [...kept.values()].at(-1),
+    set: (key: string, unsaved: Unsaved) => void kept.set(key, unsaved),
+    forget: (key: string) => void kept.delete(key),
+  };
+}
