@@ -12,6 +12,8 @@ import { PHONE, startHeadless, startVisitorBrowser, submitLogin } from '../suppo
 const [server, browser] = await Promise.all([startHeadless(), startVisitorBrowser()]);
 after(() => Promise.all([browser.stop(), server.stop()]));
 const { backend } = server;
+// Last used on the desktop, and of no use here: each first page below must be one that works.
+await backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': 'image-studio' });
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const visit = (page: Page, route: string) => page.evaluate((hash) => location.assign(hash), `#${route}`);
