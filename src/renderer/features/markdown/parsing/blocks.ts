@@ -1,5 +1,6 @@
 import type { List, Node, RootContent } from 'mdast';
 import { readFence } from './fence.ts';
+import { findCutInParagraph } from './overlong.ts';
 import { groupTableRows, readPipedTable } from './piped-table.ts';
 import { parseMarkdown, walk } from './syntax.ts';
 
@@ -65,7 +66,8 @@ function findCuts(lines: string, allowHtml: boolean): Cuts {
   if (table?.end === lines.length) return [];
   if (table && /^[ \t]*\n/.test(lines.slice(table.end))) return [table.end];
 
-  return findCutsByParsing(lines, allowHtml);
+  const cut = findCutInParagraph(lines);
+  return cut === undefined ? findCutsByParsing(lines, allowHtml) : [cut];
 }
 
 function findCutsByParsing(lines: string, allowHtml: boolean): Cuts {

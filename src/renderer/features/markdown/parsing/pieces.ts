@@ -1,3 +1,5 @@
+import { breakOverlongLine, isPlainLine, OVERLONG_CHARS } from './overlong.ts';
+
 /** The marks that open code or a formula, behind those of the list items that begin with it. */
 const OPENING = /^[ \t]*((?:(?:[-+*]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))/;
 const LINK_DEFINITION = /^ {0,3}\[([^\]]+)\]:[ \t]*\S+(?:[ \t]+["'(].*["')])?[ \t]*$/;
@@ -75,7 +77,7 @@ function readLines(text: string): Line[] {
   return text
     .replace(/^\uFEFF/, '')
     .split(/\r?\n/)
-    .map((line) => {
+    .flatMap((line) => {
       // The end of a list item also ends what was left open in it.
       if (fence?.isInItem && /^\S/.test(line)) fence = undefined;
       const isInside = fence !== undefined || openTags > 0;
@@ -85,7 +87,8 @@ function readLines(text: string): Line[] {
         if (isClosing(line, fence.mark)) fence = undefined;
       } else if (mark) fence = { mark, isInItem: items !== '' };
       else openTags = Math.max(0, openTags + countOpenedTags(line));
-      return { text: line, isInside, isProse };
+      const texts = isInside || !isProse ? [line] : breakOverlongLine(line);
+      return texts.map((part) => ({ text: part, isInside, isProse }));
     });
 }
 
@@ -170,6 +173,7 @@ function findPieces(lines: readonly Line[], pieceChars: number): Line[][] {
       if (isFresh) nextMark = undefined;
       const mark = ITEM.exec(line)?.[1];
       if (length >= pieceChars && (isFresh || (mark && mark === nextMark))) cutBefore(index);
+      if (length >= OVERLONG_CHARS && isPlainLine(line) && isPlainLine(lines[index - 1]?.text ?? '')) cutBefore(index);
       // Inside a paragraph, only a first item begins a list.
       if (mark && (nextMark || isAfterEmptyLine || !/^\d/.test(mark) || Number.parseInt(mark, 10) === 1)) {
         const goesOn = nextMark?.at(-1) === mark.at(-1);

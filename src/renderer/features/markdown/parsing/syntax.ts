@@ -5,6 +5,7 @@ import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
 import { readFence } from './fence.ts';
+import { HEAVY_LETTER, isBeyondParsing, limitAccents } from './overlong.ts';
 import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
 import { keepPlainDollars } from './plain-dollars.ts';
 
@@ -22,7 +23,13 @@ export function parseMarkdown(text: string): Root {
   if (fence && !text.slice(fence.end).trim()) {
     return { type: 'root', children: [{ type: 'code', lang: fence.language, value: fence.code }] };
   }
+  if (isBeyondParsing(text)) {
+    return { type: 'root', children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }] };
+  }
   const tree = parser.parse(text);
+  if (HEAVY_LETTER.test(text)) {
+    for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
+  }
   if (text.includes('$$')) markDisplayMath(tree, text);
   return tree;
 }
