@@ -1,3 +1,5 @@
+export const MAX_UPLOAD_BYTES = 512 * 1024 * 1024;
+
 /** Names a file wherever it lives: in a folder attached to a project, among the uploads, or on the local disk. */
 export type FileRef =
   | { kind: 'project'; pe_id: string; relative_path: string }

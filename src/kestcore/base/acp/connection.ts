@@ -133,9 +133,15 @@ async function spawnAgent(launch: AgentLaunch, cwd: string): Promise<ProcessGrou
   try {
     return await startProcessGroup({ ...launch, env, cwd, ...(line && { command: line, args: [], shell: true }) });
   } catch (error) {
-    const code = hasErrorCode(error, 'ENOENT') ? 'USER_AGENT_COMMAND_NOT_FOUND' : 'USER_AGENT_STARTUP_FAILED';
-    throw agentFailure(code, `${launch.command} could not be started`, { detail: errorMessage(error) });
+    throw agentFailure(findStartFault(error), `${launch.command} could not be started`, {
+      detail: errorMessage(error),
+    });
   }
+}
+
+function findStartFault(error: unknown) {
+  if (hasErrorCode(error, 'ENOENT')) return 'USER_AGENT_COMMAND_NOT_FOUND';
+  return hasErrorCode(error, 'EMFILE', 'ENFILE') ? 'KESTUI_TOO_MANY_FILES' : 'USER_AGENT_STARTUP_FAILED';
 }
 
 function keepErrorTail({ stderr }: ProcessGroup, redact: (text: string) => string): () => string | undefined {

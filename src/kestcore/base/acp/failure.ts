@@ -39,6 +39,7 @@ const ADVICE_BY_CODE = {
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
   KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
+  KESTUI_TOO_MANY_FILES: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_INTERNAL_ERROR: {
     ownership: 'kestui',

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { constants, copyFile, link, mkdir, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
+import { MAX_UPLOAD_BYTES } from '../../../common/records/file.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import { resolveInside } from './confinement.ts';
 import { receiveUploadForm } from './upload-form.ts';
 
-const MAX_UPLOAD_BYTES = 512 * 1024 * 1024;
 const UPLOADS_FOLDER = 'uploads';
 /** File systems allow 255 for the whole name. */
 const MAX_STEM_BYTES = 200;

@@ -24,6 +24,7 @@ const VERDICTS: [error: unknown, expected: Partial<TipErrorInfo>][] = [
     { code: 'USER_AGENT_DISCONNECTED', resolution: { kind: 'reconnect_agent', target: 'agent_settings' } },
   ],
   [refusal(502, 'BAD_GATEWAY'), { code: 'UNKNOWN_UPSTREAM_ERROR', ownership: 'unknown_upstream' }],
+  [refusal(507, 'DISK_FULL'), { code: 'KESTUI_DISK_FULL', retryable: true }],
   [refusal(409, 'CONFLICT', 'already running'), { resolution: { kind: 'wait_for_current_response' } }],
   [refusal(409, 'CONFLICT', 'runtime is shutting down'), { code: 'KESTUI_CONVERSATION_BUSY', resolution: undefined }],
   ['', { code: 'KESTUI_INTERNAL_ERROR', rawError: undefined }],

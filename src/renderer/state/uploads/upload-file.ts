@@ -1,6 +1,8 @@
 import { getBaseUrl } from '../../../common/backend-client/address.ts';
+import { MAX_UPLOAD_BYTES } from '../../../common/records/file.ts';
 import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { toast } from '../../base/kit/feedback.ts';
+import { formatBytes } from '../../base/language/format.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { registerUpload, type UploadSource } from './upload-tracker.ts';
 
@@ -12,7 +14,7 @@ export interface DroppedFileInfo extends Pick<File, 'name' | 'size' | 'type' | '
   path: string;
 }
 
-/** Uploads one file after the other. A file that fails is named and left out; one that is too large fails the whole call. */
+/** Uploads one file after the other. A file that fails is named and left out. */
 export async function processDroppedFiles(
   files: Iterable<File>,
   conversationId: string | undefined,
@@ -25,10 +27,15 @@ export async function processDroppedFiles(
     try {
       stored.push({ name, size, type, lastModified, path: await uploadFile(file, conversationId, upload) });
     } catch (error) {
-      if (errorMessage(error) === FILE_TOO_LARGE) throw error;
       if (upload.signal.aborted) continue;
       console.error('Failed to upload file:', error);
-      toast.error(`${i18n.t('common.fileAttach.failed')}: ${name}`);
+      const isTooLarge = errorMessage(error) === FILE_TOO_LARGE;
+      const limit = formatBytes(MAX_UPLOAD_BYTES, i18n.language, 0);
+      toast.error(
+        isTooLarge
+          ? i18n.t('common.fileAttach.tooLarge', { name, limit })
+          : `${i18n.t('common.fileAttach.failed')}: ${name}`,
+      );
     } finally {
       upload.finish();
     }
