@@ -116,7 +116,7 @@ export function isDue({ session }: Progress, slot: Slot): boolean {
 
 /** What waits for the user's word: all that a stopped member has, and what was left of it when the user wrote anew. */
 export function listHeld({ pause, queue }: Slot): readonly QueueEntry[] {
-  return pause === 'user' ? queue : queue.filter(({ isHeld }) => isHeld);
+  return pause ? queue : queue.filter(({ isHeld }) => isHeld);
 }
 
 /** The user's messages get a turn each. What teammates wrote meanwhile is read in one. */

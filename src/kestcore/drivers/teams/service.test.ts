@@ -155,7 +155,7 @@ test('a stop ends the command of the turn; until the user lets it go on, only wh
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
   await assert.rejects(call('POST', pause), { status: 400, message: /no active team run to pause/ });
 
-  assert.match(await team.ask('Lead', mailTo('Ann', 'say oops')), /has stopped Ann/);
+  assert.match(await team.ask('Lead', mailTo('Ann', 'say oops')), /Stopped: Ann/);
   assert.deepEqual(await team.listReplies('Ann'), []);
   await call('POST', `${team.pathOf('Ann')}/context/reset`);
   await team.ask('Ann', 'say Instead');

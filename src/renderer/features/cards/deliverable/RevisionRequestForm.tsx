@@ -52,7 +52,8 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
         value={text}
         onChange={({ target: { value } }) => {
           setText(value);
-          unsent.set(key, value);
+          if (value.trim()) unsent.set(key, value);
+          else unsent.forget(key);
         }}
       />
       {!takesChanges && phase !== 'sending' && <Note tone="info">{t('conversation.taskSurface.modifyWaiting')}</Note>}
