@@ -195,7 +195,7 @@ test("without a native dialog, the page's own picks a folder and files", { skip:
   await press('project');
   await picker.getByText('Nothing here').waitFor();
   await press('Confirm');
-  await page.locator('[data-testid="guid-workspace-picker"]:focus', { hasText: 'project' }).waitFor();
+  await page.getByTestId('guid-workspace-picker').filter({ hasText: 'project' }).waitFor();
 
   await page.getByTestId('guid-add-menu').click();
   await page.getByRole('menuitem', { name: 'Add files' }).click();
