@@ -4,6 +4,7 @@ import type { Assistant, AssistantDetail } from '../../../../common/records/assi
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { onSignOut } from '../../../base/auth/session.ts';
 import { translateLevels } from '../../../base/menus/select-option.ts';
+import { keepTextsOverReload } from '../../../base/platform/reload.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
@@ -29,8 +30,16 @@ interface GuidHandChoices extends HandChoices {
 }
 
 /** They outlive the page together with the draft: it must not leave with more rights than were chosen for it. */
-export const handChoicesStore = createStore<GuidHandChoices>({});
+export const handChoicesStore = createStore<GuidHandChoices>(readLeftChoices());
 onSignOut(() => handChoicesStore.set({}));
+
+/** After a reload, which keeps the text too. */
+function readLeftChoices(): GuidHandChoices {
+  return keepTextsOverReload('orvel.home-choices', () => {
+    const { assistantId = '', mode = '' } = handChoicesStore.get();
+    return { assistantId, mode };
+  });
+}
 
 export type GuidChoices = ReturnType<typeof useGuidChoices>;
 
