@@ -30,7 +30,11 @@ export function startPage(names: LinkNames, site: PageSite, startScript: (host: 
   blockBrowserActions(post);
   hideLinkAddresses();
   divertLinks(post);
-  addEventListener('resize', () => post({ type: 'resize' }));
+  const reportPlace = () => post({ type: 'placed' });
+  for (const name of ['resize', 'focus', 'blur']) addEventListener(name, reportPlace);
+  document.addEventListener('visibilitychange', reportPlace);
+  // Whoever drags a window has the pointer on its frame, and comes back from there.
+  document.addEventListener('pointerover', ({ relatedTarget }) => relatedTarget ?? reportPlace());
   const reportFocus = () => post({ type: 'focus', isFocused: document.hasFocus() });
   for (const name of ['focus', 'blur', 'load']) addEventListener(name, reportFocus);
   // While it loads, a focused page may deny having the focus for a moment, and no event corrects that.

@@ -61,7 +61,7 @@ export async function attachWindow(
     if (message.type === 'shortcut') events.emit('shortcut', message.input);
     if (message.type === 'link') navigation.reportLink(message.url);
     if (message.type === 'focus') isFocused = message.isFocused;
-    if (message.type === 'resize') placement.lookSoon();
+    if (message.type === 'placed') placement.lookSoon();
   });
 
   const mayClose = () => !isGuarded || isAllowed((event) => events.emit('close', event));

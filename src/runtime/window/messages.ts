@@ -16,7 +16,8 @@ export type PageMessage =
   | { type: 'shortcut'; input: KeyInput }
   | { type: 'link'; url: string }
   | { type: 'focus'; isFocused: boolean }
-  | { type: 'resize' };
+  /** The window may stand elsewhere, or in another state. */
+  | { type: 'placed' };
 
 export type HostMessage =
   | { type: 'answer'; id: number; value?: unknown; error?: string }

@@ -4,8 +4,8 @@ import type { Emitter } from '../emitter.ts';
 import type { Bounds, Size, WindowEvents, WindowState } from '../types.ts';
 import { createSerialQueue, pollUntil } from '../waiting.ts';
 
-/** No event tells of a move. */
-const WATCH_INTERVAL_MS = 500;
+/** The page reports most of what may have moved the window. No event tells of the rest. */
+const WATCH_INTERVAL_MS = 5_000;
 /** A window manager changes the state and the bounds in two steps; between them the bounds mean nothing. */
 const SETTLE_MS = 120;
 const STATE_TIMEOUT_MS = 1_500;

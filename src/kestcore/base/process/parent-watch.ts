@@ -1,6 +1,6 @@
 import { hasErrorCode } from '../../../common/values.ts';
 
-const POLL_INTERVAL_MS = 500;
+const POLL_INTERVAL_MS = 1_000;
 
 /** Calls `onGone` once when the process has ended, however it ended. */
 export function watchParent(pid: number, onGone: () => void): void {
