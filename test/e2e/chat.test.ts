@@ -190,7 +190,7 @@ test('a model that waits for the next turn can be taken back', async () => {
   await shown('model=small').waitFor();
 });
 
-test('the title is renamed in place, and a conversation that is gone leads home', async () => {
+test('the title is renamed in place, and a conversation that is gone leads home with what was being written', async () => {
   const { id, name } = await chat.open(agent);
   const rename = page.locator('main').getByPlaceholder('Please enter a new name');
   for (const [text, key] of Object.entries({ Dropped: 'Escape', '  Kept  ': 'Enter' })) {
@@ -201,8 +201,11 @@ test('the title is renamed in place, and a conversation that is gone leads home'
   await page.getByRole('heading', { name: 'Kept' }).waitFor();
   assert.equal((await app.backend.call<ApiConversation>('GET', `/api/conversations/${id}`)).name, 'Kept');
 
-  await chat.visit('gone');
+  await chat.input.fill('Half a thought');
+  await app.backend.call('DELETE', `/api/conversations/${id}`);
   await page.getByText('Conversation not found or has been deleted').waitFor();
+  await waitFor('the text', async () => (await page.getByTestId('guid-input').inputValue()) === 'Half a thought');
+  await chat.visit('gone');
   await page.waitForURL(/#\/guid$/);
 });
 

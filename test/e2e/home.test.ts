@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
@@ -7,6 +8,7 @@ import { driveChatPage } from '../support/chat-page.ts';
 import { listConversations } from '../support/conversations.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { skillFile } from '../support/skills.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
@@ -29,12 +31,13 @@ async function chooseFolder(path: string): Promise<void> {
   await page.getByRole('menu').getByTitle(path).click();
 }
 
-async function openWithScriptedAgent(name: string): Promise<void> {
+async function openWithScriptedAgent(name: string): Promise<string> {
   const { agent, assistant } = await registerScriptedAgent(app.backend, [], name);
   await app.backend.call('POST', `/api/agents/${agent.id}/health-check`);
   await app.backend.call('PUT', '/api/settings/client', { 'assistants.enabledOrder': [assistant.id] });
   await page.reload();
   await button(name).click();
+  return agent.id;
 }
 
 beforeEach(async () => {
@@ -122,6 +125,11 @@ test("an agent's conversation starts with every choice, and is created once", as
   await button('New Chat').click();
   await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Large · High' }).waitFor();
   assert.equal(await input.inputValue(), '');
+  // Begun anew on the page itself, it still takes choices.
+  await button('New Chat').click();
+  await page.getByTestId('mode-selector').click();
+  await choice('Default').click();
+  await page.getByTestId('mode-selector').filter({ hasText: 'Default' }).waitFor();
 });
 
 test('a conversation that cannot be created says why and keeps the text', async () => {
@@ -138,6 +146,31 @@ test('a conversation that cannot be created says why and keeps the text', async 
   await button('Clear').click();
   await input.press('Enter');
   assert.equal((await readOpenedConversation()).name, 'Do not lose this');
+});
+
+test('what was written with a skill or for an assistant that is gone waits until another is chosen', async () => {
+  using folder = createTemporaryFolder();
+  writeFileSync(join(folder.path, 'SKILL.md'), skillFile('rhymes'));
+  await app.backend.call('POST', '/api/skills/import', { skill_path: folder.path });
+  const agentId = await openWithScriptedAgent('Leaver');
+  await button('Skills').click();
+  await page.getByRole('menuitemcheckbox', { name: 'rhymes' }).click();
+  await page.keyboard.press('Escape');
+  await input.fill('For your eyes only');
+  await app.backend.call('DELETE', '/api/skills/rhymes');
+  await input.press('Enter');
+  await page.getByRole('alert').filter({ hasText: 'Skill unavailable: rhymes' }).waitFor();
+  await button('rhymes').click();
+  await page.getByRole('menuitemcheckbox', { name: 'Skill not found' }).click();
+  await page.keyboard.press('Escape');
+
+  await app.backend.call('DELETE', `/api/agents/custom/${agentId}`);
+  await input.press('Enter');
+  await page.getByText('The selected assistant is no longer available').waitFor();
+  await input.press('Enter');
+  assert.equal(await input.inputValue(), 'For your eyes only');
+  await button('Butler').click();
+  await page.getByText('The selected assistant is no longer available').waitFor({ state: 'detached' });
 });
 
 test('what waits on the page keeps its assistant and mode, and a new chat starts without all of it', async () => {

@@ -3,6 +3,7 @@ import type { FileRef } from '../../../common/records/file.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { keepTextsOverReload } from '../../base/platform/reload.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
+import { getCurrentConversationId } from '../../state/conversations/current-conversation.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
 import { getSelectedFileKey, mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
@@ -37,7 +38,8 @@ const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>(
 
 subscribeEventBus('conversation.deleted', (id) => {
   abortUploads({ source: 'sendbox', conversationId: id });
-  drafts.update(({ [id]: _deleted, ...others }) => others);
+  // Somebody may be writing there while another window deletes it. Its page takes the text along.
+  if (id !== getCurrentConversationId()) dropDraft(id);
 });
 onSignOut(
   () => {
@@ -47,6 +49,17 @@ onSignOut(
   () =>
     Object.values(drafts.get()).some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
 );
+
+function dropDraft(conversationId: string): void {
+  drafts.update(({ [conversationId]: _dropped, ...others }) => others);
+}
+
+/** For whoever leaves a conversation that is gone. */
+export function takeDraftText(conversationId: string): string {
+  const { content } = getSendBoxDraft(conversationId);
+  dropDraft(conversationId);
+  return content;
+}
 
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;

@@ -5,12 +5,14 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { toast } from '../../base/kit/index.ts';
-import { teamPath } from '../../base/navigation/navigation.ts';
+import { HOME_PATH, teamPath } from '../../base/navigation/navigation.ts';
+import type { GuidRouteState } from '../../base/navigation/route-state.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { ChatLayout } from '../../features/chat/ChatLayout.tsx';
 import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
 import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
+import { takeDraftText } from '../../features/composer/drafts.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
 import { getConversationProjectId } from '../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
@@ -33,7 +35,9 @@ export function ConversationPage() {
     const subscriptions = [
       ipcBridge.realtime.reconnected.on(() => void mutate()),
       ipcBridge.conversation.listChanged.on(({ conversation_id, action }) => {
-        if (conversation_id === id && action !== 'deleted') void mutate();
+        if (conversation_id !== id) return;
+        if (action === 'deleted') void mutate(null, { revalidate: false });
+        else void mutate();
       }),
     ];
     return () => {
@@ -76,7 +80,7 @@ export function ConversationPage() {
     );
   }
   if (conversation) return <ChatOrItsTeam key={conversation.id} conversation={conversation} />;
-  if (conversation === null) return <MissingConversation />;
+  if (conversation === null) return <MissingConversation id={id} />;
   return error ? <FailedState error={error} onRetry={mutate} /> : <LoadingState />;
 }
 
@@ -90,12 +94,13 @@ function ChatOrItsTeam({ conversation }: { conversation: Conversation }) {
   return <Navigate replace to={teamPath(team.id)} state={{ ...state, conversationId: conversation.id }} />;
 }
 
-function MissingConversation() {
+function MissingConversation({ id }: { id: string }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const leave = useEffectEvent(() => {
     toast.warning(t('conversation.notFound'), { key: 'conversation-not-found' });
-    void navigate('/', { replace: true });
+    const state: GuidRouteState = { prefillPrompt: takeDraftText(id), preservePrefillDraft: true };
+    void navigate(HOME_PATH, { replace: true, state });
   });
   useEffect(() => leave(), []);
   return null;

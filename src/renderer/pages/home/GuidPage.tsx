@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
+import { useStore } from '../../base/react/store.ts';
 import { getFirstPrompt } from '../../features/media-composer/move-draft.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
@@ -33,6 +34,7 @@ export function GuidPage() {
   const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), {
     commercial,
     hasStudio: hasMediaStudio(),
+    shownId: useStore(handChoicesStore, ({ assistantId }) => assistantId),
   });
   const detail = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);

@@ -7,6 +7,8 @@ export function setCurrentConversationId(id: string | null | undefined): void {
   currentId.set(id || null);
 }
 
+export const getCurrentConversationId = currentId.get;
+
 export function useCurrentConversationId(): string | null {
   return useStore(currentId);
 }

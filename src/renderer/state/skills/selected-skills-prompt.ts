@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { reloadSkills } from './available-skills.ts';
 
 const INSTRUCTION =
   'Apply the following selected skills to this request. Resolve referenced files relative to each skill directory.';
@@ -19,10 +20,23 @@ export async function wrapPromptWithSelectedSkills(
   const entries = await Promise.all(
     names.map(async (name) => {
       const location = skills.find((skill) => skill.name === name)?.location;
-      if (location === undefined) throw new Error(`Skill unavailable: ${name}`);
+      if (location === undefined) throw missingSkill(name);
       const text = await ipcBridge.fs.readSkillFile.invoke({ skill_location: location, relative_path: 'SKILL.md' });
       return `Selected skill: ${name}\nSkill directory: ${location}\n${text}`;
     }),
   );
   return `${prompt}\n\n<user_selected_skills>\n${INSTRUCTION}\n${entries.join('\n\n')}\n</user_selected_skills>`;
 }
+
+/** For a new conversation, which would begin without the ones that are gone. */
+export async function requireListedSkills(names: readonly string[]): Promise<void> {
+  if (names.length === 0) return;
+  const listed = await ipcBridge.fs.listAvailableSkills.invoke();
+  const missing = names.find((name) => !listed.some((skill) => skill.name === name));
+  if (missing === undefined) return;
+  // Its menu then shows the missing one, to be taken out.
+  void reloadSkills();
+  throw missingSkill(missing);
+}
+
+const missingSkill = (name: string) => new Error(`Skill unavailable: ${name}`);

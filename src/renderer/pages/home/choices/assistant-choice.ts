@@ -9,20 +9,23 @@ type Candidate = Pick<Assistant, 'id' | 'name' | 'enabled' | 'source' | 'agent'>
 
 /**
  * The one that was asked for on this visit, else the remembered one, else our own engine or, on an account, an official
- * one. Nobody is greeted by one that makes pictures where there is no studio for it.
+ * one. Nobody is greeted by one that makes pictures where there is no studio for it. When the one that was shown until
+ * now is gone, the person chooses another: the next in line may hold other rights, and would get what was written.
  */
 export function pickAssistant<Item extends Candidate>(
   assistants: readonly Item[],
   askedId: string | undefined,
   rememberedId: unknown,
-  { commercial = false, hasStudio = true } = {},
+  { commercial = false, hasStudio = true, shownId = '' } = {},
 ): Item | undefined {
   const enabled = assistants.filter(
     (assistant) => assistant.enabled !== false && (hasStudio || !getMediaKind(assistant)),
   );
   const engines = enabled.filter(isKestrixAssistant);
+  const asked = findAssistant(assistants, askedId);
+  if (!asked && shownId && !findAssistant(enabled, shownId)) return undefined;
   return (
-    findAssistant(assistants, askedId) ??
+    asked ??
     findAssistant(enabled, rememberedId) ??
     enabled.find(({ source }) => commercial && source === 'builtin') ??
     engines.find(({ source }) => source === 'generated') ??

@@ -87,6 +87,15 @@ test('the assistant is the one asked for, else the remembered one, else our own 
   const withStudio = [...assistants, sampleAssistant('image-studio')];
   assert.equal(pickAssistant(withStudio, undefined, 'image-studio')?.id, 'image-studio');
   assert.equal(pickAssistant(withStudio, undefined, 'image-studio', { hasStudio: false })?.id, 'engine');
+  // What was written for one that has since been deleted or switched off goes to nobody else unasked.
+  for (const [asked, shownId, expected] of [
+    ['gone', 'gone', undefined],
+    [undefined, 'off', undefined],
+    ['other', 'gone', 'other'],
+    [undefined, 'other', 'engine'],
+  ] as const) {
+    assert.equal(pickAssistant(assistants, asked, undefined, { shownId })?.id, expected);
+  }
 });
 
 test('a model offers an effort by its name and protocol, and never keeps one that it lacks', () => {

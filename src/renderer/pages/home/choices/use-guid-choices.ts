@@ -56,15 +56,14 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const stored = useStore(handChoicesStore);
   const { effort = AUTO_EFFORT } = stored;
 
-  // Another assistant starts from its own defaults.
+  // Another assistant starts from its own defaults. A new chat with the same one has emptied the store, too.
   const assistantId = assistant?.id;
-  const hand: GuidHandChoices = stored.assistantId === assistantId ? stored : {};
+  const storedId = stored.assistantId;
+  const hand: GuidHandChoices = storedId === assistantId ? stored : {};
   useEffect(() => {
-    if (!assistantId) return;
-    handChoicesStore.update((former) =>
-      former.assistantId === assistantId ? former : { assistantId, effort: former.effort },
-    );
-  }, [assistantId]);
+    if (!assistantId || storedId === assistantId) return;
+    handChoicesStore.update((former) => ({ assistantId, effort: former.effort }));
+  }, [assistantId, storedId]);
   const choose = (change: GuidHandChoices) => handChoicesStore.update((former) => ({ ...former, ...change }));
 
   const modelInfo = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);

@@ -49,15 +49,20 @@ export function SetupNotice({ assistant, choices }: { assistant?: Assistant; cho
     );
   }
 
-  const missing = unread?.isLoading ? undefined : findMissingSetup(assistant, agent, lacksModel);
+  if (unread?.isLoading) return null;
+  const hasOthers = assistants.assistants.some(({ enabled }) => enabled !== false);
+  const missing = findMissingSetup(assistant, agent, { lacksModel, hasOthers });
   if (!missing) return null;
+  const { action } = missing;
   return (
     <div className={styles.notice} role="status">
       <Info className={styles.hint} aria-hidden />
       <p>{t(missing.textKey, { name: agent?.name })}</p>
-      <Button type="primary" onClick={() => navigate(missing.path)}>
-        {t(missing.actionKey)}
-      </Button>
+      {action && (
+        <Button type="primary" onClick={() => navigate(action.path)}>
+          {t(action.textKey)}
+        </Button>
+      )}
     </div>
   );
 }

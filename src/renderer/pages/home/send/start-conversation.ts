@@ -1,5 +1,6 @@
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { Assistant } from '../../../../common/records/assistant.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
@@ -9,6 +10,7 @@ import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-ti
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
 import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
+import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
@@ -40,13 +42,18 @@ export async function startConversation(choices: NewConversation): Promise<void>
 
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
   try {
+    await requireListedSkills(choices.skillNames);
     const request = buildCreateRequest(await joinMediaServer(choices), draft);
     const conversation = await ipcBridge.conversation.create.invoke(request);
     if (!conversation?.id) throw new Error(i18n.t('conversation.createFailed'));
     return conversation.id;
   } catch (error) {
     console.error('Failed to send message:', error);
-    toast.error(formatConversationCreateError(error, i18n.t));
+    // The page itself says so when the assistant is gone.
+    const assistants = await mutate<Assistant[]>(ASSISTANTS_KEY).catch(() => undefined);
+    if (!assistants || assistants.some(({ id }) => id === choices.assistantId)) {
+      toast.error(formatConversationCreateError(error, i18n.t));
+    }
     return undefined;
   }
 }
