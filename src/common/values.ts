@@ -31,13 +31,27 @@ export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   return copy;
 }
 
-/** The fields of a record; anything else has none. */
 /** A field by its name in snake_case, also of a record that an older program wrote in camelCase. */
 export function readField(record: unknown, name: string): unknown {
   const fields = fieldsOf(record);
   return fields[name] ?? fields[name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())];
 }
 
+/** The fields of a record; anything else has none. */
 export function fieldsOf(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
+}
+
+/** The items of a list; anything else has none. */
+export function itemsOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+/** The texts of a list, without whatever else is in it. */
+export function textsOf(value: unknown): string[] {
+  return itemsOf(value).filter((item) => typeof item === 'string');
 }

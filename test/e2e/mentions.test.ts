@@ -52,6 +52,7 @@ test('"@" attaches a file for as long as the text mentions it', async () => {
   await input.fill('');
 
   await mention();
+  await app.page.reload();
   const { files } = await sendAndRead();
   assert.deepEqual(
     files.map((file: { relative_path?: string }) => file.relative_path),
@@ -93,6 +94,7 @@ test('"@@" refers to a conversation, also from the chip of a sent message', asyn
   await input.pressSequentially('see @@trav');
   await composer.getByRole('option', { name: /Travel plan/ }).click();
   await waitForText('see @@Travel\\ plan ');
+  await app.page.reload();
   assert.deepEqual((await sendAndRead()).sessions, [{ id: other.id }]);
   await chat.waitUntilIdle();
 

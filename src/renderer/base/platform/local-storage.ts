@@ -1,4 +1,4 @@
-import { parseJson } from '../../../common/values.ts';
+import { parseJson, textsOf } from '../../../common/values.ts';
 
 /** Local storage for conveniences: a browser may refuse it or be full, and the page then goes on without. */
 
@@ -13,8 +13,7 @@ export function readStored(key: string): string | undefined {
 
 /** The texts of a stored JSON array; none when anything else is stored. */
 export function readStoredTexts(key: string): string[] {
-  const stored = parseJson(readStored(key) ?? '');
-  return Array.isArray(stored) ? stored.filter((entry) => typeof entry === 'string') : [];
+  return textsOf(parseJson(readStored(key) ?? ''));
 }
 
 /** Adds or removes one entry of a stored list as it is now: another tab of this browser may have changed the others. */

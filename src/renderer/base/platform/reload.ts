@@ -1,24 +1,18 @@
-import { isRecord, parseJson } from '../../../common/values.ts';
+import { parseJson } from '../../../common/values.ts';
 
 /**
- * Hands the texts that are being written to the next page when this one loads anew, as it must after an update of its
- * server. Answers those that the last page has left. They go with the tab, and with a sign-out.
+ * Hands what is being written to the next page when this one loads anew, as it must after an update of its server.
+ * Answers what the last page has left, which may have been of another release. It goes with the tab, and with a
+ * sign-out.
  */
-export function keepTextsOverReload(key: string, getTexts: () => Record<string, string>): Record<string, string> {
+export function keepOverReload(key: string, getWritten: () => unknown): unknown {
   try {
     const left = parseJson(sessionStorage.getItem(key) ?? '');
     sessionStorage.removeItem(key);
-    addEventListener('pagehide', () => {
-      const texts = Object.entries(getTexts()).filter(([, text]) => text);
-      if (texts.length > 0) sessionStorage.setItem(key, JSON.stringify(Object.fromEntries(texts)));
-    });
-    return Object.fromEntries(
-      Object.entries(isRecord(left) ? left : {}).flatMap(([name, text]) =>
-        typeof text === 'string' ? [[name, text]] : [],
-      ),
-    );
+    addEventListener('pagehide', () => sessionStorage.setItem(key, JSON.stringify(getWritten())));
+    return left;
   } catch {
     // Refused storage holds nothing.
-    return {};
+    return undefined;
   }
 }

@@ -1,6 +1,7 @@
 import type { FileRef } from '../../../common/records/file.ts';
-import { isRecord } from '../../../common/values.ts';
+import { isRecord, itemsOf, textOf, textsOf } from '../../../common/values.ts';
 import { generateId } from '../../base/values/id.ts';
+import { isSelectedSession, type SelectedSession } from '../../state/conversations/selected-session.ts';
 import { dedupeFileRefs, isFileRef } from '../../state/files/file-ref.ts';
 
 export const COMMAND_QUEUE_MAX_ITEMS = 20;
@@ -8,19 +9,13 @@ export const COMMAND_QUEUE_MAX_INPUT_CHARS = 20_000;
 export const COMMAND_QUEUE_MAX_FILES = 50;
 export const COMMAND_QUEUE_MAX_BYTES = 256 * 1024;
 
-interface MentionedSession {
-  id: string;
-  /** Ties it to its mention again when the message returns to the composer. */
-  name?: string;
-}
-
 export interface QueuedCommand {
   id: string;
   /** As typed, without the skill rules. */
   input: string;
   files: FileRef[];
   /** The conversations that the message mentions. */
-  sessions?: MentionedSession[];
+  sessions?: SelectedSession[];
   skillNames?: string[];
   /** The executor appends these to the input. */
   skillRules?: string;
@@ -61,7 +56,7 @@ export function normalizeCommandQueueState(value: unknown): CommandQueueState {
   const mode = value.mode === 'auto' ? 'auto' : 'manual';
   const isPaused = value.isPaused === true;
   const items: QueuedCommand[] = [];
-  for (const item of toList(value.items).map(normalizeQueuedCommand)) {
+  for (const item of itemsOf(value.items).map(normalizeQueuedCommand)) {
     if (!item) continue;
     if (validateCommandQueueState({ items: [...items, item], isPaused, mode })) break;
     items.push(item);
@@ -86,9 +81,9 @@ function normalizeQueuedCommand(value: unknown): QueuedCommand | undefined {
   const draft = cleanDraft({
     input,
     files,
-    sessions: toList(value.sessions).filter(isSession),
-    skillNames: toList(value.skillNames).filter((name) => typeof name === 'string'),
-    skillRules: typeof skillRules === 'string' ? skillRules : undefined,
+    sessions: itemsOf(value.sessions).filter(isSelectedSession),
+    skillNames: textsOf(value.skillNames),
+    skillRules: textOf(skillRules),
   });
   const item = { id, ...draft, created_at };
   const refusal = validateCommandQueueState({ ...EMPTY_QUEUE, items: [item] });
@@ -96,7 +91,7 @@ function normalizeQueuedCommand(value: unknown): QueuedCommand | undefined {
 }
 
 function cleanDraft({ input, files, sessions = [], skillNames = [], skillRules }: CommandDraft): CommandDraft {
-  const mentioned = sessions.filter(isSession);
+  const mentioned = sessions.filter(isSelectedSession);
   return {
     input,
     files: dedupeFileRefs(files),
@@ -104,17 +99,4 @@ function cleanDraft({ input, files, sessions = [], skillNames = [], skillRules }
     ...(skillNames.length > 0 && { skillNames: [...skillNames] }),
     ...(skillRules && { skillRules }),
   };
-}
-
-function isSession(value: unknown): value is MentionedSession {
-  return (
-    isRecord(value) &&
-    typeof value.id === 'string' &&
-    value.id !== '' &&
-    ['string', 'undefined'].includes(typeof value.name)
-  );
-}
-
-function toList(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }

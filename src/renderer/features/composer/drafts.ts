@@ -1,11 +1,18 @@
 import { type SetStateAction, useMemo } from 'react';
 import type { FileRef } from '../../../common/records/file.ts';
+import { fieldsOf, itemsOf, textOf, textsOf } from '../../../common/values.ts';
 import { onSignOut } from '../../base/auth/session.ts';
-import { keepTextsOverReload } from '../../base/platform/reload.ts';
+import { keepOverReload } from '../../base/platform/reload.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { getCurrentConversationId } from '../../state/conversations/current-conversation.ts';
+import { isSelectedSession, type SelectedSession } from '../../state/conversations/selected-session.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
-import { getSelectedFileKey, mergeSelectedFiles, type SelectedFileItem } from '../../state/files/selected-file.ts';
+import {
+  getSelectedFileKey,
+  isSelectedFileItem,
+  mergeSelectedFiles,
+  type SelectedFileItem,
+} from '../../state/files/selected-file.ts';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { splitChatFileRefs } from './send-files.ts';
 
@@ -17,23 +24,17 @@ export interface SendBoxDraft {
   /** Paths of uploaded files. */
   uploadFile: string[];
   sessions: SelectedSession[];
-}
-
-/** A conversation that the draft refers to. With a `name` it goes when its `@@` mention leaves the text. */
-export interface SelectedSession {
-  id: string;
-  name?: string;
+  /** What the message answers, as the person has marked it. */
+  quote?: string;
 }
 
 export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessions?: SelectedSession[] };
 
 const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [], sessions: [] };
 
-const leftTexts = keepTextsOverReload('orvel.drafts', () =>
-  Object.fromEntries(Object.entries(drafts.get()).map(([id, { content }]) => [id, content])),
-);
+const left = fieldsOf(keepOverReload('orvel.drafts', () => drafts.get()));
 const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>(
-  Object.fromEntries(Object.entries(leftTexts).map(([id, content]) => [id, { ...EMPTY_DRAFT, content }])),
+  Object.fromEntries(Object.entries(left).map(([id, draft]) => [id, readDraft(draft)])),
 );
 
 subscribeEventBus('conversation.deleted', (id) => {
@@ -83,6 +84,7 @@ export function useSendBoxDraft(conversationId: string) {
       setAtPath: (next: SetStateAction<SelectedFileItem[]>) =>
         updateSendBoxDraft(conversationId, ({ atPath }) => ({ atPath: resolve(next, atPath) })),
       setSessions: (sessions: SelectedSession[]) => updateSendBoxDraft(conversationId, () => ({ sessions })),
+      setQuote: (quote: string | undefined) => updateSendBoxDraft(conversationId, () => ({ quote })),
       setUploadFile: (next: SetStateAction<string[]>) =>
         updateSendBoxDraft(conversationId, ({ uploadFile }) => ({ uploadFile: resolve(next, uploadFile) })),
     }),
@@ -117,6 +119,17 @@ export function removeDraftAttachments(conversationId: string, sent: Attachments
 
 export function appendDraftText(draft: string, text: string): string {
   return !draft || !text || draft.endsWith('\n') ? draft + text : `${draft}\n${text}`;
+}
+
+function readDraft(value: unknown): SendBoxDraft {
+  const { content, atPath, uploadFile, sessions, quote } = fieldsOf(value);
+  return {
+    content: textOf(content) ?? '',
+    atPath: itemsOf(atPath).filter(isSelectedFileItem),
+    uploadFile: textsOf(uploadFile),
+    sessions: itemsOf(sessions).filter(isSelectedSession),
+    quote: textOf(quote),
+  };
 }
 
 function withoutSessions(sessions: SelectedSession[] = [], others: SelectedSession[] = []): SelectedSession[] {

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../../common/records/message.ts';
+import type { SelectedSession } from '../../state/conversations/selected-session.ts';
 import { type SelectedFile, type SelectedFileItem, toSelectedFileItems } from '../../state/files/selected-file.ts';
 import {
   parseFileListMarker,
@@ -6,7 +7,6 @@ import {
   withoutMarkerBlocks,
 } from '../../state/messages/marker-blocks.ts';
 import { cleanReplyText, stripThinkTags } from '../../state/messages/reply-markup.ts';
-import type { SelectedSession } from './drafts.ts';
 import { findFileMentions, isMentionOf } from './mention-tokens.ts';
 
 const MAX_TITLE_LENGTH = 50;

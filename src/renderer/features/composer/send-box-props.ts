@@ -1,7 +1,7 @@
 import type { ReactNode, SetStateAction } from 'react';
+import type { SelectedSession } from '../../state/conversations/selected-session.ts';
 import type { SelectedFileItem } from '../../state/files/selected-file.ts';
 import type { DroppedFileInfo } from '../../state/uploads/upload-file.ts';
-import type { SelectedSession } from './drafts.ts';
 import type { SlashCommandItem } from './slash-commands.ts';
 
 export interface SendBoxProps {

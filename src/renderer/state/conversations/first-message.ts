@@ -1,5 +1,5 @@
 import type { FileRef } from '../../../common/records/file.ts';
-import { isRecord, parseJson } from '../../../common/values.ts';
+import { isRecord, itemsOf, parseJson, textOf } from '../../../common/values.ts';
 import { isFileRef, makeUploadFileRef } from '../files/file-ref.ts';
 
 export interface FirstMessage {
@@ -24,9 +24,10 @@ export function takeFirstMessage(type: ChatType, conversationId: string): FirstM
   sessionStorage.removeItem(key);
   const value = parseJson(stored);
   if (!isRecord(value)) throw new Error('The first message could not be read');
-  const files: unknown[] = Array.isArray(value.files) ? value.files : [];
   return {
-    input: typeof value.input === 'string' ? value.input : '',
-    files: files.map((file) => (typeof file === 'string' ? makeUploadFileRef(file) : file)).filter(isFileRef),
+    input: textOf(value.input) ?? '',
+    files: itemsOf(value.files)
+      .map((file) => (typeof file === 'string' ? makeUploadFileRef(file) : file))
+      .filter(isFileRef),
   };
 }

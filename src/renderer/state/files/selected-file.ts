@@ -1,6 +1,7 @@
 import type { FileRef } from '../../../common/records/file.ts';
+import { isRecord } from '../../../common/values.ts';
 import { getLastSegment } from './file-names.ts';
-import { getFileRefKey, makeLocalFileRef } from './file-ref.ts';
+import { getFileRefKey, isFileRef, makeLocalFileRef } from './file-ref.ts';
 
 export interface SelectedFile {
   path: string;
@@ -13,6 +14,14 @@ export interface SelectedFile {
 
 /** One attachment of a chat; a text is a plain path. */
 export type SelectedFileItem = string | SelectedFile;
+
+export function isSelectedFileItem(value: unknown): value is SelectedFileItem {
+  if (!isRecord(value)) return typeof value === 'string';
+  const { path, name, isFile, relativePath, chatRef } = value;
+  const isNamed = typeof path === 'string' && typeof name === 'string' && typeof isFile === 'boolean';
+  const isRelative = relativePath === undefined || typeof relativePath === 'string';
+  return isNamed && isRelative && (chatRef === undefined || isFileRef(chatRef));
+}
 
 export function toSelectedFileItems(paths: readonly string[]): SelectedFile[] {
   return paths

@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect, useId, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
+import type { SelectedSession } from '../../../state/conversations/selected-session.ts';
 import { eventBus, isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { mergeSelectedFiles, type SelectedFile } from '../../../state/files/selected-file.ts';
-import type { SelectedSession } from '../drafts.ts';
 import { editText, type TextEdit } from '../edit-text.ts';
 import { FileMentionMenu, SessionMentionMenu } from '../mention-menus.tsx';
 import {

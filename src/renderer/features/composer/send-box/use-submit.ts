@@ -9,6 +9,7 @@ import { removeDomSnippet } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
+import { getSendBoxDraft, useSendBoxDraft } from '../drafts.ts';
 import { getSelectedSkills } from '../selected-skills.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 import { useSideQuestion } from '../side-question/use-side-question.ts';
@@ -24,7 +25,7 @@ export function useSubmit(props: SendBoxProps) {
   const { conversationId, value, onChange, onSend, onAddToDraft } = props;
   const { t } = useTranslation();
   const [isSubmitting, setSubmitting] = useState(false);
-  const [quote, setQuote] = useState<string>();
+  const { quote, setQuote } = useSendBoxDraft(conversationId);
   const isUploading = useIsUploading('sendbox', conversationId);
   const sideQuestion = useSideQuestion(conversationId);
   const snippets = useStore(previewStore, (state) => (props.active === false ? NO_SNIPPETS : state.domSnippets));
@@ -55,7 +56,7 @@ export function useSubmit(props: SendBoxProps) {
       conversationId,
     );
     const isSent = await deliver(message);
-    if (isSent) setQuote((current) => (current === quote ? undefined : current));
+    if (isSent && getSendBoxDraft(conversationId).quote === quote) setQuote(undefined);
     if (isSent) for (const { id } of snippets) removeDomSnippet(id);
     return isSent;
   }

@@ -1,5 +1,7 @@
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
+import { fieldsOf, textOf, textsOf } from '../../../../common/values.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
+import { keepOverReload } from '../../../base/platform/reload.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { clamp } from '../../../base/values/clamp.ts';
 
@@ -35,7 +37,10 @@ const IMAGE_OPTIONS: MediaOptions = {
 };
 
 // Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
-const drafts = createStore<Record<string, MediaDraft>>({});
+const left = fieldsOf(keepOverReload('orvel.media-drafts', () => drafts.get()));
+const drafts = createStore<Record<string, MediaDraft>>(
+  Object.fromEntries(Object.entries(left).map(([key, draft]) => [key, readDraft(draft)])),
+);
 const options = createStore<Record<MediaKind, MediaOptions>>({
   image: IMAGE_OPTIONS,
   video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
@@ -44,6 +49,11 @@ onSignOut(
   () => drafts.set({}),
   () => Object.values(drafts.get()).some(({ prompt }) => prompt.trim()),
 );
+
+function readDraft(value: unknown): MediaDraft {
+  const { prompt, files, skillNames } = fieldsOf(value);
+  return { prompt: textOf(prompt) ?? '', files: textsOf(files), skillNames: textsOf(skillNames) };
+}
 
 export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
 export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_MEDIA_DRAFT);

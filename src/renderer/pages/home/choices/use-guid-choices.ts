@@ -1,10 +1,11 @@
 import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
+import { fieldsOf, textOf, textsOf, withoutAbsent } from '../../../../common/values.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { onSignOut } from '../../../base/auth/session.ts';
 import { translateLevels } from '../../../base/menus/select-option.ts';
-import { keepTextsOverReload } from '../../../base/platform/reload.ts';
+import { keepOverReload } from '../../../base/platform/reload.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
@@ -35,9 +36,17 @@ onSignOut(() => handChoicesStore.set({}));
 
 /** After a reload, which keeps the text too. */
 function readLeftChoices(): GuidHandChoices {
-  return keepTextsOverReload('orvel.home-choices', () => {
-    const { assistantId = '', mode = '' } = handChoicesStore.get();
-    return { assistantId, mode };
+  const left = fieldsOf(keepOverReload('orvel.home-choices', () => handChoicesStore.get()));
+  const { id, use_model } = fieldsOf(left.providerModel);
+  return withoutAbsent({
+    assistantId: textOf(left.assistantId),
+    effort: textOf(left.effort),
+    providerModel: typeof id === 'string' && typeof use_model === 'string' ? { id, use_model } : undefined,
+    agentModel: textOf(left.agentModel),
+    mode: textOf(left.mode),
+    thoughtLevel: textOf(left.thoughtLevel),
+    mcpIds: left.mcpIds ? textsOf(left.mcpIds) : undefined,
+    skillNames: left.skillNames ? textsOf(left.skillNames) : undefined,
   });
 }
 

@@ -1,10 +1,11 @@
 import type { FileRef } from '../../../../common/records/file.ts';
+import { fieldsOf, itemsOf, textOf } from '../../../../common/values.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import type { GuidRouteState } from '../../../base/navigation/route-state.ts';
-import { keepTextsOverReload } from '../../../base/platform/reload.ts';
+import { keepOverReload } from '../../../base/platform/reload.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { appendDraftText } from '../../../features/composer/drafts.ts';
-import { getFileRefPath, makeUploadFileRef } from '../../../state/files/file-ref.ts';
+import { getFileRefPath, isFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
 
 export interface GuidDraft {
   input: string;
@@ -18,14 +19,20 @@ export interface GuidDraft {
 export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 
 /** It outlives the page, so that who leaves to add a model finds the text again. */
-export const draftStore = createStore({ ...EMPTY_DRAFT, ...readLeftText() });
+export const draftStore = createStore(readLeftDraft());
 onSignOut(
   () => draftStore.set(EMPTY_DRAFT),
   () => !draftStore.get().isPrefill && draftStore.get().input.trim() !== '',
 );
 
-function readLeftText(): Partial<GuidDraft> {
-  return keepTextsOverReload('orvel.home-draft', () => ({ input: draftStore.get().input }));
+function readLeftDraft(): GuidDraft {
+  const left = fieldsOf(keepOverReload('orvel.home-draft', () => draftStore.get()));
+  return {
+    input: textOf(left.input) ?? '',
+    files: itemsOf(left.files).filter(isFileRef),
+    dir: textOf(left.dir) ?? '',
+    isPrefill: left.isPrefill === true,
+  };
 }
 
 export function changeDraft(change: Partial<GuidDraft>): void {
