@@ -46,6 +46,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   const redact = (text: string) => withoutSecrets(text, Object.values(launch.env));
   const readErrorTail = keepErrorTail(group, redact);
   const watchRetries = followLoggedRetries(group.stderr, launch.traits?.retryLine, redact);
+  const errorsRead = new Promise((resolve) => group.stderr.once('close', resolve));
   let hasShakenHands = false;
 
   async function explainEnd(): Promise<AgentFailure> {
@@ -53,6 +54,8 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
     await allowTime(group.exited, EXIT_LIMIT_MS);
     await group.stop();
     const { code, signal } = await group.exited;
+    // When other children end at the same moment, an exit is told before its last words are read.
+    await allowTime(errorsRead, EXIT_LIMIT_MS);
     return agentFailure(
       hasShakenHands ? 'USER_AGENT_DISCONNECTED' : 'USER_AGENT_STARTUP_FAILED',
       `The agent's process ended ${signal ? `by ${signal}` : `with exit code ${code}`}`,
