@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
@@ -189,7 +190,7 @@ test("without a native dialog, the page's own picks a folder and files", { skip:
   await page.getByTestId('guid-workspace-picker').click();
   await page.getByRole('menuitem', { name: 'Choose a different folder' }).click();
   await press('Up');
-  await picker.getByRole('button', { name: 'kestui', exact: true }).waitFor();
+  await picker.getByRole('button', { name: basename(homedir()), exact: true }).waitFor();
   await picker.getByRole('textbox').fill(folder.path);
   await press('Go');
   await press('project');
