@@ -7,9 +7,21 @@ import {
   type SupportedLanguage,
 } from '../../../common/language.ts';
 import fallbackTranslation from '../../../locales/en-US.json' with { type: 'json' };
+import { isRtlLanguage } from './direction.ts';
+
+/**
+ * A Persian sentence that begins with a Latin name would run from left to right wherever the text itself decides, as it
+ * must where messages from elsewhere may stand too.
+ */
+const sentenceDirection = {
+  type: 'postProcessor' as const,
+  name: 'sentenceDirection',
+  process: (text: string) =>
+    isRtlLanguage(i18n.language) && /^\p{Script=Latin}.*\p{Script=Arabic}/su.test(text) ? `\u200F${text}` : text,
+};
 
 /** The window's lookup. Views use `useTranslation`; rules outside React use `i18n.t`, which works from the start. */
-export const i18n = createInstance().use(initReactI18next);
+export const i18n = createInstance().use(initReactI18next).use(sentenceDirection);
 
 i18n
   .init({
@@ -21,6 +33,7 @@ i18n
     // Keys are built from error codes and tool names too, which may hold a colon.
     nsSeparator: false,
     interpolation: { escapeValue: false },
+    postProcess: sentenceDirection.name,
   })
   .catch((error: unknown) => console.error('Failed to initialize i18n:', error));
 

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { pretendPage } from '../../../../test/support/page-globals.ts';
 import { mergeWithFallback } from '../../../common/language.ts';
 import english from '../../../locales/en-US.json' with { type: 'json' };
+import persian from '../../../locales/fa-IR.json' with { type: 'json' };
 import russian from '../../../locales/ru-RU.json' with { type: 'json' };
 import { detectStartupLanguage } from './choice.ts';
 import { i18n } from './i18n.ts';
@@ -55,4 +56,12 @@ test("a count picks the language's plural form, and a missing text is shown in E
     assert.equal(t('common.viewMoreLines', { count }), expected);
   }
   assert.equal(t('update.errors.downloadIntegrity'), english.update.errors.downloadIntegrity);
+});
+
+test('a Persian sentence that begins with a Latin name runs from right to left, and a command stays one', async (context) => {
+  context.after(() => i18n.changeLanguage('en-US'));
+  i18n.addResourceBundle('fa-IR', 'translation', persian);
+  await i18n.changeLanguage('fa-IR');
+  assert.match(i18n.t('conversation.welcome.modelGone', { model: 'gpt' }), /^\u200Fgpt /);
+  assert.equal(i18n.t('cron.status.defaultPrompt'), persian.cron.status.defaultPrompt);
 });

@@ -4,11 +4,10 @@ import { useTranslation } from 'react-i18next';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Switch } from '../../../base/kit/index.ts';
 import { translateEffort } from '../../../base/menus/select-option.ts';
-import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
-import { getExecutionModeKeys, useHomeConversation, useJobAgentMeta } from '../parts/task-facts.ts';
+import { getExecutionModeKeys, useHomeConversation, useJobAgentMeta, useTaskObstacle } from '../parts/task-facts.ts';
 import styles from './detail.module.css';
 
 export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActions }) {
@@ -20,9 +19,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
   const levels = Object.values(config_options).map((level) => translateEffort(t, level));
   // An ongoing conversation has settings of its own, which the person may have changed since.
   const isOngoing = home && job.target.execution_mode !== 'new_conversation';
-  const obstacle = useAgentObstacle(agent.assistant);
-  const isLost = agent.isLost && !isOngoing;
-  const fault = isLost ? t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title') : obstacle;
+  const obstacle = useTaskObstacle(job, agent);
   const settings = {
     'cron.page.form.model': isOngoing ? (home.model?.use_model ?? home.extra.current_model_id) : model_id,
     'cron.page.form.workspace': workspace,
@@ -40,7 +37,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
         <Fact label={t('cron.detail.assistant')}>
           <AssistantAvatar assistant={agent} shape="circle" size={28} />
           <span className={styles.assistant}>{agent.name}</span>
-          {fault && <p className={styles.warning}>{fault}</p>}
+          {obstacle && <p className={styles.warning}>{obstacle}</p>}
         </Fact>
       )}
       <Fact label={t('cron.detail.repeats')}>
@@ -50,10 +47,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
       <Fact label={t('cron.page.form.executionMode')}>
         {t(mode.label)}
         <Info size={14} className={styles.quiet} aria-hidden />
-        <div className={styles.explanation}>
-          <p>{t(mode.description)}</p>
-          <p>{t('cron.page.form.executionModeEditHint')}</p>
-        </div>
+        <p className={styles.explanation}>{t(mode.description)}</p>
       </Fact>
       <Fact label={t('cron.page.form.queue')}>
         <Switch disabled aria-label={t('cron.page.form.queue')} checked={job.state.queue_enabled} />

@@ -8,7 +8,7 @@ import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { isCronJobFailing, isManualCronJob, taskPath } from '../../../state/schedules/jobs.ts';
 import { describeCronSchedule, formatCronTime } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, CronStatusTag, TaskSwitch } from '../parts/TaskState.tsx';
-import { getExecutionModeKeys, type JobAgentMeta } from '../parts/task-facts.ts';
+import { getExecutionModeKeys, type JobAgentMeta, useTaskObstacle } from '../parts/task-facts.ts';
 import styles from './list.module.css';
 
 export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgentMeta; actions: CronJobActions }) {
@@ -16,7 +16,8 @@ export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgent
   const { last_error, next_run_at_ms } = job.state;
   const wording = describeCronSchedule(job, t);
   const nextRun = t('cron.nextRunAt', { time: formatCronTime(next_run_at_ms, i18n.language) });
-  const failure = last_error ? t('cron.lastErrorWithDetail', { error: last_error }) : t('cron.status.error');
+  const lastFailure = last_error ? t('cron.lastErrorWithDetail', { error: last_error }) : t('cron.status.error');
+  const failure = useTaskObstacle(job, agent) ?? (isCronJobFailing(job) ? lastFailure : undefined);
 
   return (
     <li className={styles.row}>
@@ -37,7 +38,7 @@ export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgent
         </span>
       </Link>
       {!isManualCronJob(job) && <CronStatusTag job={job} />}
-      {isCronJobFailing(job) && (
+      {failure && (
         <Tooltip title={failure}>
           <CircleAlert role="img" className={styles.failure} aria-label={failure} />
         </Tooltip>

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
+import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
@@ -25,6 +26,17 @@ export function useHomeConversation(job: CronJob | undefined) {
   return useSWR(id ? conversationCacheKey(id) : null, () => getConversationOrNull(id ?? ''), {
     shouldRetryOnError: false,
   });
+}
+
+/** What will keep the next run from working, as far as it is known before. */
+export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMeta): string | undefined {
+  const { t } = useTranslation();
+  const obstacle = useAgentObstacle(assistant);
+  const isOngoing = job.target.execution_mode !== 'new_conversation';
+  // An ongoing conversation goes on without the assistant with which it began.
+  const home = useHomeConversation(isLost && isOngoing ? job : undefined);
+  if (!isLost) return obstacle;
+  return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
 }
 
 export interface JobAgentMeta {
