@@ -1,5 +1,4 @@
 import { DEFAULT_LANGUAGE, normalizeLanguageCode, type SupportedLanguage } from '../../../common/language.ts';
-import { clamp } from '../values/clamp.ts';
 
 const BYTE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 const DATE: Intl.DateTimeFormatOptions = { year: 'numeric', month: 'numeric', day: 'numeric' };
@@ -48,7 +47,7 @@ export function formatTime(time: number | Date, locale?: string, options = TIME)
 
 export function formatBytes(bytes: number, locale?: string, fractionDigits = 1): string {
   if (!Number.isFinite(bytes) || bytes <= 0) return '0 B';
-  const unit = clamp(Math.floor(Math.log2(bytes) / 10), 0, BYTE_UNITS.length - 1);
+  const unit = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), BYTE_UNITS.length - 1);
   return `${formatNumber(bytes / 1024 ** unit, locale, { maximumFractionDigits: fractionDigits })} ${BYTE_UNITS[unit]}`;
 }
 

@@ -1,7 +1,14 @@
 import { isRecord } from '../../../common/values.ts';
+import { i18n } from '../language/i18n.ts';
+
+/** What `fetch` throws when nobody has answered, in the words of the browsers and of Node. */
+export function isConnectionFailure(value: unknown): boolean {
+  return value instanceof TypeError && /failed to fetch|networkerror|load failed|fetch failed/i.test(value.message);
+}
 
 /** The most readable text in any failure: a host answer's `msg`, the backend's own words, an error's message. */
 export function getErrorMessage(value: unknown): string {
+  if (isConnectionFailure(value)) return i18n.t('settings.skillCenter.errors.network');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;

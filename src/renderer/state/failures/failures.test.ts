@@ -66,6 +66,13 @@ test('an archived conversation and too few credits get a long toast, and a faile
   });
 });
 
+test('a message that reached nobody gets a toast in the language of the person', () => {
+  for (const type of ['acp', 'kestrix'] as const) {
+    const notice = describeSendFailure(new TypeError('Failed to fetch'), { ...ACP, type }, t);
+    assert.partialDeepStrictEqual(notice, { kind: 'toast', text: t('settings.skillCenter.errors.network') });
+  }
+});
+
 const PATH_REFUSAL = { code: 'WORKSPACE_TRAILING_WHITESPACE_UNSUPPORTED', error: 'Bad folder' };
 
 test('a failed creation is explained by the most specific text there is', () => {

@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import type { TipsMessageContent } from '../../../common/records/tip.ts';
 import { redactSecrets } from '../../../common/redact-error.ts';
 import { hasErrorCode } from '../../../common/values.ts';
-import { getErrorMessage } from '../../base/values/error-message.ts';
+import { getErrorMessage, isConnectionFailure } from '../../base/values/error-message.ts';
 import { getErrorWorkspacePath, getWorkspacePathErrorCode, toErrorPayload } from './read.ts';
 import { buildSendErrorDetail } from './verdict.ts';
 
@@ -80,7 +80,7 @@ export function describeSendFailure(
   t: TFunction,
 ): FailureNotice {
   const text = getAgentErrorMessage(error, t);
-  if (hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
+  if (isConnectionFailure(error) || hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
     return { kind: 'toast', text, duration: LONG_TOAST_SECONDS };
   }
   if (type === 'kestrix') return { kind: 'toast', text };
