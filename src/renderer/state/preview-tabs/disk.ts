@@ -20,8 +20,11 @@ export function saveContent(tabId = previewStore.get().activeTabId ?? ''): Promi
     try {
       await ipcBridge.fs.writeContent.invoke({ file, data: tab.content, ifMatch: tab.metadata?.lastModified });
     } catch (error) {
-      if (isBackendHttpError(error) && error.status === 409) await noteConflict(tabId, file);
-      throw error;
+      const isConflict = isBackendHttpError(error) && error.status === 409;
+      // The window may have missed that an earlier save of the same text went well.
+      const isSame = isConflict && (await readStamped(tab, file))?.content === tab.content;
+      if (isConflict && !isSame) await noteConflict(tabId, file);
+      if (!isSame) throw error;
     }
     // What was typed during the write is still unsaved.
     changeTab(tabId, ({ content }) => ({ originalContent: tab.content, isDirty: content !== tab.content }));
@@ -51,7 +54,8 @@ export function markIfChanged(tabId: string): Promise<void> {
     const file = getTab(tabId)?.metadata?.fileRef;
     const stamp = file && (await readStamp(file));
     const now = getTab(tabId)?.metadata;
-    if (file && now?.fileRef === file && (stamp === undefined || stamp !== now.lastModified)) markTabUpdated(tabId);
+    if (!file || now?.fileRef !== file || (stamp !== undefined && stamp === now.lastModified)) return;
+    if (!(await adoptOwnText(tabId, file))) markTabUpdated(tabId);
   });
 }
 
@@ -76,6 +80,17 @@ function holdsWholeText({ content_type, metadata = {} }: PreviewTab): boolean {
 async function noteConflict(tabId: string, file: FileRef): Promise<void> {
   if ((await readStamp(file)) === ABSENT_FILE_STAMP) setStamp(tabId, ABSENT_FILE_STAMP);
   else markTabUpdated(tabId);
+}
+
+/** A save whose answer was lost, as by a reload in its middle, has left the file with the tab's own unsaved text. */
+async function adoptOwnText(tabId: string, file: FileRef): Promise<boolean> {
+  const tab = getTab(tabId);
+  if (!tab?.isDirty) return false;
+  const read = await readStamped(tab, file);
+  const now = getTab(tabId);
+  if (!read || now?.content !== read.content || now.metadata?.fileRef !== file) return false;
+  putFreshContent(tabId, read.content, read.lastModified);
+  return true;
 }
 
 /** Someone may have written just after us, and the stamp of their version would let the next save overwrite it. */

@@ -187,6 +187,28 @@ for (const { name, onDisk, stamp } of [
   });
 }
 
+for (const [occasion, hear] of [
+  ['the next save', () => saveContent()],
+  ['the news of the change', () => markIfChanged(tabs()[0]?.id ?? '')],
+] as const) {
+  test(`when the answer to a save was lost, ${occasion} finds the text saved`, async (context) => {
+    begin(context);
+    answerRequests(context, ({ method, path }) =>
+      method === 'PUT'
+        ? Response.json({ code: 'CONFLICT' }, { status: 409 })
+        : Response.json({ data: path.endsWith('metadata') ? { last_modified: 2 } : 'mine' }),
+    );
+    openPreview('one', 'code', file('f'));
+    updateContent('mine');
+    await hear();
+    const [tab] = tabs();
+    assert.deepEqual([tab?.isDirty, previewStore.get().tabsWithUpdate.has(tab?.id ?? '')], [false, false]);
+    updateContent('more of mine');
+    await assert.rejects(saveContent());
+    assert.ok(tabs()[0]?.isDirty);
+  });
+}
+
 for (const { name, stampOnDisk, isMarked } of [
   { name: 'an agent’s text is shown although the tab is still asking about its file', stampOnDisk: 2, isMarked: false },
   { name: 'an agent’s text does not hide that the file has changed once more', stampOnDisk: 3, isMarked: true },
