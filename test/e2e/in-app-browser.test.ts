@@ -194,6 +194,30 @@ nowhere();
   await composer.getByText('button#save.primary').waitFor({ state: 'detached' });
 });
 
+test('what was typed into the page of an HTML file outlives other tabs and chats, and Refresh brings its new styles', async () => {
+  const html = `<link rel="stylesheet" href="page.css">${NOTE_SCRIPT(site.origin)}
+<input style="position: absolute; top: 0; left: 0; width: 300px" oninput="note(value)">`;
+  const paint = (color: string) => ({ 'page.css': `body { background: ${color} }` });
+  const chat = await browser.openChat({ 'Form.html': html, 'a.txt': 'A', ...paint('#0f0') });
+  await browser.openLink('Form.html');
+  await browser.waitForColor(100, 200, '010');
+  await browser.clickAt(30, 10);
+  await page.keyboard.type('half');
+  await site.takeNote('half');
+
+  await browser.openLink('a.txt');
+  await browser.openChat({});
+  await app.visit(`/conversation/${chat.id}`);
+  await browser.tab('Form.html').click();
+  await browser.clickAt(290, 10);
+  await page.keyboard.type('!');
+  await site.takeNote('half!');
+
+  writeFiles(chat.workspace, paint('#00f'));
+  await button('Refresh').click();
+  await browser.waitForColor(100, 200, '001');
+});
+
 test('editor and page of an HTML file scroll together', async () => {
   const rows = Array.from(
     { length: 300 },

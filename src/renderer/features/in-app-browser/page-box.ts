@@ -1,27 +1,44 @@
-let box: HTMLElement | undefined;
-
-/** Holds the pages of all tabs. They go on running while it is hidden, and so outlive the panel that shows them. */
-export function getPageBox(): HTMLElement {
-  if (!box) {
-    box = document.createElement('div');
-    hidePages();
-  }
-  return box;
+/** Holds running pages. They go on while it is hidden, and so outlive the panel that shows them. */
+export interface PageBox {
+  element: HTMLElement;
+  /** Until the returned function is called. */
+  showIn(slot: HTMLElement): () => void;
+  remove(): void;
 }
 
-/** A ref for the positioned element in which the pages are to be seen. */
+let webPages: PageBox | undefined;
+
+/** The box of the browser tabs' pages. */
+export function getPageBox(): PageBox {
+  webPages ??= createPageBox();
+  return webPages;
+}
+
+/** A ref for the positioned element in which they are to be seen. */
 export function showPagesIn(slot: HTMLElement | null): (() => void) | undefined {
-  if (!slot) return undefined;
-  move(getPageBox(), slot);
-  getPageBox().style.display = 'contents';
-  return () => {
-    if (getPageBox().parentElement === slot) hidePages();
-  };
+  return slot ? getPageBox().showIn(slot) : undefined;
 }
 
-function hidePages(): void {
-  move(getPageBox(), document.body);
-  getPageBox().style.display = 'none';
+export function createPageBox(): PageBox {
+  const element = document.createElement('div');
+  hide();
+
+  function hide(): void {
+    move(element, document.body);
+    element.style.display = 'none';
+  }
+
+  return {
+    element,
+    showIn(slot) {
+      move(element, slot);
+      element.style.display = 'contents';
+      return () => {
+        if (element.parentElement === slot) hide();
+      };
+    },
+    remove: () => element.remove(),
+  };
 }
 
 /** Taken out and put in again, a frame would load its page anew. */

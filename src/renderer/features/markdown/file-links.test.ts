@@ -15,6 +15,9 @@ for (const [address, filePath, badge, rawReference] of [
   ['/Users/me/My%20Notes.md', '/Users/me/My Notes.md', '', '/Users/me/My Notes.md'],
   ['/tmp/100%', '/tmp/100%', '', '/tmp/100%'],
   ['/home/me/C%23%20notes/100%25.md:3', '/home/me/C# notes/100%.md', 'L3', '/home/me/C# notes/100%.md:3'],
+  ['/home/me/%C3%96l%20#2.html', '/home/me/Öl #2.html', '', '/home/me/Öl #2.html'],
+  ['/home/me/Part #2.md:7', '/home/me/Part #2.md', 'L7', '/home/me/Part #2.md:7'],
+  ['/home/me/Ticket #12', '/home/me/Ticket #12', '', '/home/me/Ticket #12'],
   ['/opt/C#/a.cs#L3', '/opt/C#/a.cs', 'L3', '/opt/C#/a.cs#L3'],
 ]) {
   test(`${address} is a local file`, () => {

@@ -1,3 +1,5 @@
+import { decodeAddress } from '../../state/files/document-addresses.ts';
+
 export interface FileLocation {
   filePath: string;
   /** Counted from 1. */
@@ -46,23 +48,21 @@ export function formatLocationBadge({ line, column, endLine }: FileLocation): st
   return column === undefined ? `L${line}` : `L${line}:${column}`;
 }
 
-export function decodeAddress(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    // A bare percent sign belongs to the name.
-    return text;
-  }
-}
-
 function parseFileUrl(text: string): FileAddress {
   if (/^file:/i.test(text) && URL.canParse(text)) {
     const { pathname, hash } = new URL(text);
     return toFileAddress(pathname, hash);
   }
   // A "#" with a slash after it belongs to the path: a folder may be called "C#".
-  const [, path = '', hash] = /^(.*?)(#[^/\\]*)?$/s.exec(text.replace(/^file::?\/\/?/i, '')) ?? [];
-  return toFileAddress(path, hash);
+  const whole = text.replace(/^file::?\/\/?/i, '');
+  const [, path = '', hash] = /^(.*?)(#[^/\\]*)?$/s.exec(whole) ?? [];
+  return hash && isPartOfName(path, hash) ? toFileAddress(whole) : toFileAddress(path, hash);
+}
+
+/** A file may be called "Part #2.md", and agents seldom encode that. */
+function isPartOfName(path: string, hash: string): boolean {
+  const endsInExtension = (text: string) => /\.\w+$/.test(text);
+  return !/^#L\d*(-L\d+)?$/.test(hash) && (endsInExtension(hash) || !endsInExtension(path));
 }
 
 /** Each part is decoded on its own: an encoded "#" is part of a name. */

@@ -1,11 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { normalizeMarkdownHtmlLinks, resolveRelativePath } from './document-addresses.ts';
+import { normalizeMarkdownHtmlLinks, resolveLinkedPath, resolveRelativePath } from './document-addresses.ts';
 
 test('a relative path cannot climb out of its root', () => {
   assert.equal(resolveRelativePath('docs/guide', '.././/a.png'), 'docs/a.png');
   assert.equal(resolveRelativePath('docs', '../../../etc/a.png'), 'etc/a.png');
 });
+
+for (const [address, path] of [
+  ['../a%20b.md#part', '/w/a b.md'],
+  ['img/Plan #2.png?raw=true', '/w/docs/img/Plan #2.png'],
+  ['#part', undefined],
+  ['mailto:me@a.example', undefined],
+] as const) {
+  test(`in a document "${address}" leads to ${path ?? 'no other file'}`, () => {
+    assert.equal(resolveLinkedPath('/w/docs/README.md', address), path);
+  });
+}
 
 test('wiki files come from the raw host, and only bare ampersands in addresses are escaped', () => {
   assert.equal(

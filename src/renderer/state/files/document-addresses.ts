@@ -18,6 +18,28 @@ export function resolveRelativePath(base: string, relative: string): string {
   return segments.join('/');
 }
 
+/** The file that a relative address in the document at `documentPath` leads to. Nothing for any other address. */
+export function resolveLinkedPath(documentPath: string, address: string): string | undefined {
+  if (/^([a-z][a-z\d+.-]*:|[/\\#?]|$)/i.test(address)) return undefined;
+  const path = documentPath.replaceAll('\\', '/');
+  const root = path.startsWith('/') ? '/' : '';
+  return root + resolveRelativePath(path.replace(/[^/]*$/, ''), getNamedPath(address));
+}
+
+/** Without a query or a fragment. Before the extension both signs belong to the name, as in "Plan #2.png". */
+export function getNamedPath(address: string): string {
+  return decodeAddress(address.replace(/(\.\w+)[?#].*/s, '$1')).replaceAll('\\', '/');
+}
+
+export function decodeAddress(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    // A bare percent sign belongs to the name.
+    return text;
+  }
+}
+
 /** For one address. In a whole text it would change the code too. */
 export function stripFileScheme(address: string): string {
   return address.replace(/^file:\/\//i, '');

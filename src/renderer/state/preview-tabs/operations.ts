@@ -140,7 +140,7 @@ export function clearDomSnippets(): void {
 
 /** Nobody can tell what has been typed into a web page. */
 function isReplaceable(tab: PreviewTab): boolean {
-  return !tab.isDirty && !isWebPage(tab);
+  return !tab.isDirty && !isWebPage(tab) && tab.content_type !== 'html';
 }
 
 function reopen(tab: PreviewTab, content: string, given: PreviewTabMetadata = {}): Partial<PreviewTab> {

@@ -4,6 +4,7 @@ import { useLocation } from 'react-router';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { runningPages } from '../../../features/html-preview/running-pages.ts';
 import { getPageBox } from '../../../features/in-app-browser/page-box.ts';
 import { isWebPage } from '../../../state/preview-tabs/browser-tabs.ts';
 import {
@@ -19,6 +20,7 @@ const BrowserTabsHost = lazyView(
   () => import('../../../features/in-app-browser/BrowserTabsHost.tsx'),
   'BrowserTabsHost',
 );
+const HtmlPagesHost = lazyView(() => import('../../../features/html-preview/HtmlPagesHost.tsx'), 'HtmlPagesHost');
 const PreviewRegion = lazyView(() => import('../../../features/preview/PreviewRegion.tsx'), 'PreviewRegion');
 
 /** The routed page, and beside the pages of a project the preview panel. */
@@ -42,6 +44,7 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
       </div>
       <LazyBoundary onClose={closePreview}>{isShown && <PreviewRegion />}</LazyBoundary>
       <WebPages />
+      <HtmlPages />
     </>
   );
 }
@@ -56,6 +59,11 @@ function WebPages() {
     <LazyBoundary>
       <BrowserTabsHost />
     </LazyBoundary>,
-    getPageBox(),
+    getPageBox().element,
   );
+}
+
+function HtmlPages() {
+  const hasPages = useStore(runningPages, (pages) => pages.length > 0);
+  return <LazyBoundary>{hasPages && <HtmlPagesHost />}</LazyBoundary>;
 }

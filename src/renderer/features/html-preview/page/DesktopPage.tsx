@@ -27,6 +27,8 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
     workspace,
     isDirty = false,
     inspectMode = false,
+    isShown,
+    reloadCount,
     copySuccessMessage: copySuccess,
     onScroll,
   } = props;
@@ -44,7 +46,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
   const source: PageSource = { url, text: isFromDisk ? undefined : text, fileRoot, startsOver: true };
 
   // Also when the text of a saved file changes: it has been read again, and the page on screen is the old one.
-  const edition = JSON.stringify([url, fileRoot, text]);
+  const edition = JSON.stringify([url, fileRoot, text, reloadCount]);
   const loadedEdition = useRef(edition);
   const load = useEffectEvent(() => view.current?.load(source));
   useEffect(() => {
@@ -113,7 +115,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
 
   return (
     <div ref={box} className={styles.box}>
-      <EmbeddedView ref={view} type="preview" getSource={() => source} onReport={receive} />
+      <EmbeddedView ref={view} type="preview" isShown={isShown} getSource={() => source} onReport={receive} />
     </div>
   );
 }

@@ -5,7 +5,7 @@ import styles from './page.module.css';
 import type { HTMLRendererProps } from './props.ts';
 
 /** In a browser. Without "allow-same-origin" the document has an origin of its own, and cannot reach this window. */
-export function FramedPage({ text, file_path, workspace }: HTMLRendererProps & { text: string }) {
+export function FramedPage({ text, file_path, workspace, reloadCount }: HTMLRendererProps & { text: string }) {
   const { t } = useTranslation();
   const [inlined, setInlined] = useState<string>();
   const path = hasRelativeAssets(text) ? file_path : undefined;
@@ -22,7 +22,7 @@ export function FramedPage({ text, file_path, workspace }: HTMLRendererProps & {
     return () => {
       isWanted = false;
     };
-  }, [text, path, workspace]);
+  }, [text, path, workspace, reloadCount]);
 
   const html = (path && inlined) || text;
   return (

@@ -7,6 +7,10 @@ export interface HTMLRendererProps extends ScrollSyncProps {
   /** What lies outside it is not loaded. */
   workspace?: string;
   isDirty?: boolean;
+  /** A hidden page goes on running. Desktop only. */
+  isShown?: boolean;
+  /** Another value loads the page anew. */
+  reloadCount?: number;
   /** A click picks an element. Desktop only. */
   inspectMode?: boolean;
   copySuccessMessage?: string;

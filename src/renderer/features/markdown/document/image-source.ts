@@ -1,9 +1,8 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { PreviewTabMetadata } from '../../../../common/records/preview.ts';
-import { isAbsoluteUrl, resolveRelativePath } from '../../../state/files/document-addresses.ts';
+import { getNamedPath, isAbsoluteUrl, resolveRelativePath } from '../../../state/files/document-addresses.ts';
 import { makeProjectFileRef } from '../../../state/files/file-ref.ts';
 import { isAbsolutePath, resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
-import { decodeAddress } from '../file-links.ts';
 
 export type DocumentPlace = Pick<PreviewTabMetadata, 'file_path' | 'workspace' | 'fileRef'>;
 
@@ -21,7 +20,7 @@ export function planImageLoad(src: string, { file_path, workspace, fileRef }: Do
     return { kind: 'fetch remote', key: src, load: () => fetchRemoteImage.invoke({ url: src }) };
   if (isAbsoluteUrl(src)) return undefined;
 
-  const named = decodeAddress(src.replace(/[?#].*/s, '')).replaceAll('\\', '/');
+  const named = getNamedPath(src);
   if (fileRef?.kind === 'project' && !isAbsolutePath(named)) {
     const relativePath = resolveRelativePath(getFolder(fileRef.relative_path), named);
     const file = makeProjectFileRef(fileRef.pe_id, relativePath);

@@ -1,7 +1,9 @@
 import { useState } from 'react';
+import { ABSENT_FILE_STAMP } from '../../../../common/records/preview.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { reloadTabContent, saveContent } from '../../../state/preview-tabs/disk.ts';
+import { BINARY_PREVIEW_TYPES } from '../../../state/preview-tabs/file-types.ts';
 import { clearTabUpdate, closeTab } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
@@ -59,14 +61,26 @@ export function useGuardedActions() {
 async function saveAndTell(tabId?: string): Promise<boolean> {
   const outcome = await getSaveOutcome(saveContent(tabId));
   if (outcome.kind === 'conflict') {
-    toast.error(i18n.t('preview.saveConflict'), { key: 'preview-conflict', duration: CONFLICT_SECONDS });
-  } else if (outcome.kind === 'failed') {
-    toast.error([i18n.t('common.saveFailed'), outcome.detail].filter(Boolean).join(': '));
+    const text = isFileGone(tabId)
+      ? `${i18n.t('common.saveFailed')}: ${i18n.t('conversation.workspace.preview.errors.notFound')}`
+      : i18n.t('preview.saveConflict');
+    toast.error(text, { key: 'preview-conflict', duration: CONFLICT_SECONDS });
+  } else if (outcome.kind !== 'saved') {
+    const detail = outcome.kind === 'unreachable' ? i18n.t('settings.skillCenter.errors.network') : outcome.detail;
+    toast.error([i18n.t('common.saveFailed'), detail].filter(Boolean).join(': '));
   }
   return outcome.kind === 'saved';
 }
 
-async function reload({ id }: PreviewTab): Promise<void> {
-  if (triggerPreviewReload(id)) clearTabUpdate(id);
-  else if (!(await reloadTabContent(id))) toast.error(i18n.t('preview.refresh.failed'));
+/** There are no other changes to reload then, and the next save puts the file back. */
+function isFileGone(tabId = previewStore.get().activeTabId): boolean {
+  const tab = previewStore.get().tabs.find(({ id }) => id === tabId);
+  return tab?.metadata?.lastModified === ABSENT_FILE_STAMP;
+}
+
+async function reload({ id, content_type }: PreviewTab): Promise<void> {
+  const isReadByView = BINARY_PREVIEW_TYPES.includes(content_type);
+  if (isReadByView && triggerPreviewReload(id)) clearTabUpdate(id);
+  else if (await reloadTabContent(id)) triggerPreviewReload(id);
+  else toast.error(i18n.t('preview.refresh.failed'));
 }

@@ -1,11 +1,14 @@
-import { useDeferredValue, useRef } from 'react';
+import { useCallback, useDeferredValue, useRef } from 'react';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { type ScrollSyncProps, useFollowScrollPercent } from '../../../base/split/scroll-sync.ts';
+import { resolveLinkedPath } from '../../../state/files/document-addresses.ts';
+import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { MarkdownDocument } from '../../markdown/MarkdownDocument.tsx';
 import { SelectionToolbar } from '../../text-selection/SelectionToolbar.tsx';
 import { SplitView } from './SplitView.tsx';
+import { useFileLocation } from './use-file-location.ts';
 import styles from './viewers.module.css';
 
 const MarkdownEditor = lazyView(() => import('../../code-editor/CodeEditor.tsx'), 'CodeEditor');
@@ -38,6 +41,7 @@ function RenderedDocument({ tab, containerRef, onScroll }: ScrollSyncProps & { t
   // Typing in the editor beside it comes first.
   const content = useDeferredValue(tab.content);
   const { file_path, workspace, fileRef } = tab.metadata ?? {};
+  const findNeighbour = useFindNeighbour(tab);
   return (
     <>
       <div
@@ -45,9 +49,28 @@ function RenderedDocument({ tab, containerRef, onScroll }: ScrollSyncProps & { t
         className={styles.document}
         onScroll={({ currentTarget: to }) => onScroll?.(to.scrollTop, to.scrollHeight, to.clientHeight)}
       >
-        <MarkdownDocument content={content} file_path={file_path} workspace={workspace} fileRef={fileRef} />
+        <MarkdownDocument
+          findNeighbour={findNeighbour}
+          content={content}
+          file_path={file_path}
+          workspace={workspace}
+          fileRef={fileRef}
+        />
       </div>
       <SelectionToolbar container={box} />
     </>
+  );
+}
+
+/** A document's links to other files start from its own folder. */
+function useFindNeighbour(tab: PreviewTab) {
+  const { file_path: path, workspace } = useFileLocation(tab) ?? {};
+  const openFile = useOpenFileInPreview(workspace);
+  return useCallback(
+    (address: string) => {
+      const neighbour = path && resolveLinkedPath(path, address);
+      return neighbour ? () => void openFile(neighbour) : undefined;
+    },
+    [path, openFile],
   );
 }

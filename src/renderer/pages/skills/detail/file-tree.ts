@@ -1,5 +1,6 @@
 import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
-import { decodeAddress, resolveFileLinkPath } from '../../../features/markdown/file-links.ts';
+import { resolveFileLinkPath } from '../../../features/markdown/file-links.ts';
+import { decodeAddress } from '../../../state/files/document-addresses.ts';
 
 interface FileRow {
   key: string;
