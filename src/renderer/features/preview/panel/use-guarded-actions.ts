@@ -4,13 +4,15 @@ import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { reloadTabContent, saveContent } from '../../../state/preview-tabs/disk.ts';
 import { BINARY_PREVIEW_TYPES } from '../../../state/preview-tabs/file-types.ts';
-import { clearTabUpdate, closeTab } from '../../../state/preview-tabs/operations.ts';
+import { clearTabUpdate, closeTab, switchTab } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import { triggerPreviewReload } from '../../../state/preview-tabs/viewer.ts';
 import { getSaveOutcome } from './tab-rules.ts';
 
 const CONFLICT_SECONDS = 8;
+const CONFLICT_TOAST = 'preview-conflict';
+const FAILURE_TOAST = 'preview-save-failed';
 
 export type GuardedActions = ReturnType<typeof useGuardedActions>;
 
@@ -34,7 +36,10 @@ export function useGuardedActions() {
 
   async function saveAndClose(): Promise<void> {
     for (const { id, isDirty } of previewStore.get().tabs) {
-      if (isDirty && closing?.tabIds.includes(id) && !(await saveAndTell(id))) return;
+      if (!isDirty || !closing?.tabIds.includes(id) || (await saveAndTell(id))) continue;
+      // Of many tabs, the person should see which one is meant.
+      switchTab(id);
+      return;
     }
     closeWithoutSave();
   }
@@ -64,10 +69,12 @@ async function saveAndTell(tabId?: string): Promise<boolean> {
     const text = isFileGone(tabId)
       ? `${i18n.t('common.saveFailed')}: ${i18n.t('conversation.workspace.preview.errors.notFound')}`
       : i18n.t('preview.saveConflict');
-    toast.error(text, { key: 'preview-conflict', duration: CONFLICT_SECONDS });
-  } else if (outcome.kind !== 'saved') {
+    toast.error(text, { key: CONFLICT_TOAST, duration: CONFLICT_SECONDS });
+  } else if (outcome.kind === 'saved') {
+    for (const key of [CONFLICT_TOAST, FAILURE_TOAST]) toast.close(key);
+  } else {
     const detail = outcome.kind === 'unreachable' ? i18n.t('settings.skillCenter.errors.network') : outcome.detail;
-    toast.error([i18n.t('common.saveFailed'), detail].filter(Boolean).join(': '));
+    toast.error([i18n.t('common.saveFailed'), detail].filter(Boolean).join(': '), { key: FAILURE_TOAST });
   }
   return outcome.kind === 'saved';
 }
