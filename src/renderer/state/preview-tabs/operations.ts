@@ -140,7 +140,8 @@ export function clearDomSnippets(): void {
 
 /** Nobody can tell what has been typed into a web page. */
 function isReplaceable(tab: PreviewTab): boolean {
-  return !tab.isDirty && !isWebPage(tab) && tab.content_type !== 'html';
+  const isRunning = isWebPage(tab) || (tab.content_type === 'html' && !tab.metadata?.missingFile);
+  return !tab.isDirty && !isRunning;
 }
 
 function reopen(tab: PreviewTab, content: string, given: PreviewTabMetadata = {}): Partial<PreviewTab> {
