@@ -11,8 +11,7 @@ type Tab = Pick<PreviewTab, 'content_type' | 'metadata'>;
 
 export type PreviewRefreshState = 'hidden' | 'disabled' | 'updated' | 'idle-no-signal' | 'idle';
 
-export type SaveOutcome =
-  { kind: 'saved' } | { kind: 'conflict' } | { kind: 'unreachable' } | { kind: 'failed'; detail?: string };
+export type SaveOutcome = { kind: 'saved' } | { kind: 'conflict' } | { kind: 'failed'; detail?: string };
 
 export function hasToolbar({ content_type, metadata }: Tab): boolean {
   return content_type !== 'url' && content_type !== 'browser' && !metadata?.missingFile;
@@ -52,9 +51,9 @@ export async function getSaveOutcome(saving: Promise<boolean>): Promise<SaveOutc
   try {
     return { kind: (await saving) ? 'saved' : 'failed' };
   } catch (error) {
-    if (isRecord(error) && error.status === 409) return { kind: 'conflict' };
-    // What the browser says of a request that reached nobody, it says in English and to developers.
-    return error instanceof TypeError ? { kind: 'unreachable' } : { kind: 'failed', detail: getErrorMessage(error) };
+    return isRecord(error) && error.status === 409
+      ? { kind: 'conflict' }
+      : { kind: 'failed', detail: getErrorMessage(error) };
   }
 }
 

@@ -73,8 +73,7 @@ async function saveAndTell(tabId?: string): Promise<boolean> {
   } else if (outcome.kind === 'saved') {
     for (const key of [CONFLICT_TOAST, FAILURE_TOAST]) toast.close(key);
   } else {
-    const detail = outcome.kind === 'unreachable' ? i18n.t('settings.skillCenter.errors.network') : outcome.detail;
-    toast.error([i18n.t('common.saveFailed'), detail].filter(Boolean).join(': '), { key: FAILURE_TOAST });
+    toast.error([i18n.t('common.saveFailed'), outcome.detail].filter(Boolean).join(': '), { key: FAILURE_TOAST });
   }
   return outcome.kind === 'saved';
 }
