@@ -1,3 +1,5 @@
+/** More than any list, description or picture needs. */
+const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
@@ -5,7 +7,7 @@ const CARRIAGE_RETURN = 13;
  * A `fetch` for servers that could send anything: an answer breaks off when it outgrows the limit, also one that only
  * grows while it is unpacked. In a stream of events the limit holds for each event.
  */
-export function limitAnswers(maxBytes: number, send: typeof fetch = fetch): typeof fetch {
+export function limitAnswers(maxBytes = MAX_ANSWER_BYTES, send: typeof fetch = fetch): typeof fetch {
   return async (address, request) => {
     const response = await send(address, request);
     if (!response.body) return response;

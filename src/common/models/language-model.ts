@@ -1,5 +1,9 @@
 import type { LanguageModel, ProviderMetadata } from 'ai';
+import { limitAnswers } from '../limited-fetch.ts';
 import type { ModelProtocol } from './protocols.ts';
+
+/** Pictures come in Base64. */
+const MAX_ANSWER_BYTES = 128 * 1024 * 1024;
 
 interface ModelAddress {
   protocol: ModelProtocol;
@@ -11,7 +15,11 @@ interface ModelAddress {
 /** An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. */
 export async function createLanguageModel(access: ModelAddress, apiKey: string): Promise<LanguageModel> {
   const fetchFullUrl: typeof fetch = (_, init) => fetch(access.baseUrl, init);
-  const settings = { baseURL: access.baseUrl, apiKey, fetch: access.isFullUrl ? fetchFullUrl : undefined };
+  const settings = {
+    baseURL: access.baseUrl,
+    apiKey,
+    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined),
+  };
   switch (access.protocol) {
     case 'openai-compatible': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');

@@ -8,8 +8,6 @@ import { untilAborted } from '../../base/waiting.ts';
 import { secretsOf } from './secret-fields.ts';
 
 const ERROR_TAIL_LENGTH = 2_000;
-/** More than any picture or description needs. The backend and the engine each serve many conversations. */
-const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
@@ -50,7 +48,7 @@ async function createTransport(
     transport.stderr?.on('data', (bytes: Buffer) => onErrorOutput(String(bytes)));
     return transport;
   }
-  const options = { requestInit: { headers: address.headers }, fetch: limitAnswers(MAX_ANSWER_BYTES) };
+  const options = { requestInit: { headers: address.headers }, fetch: limitAnswers() };
   if (address.type === 'sse') {
     const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
     return new SSEClientTransport(new URL(address.url), options);

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { limitAnswers } from '../../../common/limited-fetch.ts';
 import {
   API_VERSIONS,
   type ApiFamily,
@@ -106,7 +107,7 @@ async function list(family: ApiFamily, base: string, key: string, signal: AbortS
   let response: Response;
   let body: unknown;
   try {
-    response = await fetch(`${base}/models${query}`, {
+    response = await limitAnswers()(`${base}/models${query}`, {
       headers,
       // Following a redirect would hand the key to a server that the user never named.
       redirect: 'manual',

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
+import { limitAnswers } from '../../../common/limited-fetch.ts';
 import { type SpeechStreamReply, STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../common/records/speech.ts';
 import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
@@ -27,7 +28,7 @@ export async function transcribeUpload(
   const provider = PROVIDERS[name];
   const { url, body } = provider.describeUpload(access, await readAudio(request));
   try {
-    const response = await fetch(url, {
+    const response = await limitAnswers()(url, {
       method: 'POST',
       headers: provider.authorize(access.key),
       body,

@@ -1,3 +1,4 @@
+import { limitAnswers } from '../../../common/limited-fetch.ts';
 import { familyOf } from '../../../common/models/protocols.ts';
 import { isRecord } from '../../../common/values.ts';
 import { type Reference, toDataUrl } from '../media-studio/media-files.ts';
@@ -9,13 +10,15 @@ export interface ImageModel {
   model: string;
 }
 
+/** In Base64, and several at once. */
+const MAX_PICTURES_BYTES = 128 * 1024 * 1024;
 const DATA_URL = /data:image\/[\w+.-]+;base64,([\w+/=]+)/g;
 
 /** Asks a chat model that answers in pictures, and gives their bytes. */
 export async function askForImages(model: ImageModel, prompt: string, references: Reference[], signal: AbortSignal) {
   const isGemini = familyOf(model.platform) === 'gemini';
   const { path, headers, body } = (isGemini ? toGeminiRequest : toChatRequest)(model, prompt, references);
-  const response = await fetch(model.baseUrl + path, {
+  const response = await limitAnswers(MAX_PICTURES_BYTES)(model.baseUrl + path, {
     method: 'POST',
     headers: { 'content-type': 'application/json', ...headers },
     body: JSON.stringify(body),

@@ -12,6 +12,7 @@ import {
 } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { APP_DISPLAY_NAME } from '../../../../common/backend-client/brand.ts';
+import { limitAnswers } from '../../../../common/limited-fetch.ts';
 import { untilAborted } from '../../../base/waiting.ts';
 import { startCallback } from './callback.ts';
 import type { Grant } from './store.ts';
@@ -102,7 +103,7 @@ async function readChallenge(serverUrl: string, fetchFn: FetchLike) {
 
 function createFetch(signal?: AbortSignal): FetchLike {
   return async (url, init) =>
-    fetch(requireSecure(new URL(url)), {
+    limitAnswers()(requireSecure(new URL(url)), {
       ...init,
       signal: AbortSignal.any([AbortSignal.timeout(REQUEST_TIMEOUT_MS), ...(signal ? [signal] : [])]),
     });

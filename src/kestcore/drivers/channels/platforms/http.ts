@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { limitAnswers } from '../../../../common/limited-fetch.ts';
 import { isRecord, parseJson } from '../../../../common/values.ts';
 import { RateLimit, Refusal } from '../platform.ts';
 
@@ -30,7 +31,7 @@ export async function requestJson<Answer>(
   request: JsonRequest,
 ): Promise<Answer> {
   const { signal, body, headers, timeoutMs = REQUEST_TIMEOUT_MS, isRateLimit } = request;
-  const response = await fetch(url, {
+  const response = await limitAnswers()(url, {
     method: body ? 'POST' : 'GET',
     headers: { 'content-type': 'application/json', accept: 'application/json', ...headers },
     body: body && JSON.stringify(body),

@@ -1,5 +1,6 @@
 import { Api } from 'grammy';
 import type { Update, User } from 'grammy/types';
+import { limitAnswers } from '../../../../common/limited-fetch.ts';
 import { type IncomingMessage, type Platform, RateLimit } from '../platform.ts';
 import { readAddressSetting, toFailure } from './http.ts';
 
@@ -42,7 +43,7 @@ function createApi(token: string, signal: AbortSignal): Api {
     apiRoot: readAddressSetting('telegram'),
     timeoutSeconds: 2 * POLL_SECONDS,
     fetch: (url: string, init: RequestInit) =>
-      fetch(url, { ...init, signal: AbortSignal.any([signal, AbortSignal.timeout(2_000 * POLL_SECONDS)]) }),
+      limitAnswers()(url, { ...init, signal: AbortSignal.any([signal, AbortSignal.timeout(2_000 * POLL_SECONDS)]) }),
   });
   api.config.use(async (call, method, payload) => {
     const answer = await call(method, payload);

@@ -5,14 +5,28 @@ import { cutIntoPieces } from './pieces.ts';
 import { parseMarkdown } from './syntax.ts';
 
 const LOG = '2026-01-01 12:00:00 [info] started\n'.repeat(2_000);
+const ENTRIES = Array.from({ length: 2_000 }, (_, id) => ({ id, tags: ['a_b'], size: { width: -1, height: 2 } }));
 
-test('a log without empty lines is drawn in parts, and none of it is lost', () => {
-  const pieces = cutIntoPieces(LOG, 2_000).map(({ text }) => text);
-  const blocks = createBlockSplitter(false)(LOG, true);
-  for (const parts of [pieces, blocks]) {
-    assert.ok(parts.length > 3 && parts.every((part) => part.length < 20_000));
-    assert.equal(parts.join('\n').replace(/\n+/g, '\n').trim(), LOG.trim());
-  }
+for (const [name, text] of [
+  ['a log', LOG],
+  ['JSON', JSON.stringify(ENTRIES, null, 2)],
+  ['JSON with tabs', JSON.stringify(ENTRIES, null, '\t')],
+] as const) {
+  test(`${name} without empty lines is drawn in parts, and none of it is lost`, () => {
+    const pieces = cutIntoPieces(text, 2_000).map((piece) => piece.text);
+    const blocks = createBlockSplitter(false)(text, true);
+    const read = (lines: string) => lines.replace(/\s+/g, ' ').trim();
+    for (const parts of [pieces, blocks]) {
+      assert.ok(parts.length > 3 && parts.every((part) => part.length < 20_000));
+      assert.equal(read(parts.join('\n')), read(text));
+      assert.ok(parts.every((part) => parseMarkdown(part).children.every(({ type }) => type === 'paragraph')));
+    }
+  });
+}
+
+test('a list that is not cut keeps the lines of its items', () => {
+  const list = '1. one\n   goes on\n   and on\n'.repeat(1_000);
+  assert.equal(cutIntoPieces(list, 2_000).length, 1);
 });
 
 test('a line without an end is drawn in parts, but for a picture in it', () => {
@@ -24,6 +38,7 @@ for (const [name, text, type] of [
   ['endless marks are shown as they are', '*a_'.repeat(10_000), 'text'],
   ['so is a quotation without a bottom', `${'>'.repeat(5_000)} a`, 'text'],
   ['a long listing stays code', `Look:\n\`\`\`json\n${'[[1,2],[3,4]]\n'.repeat(1_000)}\`\`\`\nend`, 'code'],
+  ['a line of 500 badges stays one', '[![a_b](c_d_e)](f_g_h) '.repeat(500), 'link'],
   ['a long list of links stays a list', '- [`a_b`](c_d)\n'.repeat(1_000), 'list'],
 ] as const) {
   test(name, () => {
@@ -33,5 +48,11 @@ for (const [name, text, type] of [
       ...('children' in node ? node.children : []).map((c) => c.type),
     ]);
     assert.ok(types.includes(type), types.slice(0, 5).join());
+  });
+}
+
+for (const text of [`a${'\u0301'.repeat(1_000)}`, `\`\`\`\na${'\u0301'.repeat(1_000)}\n\`\`\``]) {
+  test(`a heap of accents is cut down in ${text.startsWith('a') ? 'a text' : 'code'}`, () => {
+    assert.ok(JSON.stringify(parseMarkdown(text).children).match(/\u0301/g)?.length === 30);
   });
 }

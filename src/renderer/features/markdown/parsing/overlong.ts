@@ -3,8 +3,15 @@ export const OVERLONG_CHARS = 16_000;
 
 /** Such a line begins or continues nothing but a paragraph, be it in a quotation. */
 const PLAIN_LINE = /^(?: {0,3}>)* {0,3}(?![ \t|>#<$=+*-]|`{3}|~{3}|\d+[.)]\s)\S/;
-const MARK = /[*_~[\]`]/g;
-const MAX_MARKS = 3_000;
+/** Goes on with the paragraph above, whatever it holds. */
+const INDENTED_LINE = /^(?: {4}| {0,3}\t)[ \t]*\S/;
+const LINK_TARGET = /\]\([^\s()]*\)/g;
+/** Each of these may belong to any other. */
+const EMPHASIS = /[*_~]/g;
+const MAX_EMPHASIS = 3_000;
+/** A picture that is a link has four. */
+const BRACKET = /[[\]`]/g;
+const MAX_BRACKETS = 6_000;
 const FENCED_CODE = /^[ \t]*(`{3,}|~{3,})[\s\S]*?(?:^[ \t]*\1|$(?![\s\S]))/gm;
 /** Each item, row or line of code stands for itself. */
 const PARAGRAPH_END = /\n(?=[ \t]*(?:\n|[|#>]|[-+*]\s|\d+[.)]\s)| {4}|\t)/;
@@ -13,21 +20,27 @@ const DEEP_QUOTATION = /^([ \t]*>){50}/m;
 /** The system needs many seconds to draw a letter with thousands of accents. */
 export const HEAVY_LETTER = /\p{M}{31}/u;
 
-export function isPlainLine(line: string): boolean {
-  return PLAIN_LINE.test(line);
+/** Whether the paragraph above this line can go on as another one here, once the line has lost its indentation. */
+export function canBeginAnew(line: string): boolean {
+  return PLAIN_LINE.test(INDENTED_LINE.test(line) ? line.trimStart() : line);
 }
 
-/** Where an overlong paragraph at the start of a text goes on as another one: at a line's end. */
+export function isInParagraph(line: string, isBehindParagraph: boolean): boolean {
+  return PLAIN_LINE.test(line) || (isBehindParagraph && INDENTED_LINE.test(line));
+}
+
+/** Where an overlong paragraph at the start of a text goes on as another one: at a line's first letter. */
 export function findCutInParagraph(text: string): number | undefined {
   if (text.length <= OVERLONG_CHARS) return undefined;
-  let [end, cut] = [0, 0];
-  while (end <= OVERLONG_CHARS) {
-    const next = text.indexOf('\n', end) + 1;
-    if (next === 0 || !isPlainLine(text.slice(end, next))) return undefined;
-    cut = end;
-    end = next;
+  let [start, cut] = [0, 0];
+  while (start <= OVERLONG_CHARS || cut === 0) {
+    const next = text.indexOf('\n', start) + 1;
+    const line = text.slice(start, next);
+    if (next === 0 || !isInParagraph(line, start > 0)) return start > OVERLONG_CHARS ? cut || start : undefined;
+    if (start > 0 && canBeginAnew(line)) cut = start + line.search(/\S/);
+    start = next;
   }
-  return cut || end;
+  return cut;
 }
 
 /** A long line is cut between words, unless it holds an element or a picture, which would not survive it. */
@@ -39,8 +52,10 @@ export function breakOverlongLine(line: string): string[] {
 /** Marks that may all belong together, or quotations within quotations, would keep the parser busy for minutes. */
 export function isBeyondParsing(text: string): boolean {
   if (DEEP_QUOTATION.test(text)) return true;
-  const paragraphs = text.length > MAX_MARKS ? text.replace(FENCED_CODE, '').split(PARAGRAPH_END) : [];
-  return paragraphs.some((paragraph) => (paragraph.match(MARK)?.length ?? 0) > MAX_MARKS);
+  if (text.length <= MAX_EMPHASIS) return false;
+  const paragraphs = text.replace(FENCED_CODE, '').replace(LINK_TARGET, ']').split(PARAGRAPH_END);
+  const holdsMore = (paragraph: string, mark: RegExp, limit: number) => (paragraph.match(mark)?.length ?? 0) > limit;
+  return paragraphs.some((each) => holdsMore(each, EMPHASIS, MAX_EMPHASIS) || holdsMore(each, BRACKET, MAX_BRACKETS));
 }
 
 export function limitAccents(text: string): string {

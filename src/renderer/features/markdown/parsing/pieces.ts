@@ -1,4 +1,4 @@
-import { breakOverlongLine, isPlainLine, OVERLONG_CHARS } from './overlong.ts';
+import { breakOverlongLine, canBeginAnew, isInParagraph, OVERLONG_CHARS } from './overlong.ts';
 
 /** The marks that open code or a formula, behind those of the list items that begin with it. */
 const OPENING = /^[ \t]*((?:(?:[-+*]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))/;
@@ -154,9 +154,11 @@ function findNoteReferences(lines: readonly Line[]): string[] {
   );
 }
 
-function findPieces(lines: readonly Line[], pieceChars: number): Line[][] {
+function findPieces(lines: Line[], pieceChars: number): Line[][] {
   const pieces: Line[][] = [];
   let [start, length] = [0, 0];
+  /** Of the paragraph so far, be it in a list item. */
+  let paragraphChars = 0;
   let tableEnd: number | undefined;
   /** What the next item of an open list begins with, unless the author counts in another way than the page will. */
   let nextMark: string | undefined;
@@ -166,14 +168,19 @@ function findPieces(lines: readonly Line[], pieceChars: number): Line[][] {
     [start, length] = [index, 0];
   }
 
-  for (const [index, { text: line, isInside }] of lines.entries()) {
+  for (const [index, entry] of lines.entries()) {
+    const { text: line, isInside } = entry;
     const isAfterEmptyLine = !lines[index - 1]?.text.trim();
     if (!isInside) {
       const isFresh = isAfterEmptyLine && !MAY_CONTINUE.test(line);
       if (isFresh) nextMark = undefined;
       const mark = ITEM.exec(line)?.[1];
       if (length >= pieceChars && (isFresh || (mark && mark === nextMark))) cutBefore(index);
-      if (length >= OVERLONG_CHARS && isPlainLine(line) && isPlainLine(lines[index - 1]?.text ?? '')) cutBefore(index);
+      if (paragraphChars >= OVERLONG_CHARS && canBeginAnew(line)) {
+        cutBefore(index);
+        lines[index] = { ...entry, text: line.trimStart() };
+        paragraphChars = 1;
+      }
       // Inside a paragraph, only a first item begins a list.
       if (mark && (nextMark || isAfterEmptyLine || !/^\d/.test(mark) || Number.parseInt(mark, 10) === 1)) {
         const goesOn = nextMark?.at(-1) === mark.at(-1);
@@ -189,6 +196,7 @@ function findPieces(lines: readonly Line[], pieceChars: number): Line[][] {
       }
       if (index === tableEnd) cutBefore(index);
     }
+    paragraphChars = !isInside && isInParagraph(line, paragraphChars > 0) ? paragraphChars + line.length + 1 : 0;
     length += line.length + 1;
   }
   cutBefore(lines.length);

@@ -18,18 +18,25 @@ export const STREAMING_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownPar
 export const markdownPreviewRemarkPlugins: PluggableList = [remarkBreaks, uncachedParserPlugin];
 
 export function parseMarkdown(text: string): Root {
-  const fence = readFence(text);
-  // The parser looks at every character, which takes several frames for a long listing.
-  if (fence && !text.slice(fence.end).trim()) {
-    return { type: 'root', children: [{ type: 'code', lang: fence.language, value: fence.code }] };
+  const tree = readLoneFence(text) ?? parseWhole(text);
+  if (HEAVY_LETTER.test(text)) {
+    for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
   }
+  return tree;
+}
+
+/** The parser looks at every character, which takes several frames for a long listing. */
+function readLoneFence(text: string): Root | undefined {
+  const fence = readFence(text);
+  if (!fence || text.slice(fence.end).trim()) return undefined;
+  return { type: 'root', children: [{ type: 'code', lang: fence.language, value: fence.code }] };
+}
+
+function parseWhole(text: string): Root {
   if (isBeyondParsing(text)) {
     return { type: 'root', children: [{ type: 'paragraph', children: [{ type: 'text', value: text }] }] };
   }
   const tree = parser.parse(text);
-  if (HEAVY_LETTER.test(text)) {
-    for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
-  }
   if (text.includes('$$')) markDisplayMath(tree, text);
   return tree;
 }
