@@ -105,6 +105,8 @@ export interface TeamMailboxMessage {
   task_id?: string;
   files: string[];
   read: boolean;
+  /** Taken back, or its receiver was removed, before it was read. */
+  is_dropped?: boolean;
   created_at: number;
 }
 

@@ -67,7 +67,7 @@ export function createLedger(
     const posted = letters.map(post);
     const next = advance(before, [...events, ...posted.flatMap((each) => each.events)], randomUUID());
     const { progress: after, endedRun } = next;
-    const mails = [...posted.map(({ mail }) => mail), ...listNewlyRead(before, after)];
+    const mails = [...posted.map(({ mail }) => mail), ...listSettledMail(before, after)];
 
     parts.database.transaction(() => {
       write?.(after);
@@ -89,15 +89,17 @@ export function createLedger(
     return run && describeRun(team_id, after, run);
   }
 
-  /** Mail to everyone is read when the last of them has it. What a removed member never got stays unread. */
-  function listNewlyRead(before: Progress, after: Progress): TeamMailboxMessage[] {
-    const isWaiting = (id: string, { slots }: Progress) =>
-      slots.some(({ queue }) => queue.some(({ mailId }) => mailId === id));
-    return after.slots
-      .flatMap(({ turn }) => turn?.entries ?? [])
-      .filter(({ mailId }) => isWaiting(mailId, before) && !isWaiting(mailId, after))
-      .flatMap(({ mailId }) => store.findMail(team_id, mailId) ?? [])
-      .map((mail) => ({ ...mail, read: true }));
+  /** Mail to everyone is read when nobody is left who waits for it. */
+  function listSettledMail(before: Progress, after: Progress): TeamMailboxMessage[] {
+    const listWaiting = ({ slots }: Progress) =>
+      new Set(slots.flatMap(({ queue }) => queue.map(({ mailId }) => mailId)));
+    const taken = new Set(after.slots.flatMap(({ turn }) => turn?.entries.map(({ mailId }) => mailId) ?? []));
+    return [...listWaiting(before).difference(listWaiting(after))]
+      .flatMap((id) => store.findMail(team_id, id) ?? [])
+      .map((mail) => {
+        const isRead = taken.has(mail.id) || mail.to_agent_id === TEAM_EVERYONE_ID;
+        return { ...mail, ...(isRead ? { read: true } : { is_dropped: true }) };
+      });
   }
 
   function tellRoundLimit(turns: number): void {

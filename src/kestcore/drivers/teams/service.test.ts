@@ -164,6 +164,8 @@ test('a stop ends the command of the turn; until the user lets it go on, only wh
 
   await call('DELETE', `${team.pathOf('Ann')}/held`);
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'idle', held_count: 0 });
+  const dropped = (await team.listMail()).filter(({ is_dropped }) => is_dropped).map(({ content }) => content);
+  assert.deepEqual(dropped.sort(), ['say oops', 'wait']);
   assert.deepEqual(
     (await team.listRows('Ann')).filter(({ status }) => status === 'pending'),
     [],

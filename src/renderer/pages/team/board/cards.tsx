@@ -21,7 +21,7 @@ const SHORT_ID_LENGTH = 6;
 
 export function ActivityMessageCard({ message }: { message: TeamMailboxMessage }) {
   const { t } = useTranslation();
-  const { from_agent_id, to_agent_id, read, files, msg_type } = message;
+  const { from_agent_id, to_agent_id, read, is_dropped, files, msg_type } = message;
   return (
     <>
       <div className={styles.line}>
@@ -36,9 +36,13 @@ export function ActivityMessageCard({ message }: { message: TeamMailboxMessage }
         ) : (
           <Person id={to_agent_id} />
         )}
-        <span className={clsx(styles.tag, styles.end)} data-tone={read ? 'success' : 'warning'}>
-          {t(read ? 'team.activity.read' : 'team.activity.unread')}
-        </span>
+        {is_dropped ? (
+          <span className={clsx(styles.tag, styles.end)}>{t('messages.delivery.dropped')}</span>
+        ) : (
+          <span className={clsx(styles.tag, styles.end)} data-tone={read ? 'success' : 'warning'}>
+            {t(read ? 'team.activity.read' : 'team.activity.unread')}
+          </span>
+        )}
       </div>
       <CardText text={message.summary || withoutSelectedSkills(message.content)} lines={3} timeMs={message.created_at}>
         {isSystemMessage(message) && <span className={styles.tag}>{t(`team.activity.msgType.${msg_type}`)}</span>}

@@ -26,8 +26,8 @@ export function TeamStartFailure({ runtimeStatus, error, isRetrying, retry }: Te
           {failure.details.length > 0 && (
             <div className={styles.details}>
               {failure.details.map(({ id, text }) => (
-                <p key={id} dir="auto">
-                  {text}
+                <p key={id}>
+                  <bdi>{text}</bdi>
                 </p>
               ))}
             </div>
