@@ -10,6 +10,7 @@ import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { fetchChatPageEarly } from './app/routes/early-chat.ts';
 import { initLanguage } from './base/language/language.ts';
+import { listenToHistorySteps } from './base/navigation/held-page.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
 import { initThemeAtBoot } from './base/theme/active-theme.ts';
@@ -26,6 +27,7 @@ function boot(): void {
   installBridgeTransport();
   holdEarlyTrayEvents();
   listenToHostCommands();
+  listenToHistorySteps();
   initThemeAtBoot();
   initFontsAtBoot();
   const startupLanguage = initLanguage();

@@ -85,9 +85,16 @@ test('a half-made assistant outlives a look at another page, and is thrown away 
   await question.getByRole('button', { name: 'Continue Editing' }).click();
   await question.waitFor({ state: 'detached' });
   assert.equal(await prompt.inputValue(), 'Read all the news');
-  await page.keyboard.press('Escape');
+
+  await page.evaluate(() => history.back());
+  await question.getByRole('button', { name: 'Continue Editing' }).click();
+  await question.waitFor({ state: 'detached' });
+  assert.equal(await prompt.inputValue(), 'Read all the news');
+  await waitFor('the page', () => app.currentRoute() === '/scheduled');
+  await page.evaluate(() => history.back());
   await question.getByRole('button', { name: 'Confirm Exit' }).click();
   await prompt.waitFor({ state: 'detached' });
+  await waitFor('the page before', () => app.currentRoute() !== '/scheduled');
 
   await page.getByRole('button', { name: 'Assistants', exact: true }).click();
   await waitFor('the rules', async () => (await rules.inputValue()) === 'Forty lines of rules');

@@ -4,7 +4,7 @@ import { Alert } from '../kit/index.ts';
 import { getErrorMessage } from '../values/error-message.ts';
 import { KestModal } from '../widgets/KestModal.tsx';
 import styles from './form.module.css';
-import { confirmLoss, createTypedFields } from './unsaved.ts';
+import { confirmLoss, createTypedFields, useHeldPage } from './unsaved.ts';
 
 interface FormDialogProps {
   title: string;
@@ -29,6 +29,7 @@ export function FormDialog(props: FormDialogProps) {
   const [phase, setPhase] = useState<'open' | 'saving' | 'closing'>('open');
   const [failure, setFailure] = useState<string>();
   const [typed] = useState(createTypedFields);
+  useHeldPage(() => phase !== 'closing' && typed.holdMoreThanALine());
 
   async function save(event: SubmitEvent): Promise<void> {
     event.preventDefault();

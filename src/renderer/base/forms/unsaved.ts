@@ -1,16 +1,22 @@
+import { useEffect, useEffectEvent } from 'react';
 import { onSignOut } from '../auth/session.ts';
-import { dialog } from '../kit/feedback.ts';
+import { type DialogHandle, dialog } from '../kit/feedback.ts';
 import { i18n } from '../language/i18n.ts';
+import { holdPage } from '../navigation/held-page.ts';
 
 /** The bug report lies higher than other dialogs. */
 const LAYER = 1_100;
+
+let question: DialogHandle | undefined;
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 /** Leaves at once, or asks first when words of the person would go with it. */
 export function confirmLoss(hasLoss: boolean, leave: () => void): void {
   if (hasLoss) {
-    dialog.confirm({
+    // Who presses Back twice is asked once, about the last step.
+    question?.destroy();
+    question = dialog.confirm({
       title: i18n.t('preview.unsavedChangesTitle'),
       content: i18n.t('preview.unsavedChangesMessage'),
       okText: i18n.t('preview.confirmExit'),
@@ -22,6 +28,16 @@ export function confirmLoss(hasLoss: boolean, leave: () => void): void {
   } else {
     leave();
   }
+}
+
+/** For a dialog that would go with its page, when the browser goes back or a notification leads elsewhere. */
+export function useHeldPage(hasLoss: () => boolean): void {
+  const hold = useEffectEvent((leave: () => void) => {
+    const isHeld = hasLoss();
+    if (isHeld) confirmLoss(true, leave);
+    return isHeld;
+  });
+  useEffect(() => holdPage((leave) => hold(leave)), []);
 }
 
 /** Notes the fields in which the person types. One line is soon written again, and not worth a question. */

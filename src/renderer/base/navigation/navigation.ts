@@ -1,4 +1,5 @@
 import type { NavigateFunction, NavigateOptions, To } from 'react-router';
+import { leavePage } from './held-page.ts';
 
 export const HOME_PATH = '/guid';
 export const LOGIN_PATH = '/login';
@@ -20,13 +21,13 @@ export function setGlobalNavigate(navigate: NavigateFunction | undefined): void 
 
 /** Changes the route from code outside the views. */
 export function globalNavigate(target: To, options?: NavigateOptions): void {
-  if (routerNavigate) void routerNavigate(target, options);
+  if (routerNavigate) leavePage(() => void routerNavigate?.(target, options));
   else console.warn('[navigation] globalNavigate called before Router mounted; ignoring.');
 }
 
 /** For a link or a tray command that opened the window, and so arrives before there is a router. */
 export function navigateWhenReady(target: To): void {
-  if (routerNavigate) void routerNavigate(target);
+  if (routerNavigate) globalNavigate(target);
   else waitingTarget = target;
 }
 

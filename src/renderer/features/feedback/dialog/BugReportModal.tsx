@@ -5,6 +5,7 @@ import { Field } from '../../../base/forms/Field.tsx';
 import form from '../../../base/forms/form.module.css';
 import { confirmLoss } from '../../../base/forms/unsaved.ts';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
+import { leavePage } from '../../../base/navigation/held-page.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import { useTalkToButler } from '../../../state/assistants/talk-to-butler.ts';
@@ -86,7 +87,7 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
         variant="text"
         disabled={!description.trim()}
         loading={phase === 'busy'}
-        onClick={solveViaChat}
+        onClick={() => leavePage(() => void solveViaChat())}
       >
         {t('settings.talkToButler.solveViaChat')}
       </Button>

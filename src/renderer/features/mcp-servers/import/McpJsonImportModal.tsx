@@ -6,7 +6,7 @@ import type { McpServer } from '../../../../common/records/mcp.ts';
 import { SECRET_MASK } from '../../../../common/secret-mask.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
-import { confirmLoss } from '../../../base/forms/unsaved.ts';
+import { confirmLoss, useHeldPage } from '../../../base/forms/unsaved.ts';
 import { Alert, Button } from '../../../base/kit/index.ts';
 import { copyText } from '../../../base/platform/clipboard.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
@@ -44,6 +44,8 @@ export function McpJsonImportModal({ server, existingServerNames, onSubmit, onCl
   // Not after an edit, which the revealed text would replace.
   const canReveal = server && isDesktopApp() && text === storedText && text.includes(SECRET_MASK);
   const [error, setError] = useState<string>();
+  const hasLoss = hasTyped && text.trim() !== '';
+  useHeldPage(() => phase !== 'closing' && hasLoss);
 
   function type(typed: string): void {
     setTyped(true);
@@ -78,7 +80,7 @@ export function McpJsonImportModal({ server, existingServerNames, onSubmit, onCl
       okButtonProps={{ disabled: error !== undefined || text.trim() === '' }}
       confirmLoading={phase === 'submitting'}
       onOk={() => void confirm()}
-      onCancel={() => confirmLoss(hasTyped && text.trim() !== '', () => setPhase('closing'))}
+      onCancel={() => confirmLoss(hasLoss, () => setPhase('closing'))}
       afterClose={onClosed}
     >
       <div className={styles.body}>

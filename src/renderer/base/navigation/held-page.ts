@@ -1,0 +1,58 @@
+/** Asks before the page is left, and answers whether it does. It has nothing to ask when nothing would be lost. */
+type Hold = (leave: () => void) => boolean;
+
+/** The browser drops a step that another one overtakes, without a word. */
+const STEP_CHECK_MS = 200;
+
+const holds = new Set<Hold>();
+/** Of the held page, in the history of the window. */
+let position = 0;
+let stepCheck: ReturnType<typeof setTimeout> | undefined;
+
+/** Before the router is mounted: who listens first hears first of a step back, and can keep it from the router. */
+export function listenToHistorySteps(): void {
+  addEventListener('popstate', undoHeldStep);
+}
+
+export function holdPage(hold: Hold): () => void {
+  if (holds.size === 0) position = readPosition();
+  holds.add(hold);
+  return () => void holds.delete(hold);
+}
+
+/** For every way off the page that does not begin on it, such as a notification or a menu in a dialog. */
+export function leavePage(leave: () => void): void {
+  if (!isHeld(leave)) leave();
+}
+
+function isHeld(leave: () => void): boolean {
+  function release(): void {
+    holds.clear();
+    leave();
+  }
+  return [...holds].some((hold) => hold(release));
+}
+
+/** The address has changed already. */
+function undoHeldStep(event: PopStateEvent): void {
+  if (holds.size === 0) return;
+  const distance = readPosition() - position;
+  if (distance !== 0) {
+    if (!isHeld(() => history.go(distance))) return;
+    returnToPage();
+  }
+  event.stopImmediatePropagation();
+}
+
+function returnToPage(): void {
+  clearTimeout(stepCheck);
+  const distance = readPosition() - position;
+  if (holds.size === 0 || distance === 0) return;
+  history.go(-distance);
+  stepCheck = setTimeout(returnToPage, STEP_CHECK_MS);
+}
+
+/** Older browsers have only the number that the router gives to its own entries. */
+function readPosition(): number {
+  return window.navigation?.currentEntry?.index ?? Number(history.state?.idx ?? 0);
+}
