@@ -3,7 +3,7 @@ import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { startApplication, startHost, type TestApplication } from '../support/application.ts';
+import { START_TIMEOUT_MS, startApplication, startHost, type TestApplication } from '../support/application.ts';
 import { NEEDS_DISPLAY, startDisplay } from '../support/display.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -61,7 +61,8 @@ describe('the application', { concurrency: 2 }, () => {
     await using app = await startApplication();
     const { backend, browser } = app.getPids();
     process.kill(Number(browser), 'SIGKILL');
-    await waitFor('a new page', () => app.getOutput().match(/did-finish-load/g)?.length === 2);
+    const hasNewPage = () => app.getOutput().match(/did-finish-load/g)?.length === 2;
+    await waitFor('a new page', hasNewPage, START_TIMEOUT_MS);
     assert.equal(app.getPids().backend, backend);
     assert.notEqual(app.getPids().browser, browser);
   });

@@ -10,7 +10,7 @@ import { createTemporaryFolder } from './temporary-folder.ts';
 import { waitFor } from './wait-for.ts';
 
 const ENTRY = join(import.meta.dirname, '../../src/main/main.ts');
-const START_TIMEOUT_MS = 60_000;
+export const START_TIMEOUT_MS = 60_000;
 
 export interface ApplicationOptions {
   /** Given, it outlives the application, so that another one can start on it. Else a temporary folder. */
