@@ -72,6 +72,8 @@ async function openHomeWith(provider: string, fields: object = {}): Promise<void
   await app.visit('/guid');
   await page.reload();
   await microphone.waitFor();
+  // A draft outlives the reload.
+  await composer.fill('');
 }
 
 async function speakForASecond(): Promise<void> {
