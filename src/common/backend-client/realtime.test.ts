@@ -42,6 +42,19 @@ test('a lost socket backs off, and announces every open but the first', (t) => {
   assert.equal(measureReconnectMs(), 1000);
 });
 
+test('a line on which nothing comes any more, as after a sleep, is replaced; one that is pinged is kept', (t) => {
+  const { wsSend, latest, sockets } = openPage(t);
+  wsSend('hello', 1);
+  latest().accept();
+  for (let minute = 0; minute < 5; minute += 1) {
+    t.mock.timers.tick(60_000);
+    latest().receive({ name: 'ping' });
+  }
+  assert.equal(sockets.length, 1);
+  t.mock.timers.tick(91_000);
+  assert.equal(sockets.length, 2);
+});
+
 test('after an unauthorised close a desktop window tries again', (t) => {
   const { wsSend, measureReconnectMs } = openPage(t, { __backendPort: 0 });
   wsSend('hello', 1);

@@ -4,6 +4,7 @@ import { isRecord, parseJson } from '../values.ts';
 import { getWsUrl, isPage, isWebUiBrowserMode } from './address.ts';
 import { previewForLog } from './redact.ts';
 import { refreshSession } from './session.ts';
+import { watchLine } from './watch-line.ts';
 
 /** Made by the socket itself when it opens again after a loss: listeners reload what they may have missed. */
 export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
@@ -17,7 +18,7 @@ const LOGGED_PAYLOAD_LENGTH = 200;
 const UNLOGGED_EVENTS = new Set(['message.stream', 'fs', 'scm']);
 
 /** This window's one socket to the backend. It opens at first use, and never in the host. */
-export const { wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
+export const { ensureWs, wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
 
 export function createRealtimeSocket() {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -26,6 +27,7 @@ export function createRealtimeSocket() {
   let reconnectAttempt = 0;
   let hasOpened = false;
 
+  /** Also cuts the wait for the next attempt short. */
   function ensureWs(): void {
     if (!isPage() || socket?.readyState === WebSocket.OPEN || socket?.readyState === WebSocket.CONNECTING) return;
     const url = getWsUrl();
@@ -47,6 +49,8 @@ export function createRealtimeSocket() {
       hasOpened = true;
     });
     next.addEventListener('message', ({ data }) => receive(String(data)));
+    // A desktop's window is never pinged.
+    if (isWebUiBrowserMode()) watchLine(next, () => replace(next));
     next.addEventListener('error', (event) => {
       console.debug('[ensureWs] ERROR', event);
       next.close();
@@ -59,6 +63,14 @@ export function createRealtimeSocket() {
       else scheduleReconnect();
     });
     return next;
+  }
+
+  /** The goodbye of a dead line takes its time, and nothing waits for it. */
+  function replace(lost: WebSocket): void {
+    if (socket !== lost) return;
+    socket = undefined;
+    lost.close();
+    ensureWs();
   }
 
   function scheduleReconnect(): void {
@@ -125,5 +137,5 @@ export function createRealtimeSocket() {
     return wsMappedEmitter(name, (payload: Payload) => payload);
   }
 
-  return { wsSend, wsEmitter, wsMappedEmitter };
+  return { ensureWs, wsSend, wsEmitter, wsMappedEmitter };
 }

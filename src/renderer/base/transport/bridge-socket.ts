@@ -1,4 +1,5 @@
 import { renewSession } from '../../../common/backend-client/session.ts';
+import { watchLine } from '../../../common/backend-client/watch-line.ts';
 import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import {
   AUTH_EXPIRED_FRAME,
@@ -50,6 +51,12 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
       if (isBridgeEvent(event)) receive(event, next);
     });
     next.addEventListener('error', () => next.close());
+    watchLine(next, () => {
+      if (socket !== next) return;
+      socket = undefined;
+      next.close();
+      ensureConnection();
+    });
     next.addEventListener('close', () => {
       if (socket === next) socket = undefined;
       if (openedAtMs === undefined) void checkSession();

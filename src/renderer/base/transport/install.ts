@@ -1,3 +1,4 @@
+import { ensureWs } from '../../../common/backend-client/realtime.ts';
 import { bridge } from '../../../common/bridge/bridge.ts';
 import { getHostApi } from '../../../common/host-interface.ts';
 import { createBrowserTransport } from './browser.ts';
@@ -13,4 +14,7 @@ export function installBridgeTransport(): void {
   const transport = createBrowserTransport();
   bridge.adapter(transport);
   globalThis.__websocketReconnect = transport.reconnect;
+  // Who finds a network again, or unlocks the phone, wants to see what is so now.
+  addEventListener('online', ensureWs);
+  document.addEventListener('visibilitychange', ensureWs);
 }
