@@ -173,7 +173,7 @@ test('what was written with a skill or for an assistant that is gone waits until
   await page.getByText('The selected assistant is no longer available').waitFor({ state: 'detached' });
 });
 
-test('what waits on the page keeps its assistant and mode, and a new chat starts without all of it', async () => {
+test('what waits on the page keeps its assistant and mode, and a new chat starts without all of it, but can bring it back', async () => {
   await openWithScriptedAgent('Planner');
   const mode = page.getByTestId('mode-selector');
   await mode.click();
@@ -192,6 +192,12 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await button('New Chat').click();
   await waitFor('an empty composer', async () => (await input.inputValue()) === '');
   assert.equal(await mode.filter({ hasText: 'Plan' }).count(), 0);
+
+  await button('Bring it back').click();
+  await mode.filter({ hasText: 'Plan' }).waitFor();
+  assert.equal(await input.inputValue(), 'Only look at it');
+  // The next page would find it again.
+  await input.fill('');
 });
 
 test('a conversation that starts without a text is named after its first message', async () => {

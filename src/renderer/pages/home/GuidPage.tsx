@@ -15,6 +15,7 @@ import { getMediaKind } from './choices/media-kind.ts';
 import { handChoicesStore, useGuidChoices } from './choices/use-guid-choices.ts';
 import { applyRouteState, changeDraft, draftStore, keepsDraft } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
+import { offerDraftBack } from './composer/set-aside.tsx';
 import styles from './GuidPage.module.css';
 import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
@@ -47,7 +48,10 @@ export function GuidPage() {
   useRouteState((state, isArrival) => {
     const draft = draftStore.get();
     const isKept = keepsDraft(draft, state, isArrival);
-    if (!isKept) handChoicesStore.set({});
+    if (!isKept) {
+      offerDraftBack();
+      handChoicesStore.set({});
+    }
     if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
     draftStore.set(applyRouteState(draft, state, isArrival));
@@ -62,7 +66,9 @@ export function GuidPage() {
     focusText?.();
   }
 
+  const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
   function fillIn(prompt: string): void {
+    if (!examples.includes(draftStore.get().input)) offerDraftBack();
     changeDraft({ input: prompt });
     focusEnd();
   }
@@ -103,7 +109,7 @@ export function GuidPage() {
         {assistant && (
           <section className={styles.examples}>
             <h2>{t('guid.promptExamplesHint')}</h2>
-            {getExamplePrompts(assistant, detail, locale, t).map((prompt) => (
+            {examples.map((prompt) => (
               <button key={prompt} type="button" className={styles.example} onClick={() => fillIn(prompt)}>
                 <span>{prompt}</span>
                 <ArrowUpLeft aria-hidden />
