@@ -21,6 +21,8 @@ interface ApiSystemInfo extends Pick<SystemInfo, 'platform' | 'arch'> {
   log_dir: string;
 }
 
+export type FormerThing = 'settings' | 'models' | 'mcpServers' | 'assistants' | 'channels';
+
 export const application = {
   restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
   /** Toggles them, and answers whether they are open afterwards. */
@@ -48,6 +50,8 @@ export const application = {
   setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
   /** Where a former version's history lies that could not be taken over: by the host, or later by the backend. */
   getFailedUpgrade: buildProvider<string | null>('app.get-failed-upgrade'),
+  /** What else could not be taken over. The answer comes once that has been tried. */
+  getFailedHandOver: buildProvider<FormerThing[]>('app.get-failed-hand-over'),
   getStoppedImport: httpGet<{ stopped_at: string | null }>('/api/legacy-import'),
   importStopped: backendEvent('legacy.import-stopped'),
   writeRendererLog: buildProvider<void, LogEntry>('app.write-renderer-log'),

@@ -1,3 +1,5 @@
+import type { FormerThing } from '../../common/api/application.ts';
+import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
 import { listenToBackend } from '../backend/events/events.ts';
 import { servePowerToSchedules } from '../backend/power/power.ts';
@@ -34,7 +36,9 @@ export async function startHost(lifecycle: Lifecycle) {
   const ear = listenToBackend(backend);
   const preferences = createPreferences(storage.ProcessConfig, backend, ear);
   const mediaStudio = provideMediaStudio(preferences, account?.studio);
-  const offerTools = () => scheduleBackendMigrations(backend, storage, mediaStudio.offerTools);
+  const handOver = Promise.withResolvers<FormerThing[]>();
+  ipcBridge.application.getFailedHandOver.provider(() => handOver.promise);
+  const offerTools = () => scheduleBackendMigrations(backend, storage, mediaStudio.offerTools, handOver.resolve);
 
   /** Once for each mode, with the steps of its own; they run while the backend is still there. */
   function cleanUpOnQuit(steps: QuitSteps = {}): void {

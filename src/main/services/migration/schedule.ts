@@ -1,3 +1,4 @@
+import type { FormerThing } from '../../../common/api/application.ts';
 import type { BackendState } from '../../backend/process/state.ts';
 import { isCommercialWorkspace } from '../../base/launch/flags.ts';
 import { logFailure } from '../../base/log/failures.ts';
@@ -11,11 +12,12 @@ export async function scheduleBackendMigrations(
   backend: Pick<BackendState, 'isReady' | 'onChange'>,
   storage: Pick<HostStorage, 'ProcessConfig' | 'getAssistantsDir'>,
   offerMediaTools: () => Promise<void>,
+  tellFailed: (things: FormerThing[]) => void,
 ): Promise<void> {
   if (!backend.isReady()) {
     const stopListening = backend.onChange(() => {
       stopListening();
-      void scheduleBackendMigrations(backend, storage, offerMediaTools);
+      void scheduleBackendMigrations(backend, storage, offerMediaTools, tellFailed);
     });
     return;
   }
@@ -24,8 +26,8 @@ export async function scheduleBackendMigrations(
   if (isCommercialWorkspace()) return;
   await import('./hand-over/run.ts')
     .then(({ runBackendMigrations }) => runBackendMigrations(storage.ProcessConfig, storage.getAssistantsDir()))
-    .then(
-      () => console.info('[Orvel Rure] runBackendMigrations completed'),
-      logFailure('[Orvel Rure] Backend migration hook threw:'),
-    );
+    .then((failed) => {
+      console.info('[Orvel Rure] runBackendMigrations completed');
+      tellFailed(failed);
+    }, logFailure('[Orvel Rure] Backend migration hook threw:'));
 }

@@ -23,9 +23,13 @@ const BEDROCK_FIELDS = {
   profile: 'profile',
 };
 
-export async function migrateProviders(configFile: ConfigFile): Promise<void> {
+/** Resolves to whether none is left behind. */
+export async function migrateProviders(configFile: ConfigFile): Promise<boolean> {
   const skip = (reason: string) => console.info(`[Migration] providers migration skipped — ${reason}`);
-  if (configFile.getSync(PROVIDERS_MIGRATION_FLAG)) return skip('completion flag already set');
+  if (configFile.getSync(PROVIDERS_MIGRATION_FLAG)) {
+    skip('completion flag already set');
+    return true;
+  }
 
   const legacy = listOf(configFile.readOrFail('model.config')).map(toCreationRequest);
   const known = legacy.length > 0 ? await ipcBridge.mode.listProviders.invoke() : [];
@@ -36,7 +40,8 @@ export async function migrateProviders(configFile: ConfigFile): Promise<void> {
         ? 'model.config is empty or invalid'
         : `all ${legacy.length} legacy providers already exist in backend`,
     );
-    return markProvidersMigrationDone(configFile);
+    await markProvidersMigrationDone(configFile);
+    return true;
   }
 
   console.info(
@@ -53,7 +58,9 @@ export async function migrateProviders(configFile: ConfigFile): Promise<void> {
     }
   }
   console.info(`[Migration] providers migration completed, migrated ${createdCount}/${missing.length} providers`);
-  if (createdCount === missing.length) await markProvidersMigrationDone(configFile);
+  if (createdCount < missing.length) return false;
+  await markProvidersMigrationDone(configFile);
+  return true;
 }
 
 function markProvidersMigrationDone(configFile: ConfigFile): Promise<void> {

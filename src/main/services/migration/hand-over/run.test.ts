@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { mock, type TestContext, test } from 'node:test';
 import { startTestBackend } from '../../../../../test/support/backend.ts';
+import type { FormerThing } from '../../../../common/api/application.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import { readSpeechConfig } from '../../../../common/records/speech.ts';
@@ -24,6 +25,8 @@ async function startInstallation(t: TestContext, former: Record<string, unknown>
   const config = JsonFileBuilder(join(backend.dataDir, 'former-config'));
   await config.setJson(former);
 
+  let failed: FormerThing[] = [];
+
   /** Resolves to the calls that were made. */
   async function handOver(meddle: Meddler = (_call, send) => send()): Promise<string[]> {
     const { fetch } = globalThis;
@@ -33,14 +36,14 @@ async function startInstallation(t: TestContext, former: Record<string, unknown>
       calls.push(call);
       return meddle(call, () => fetch(url, init));
     });
-    await runBackendMigrations(config, join(backend.dataDir, 'former-rules'));
+    failed = await runBackendMigrations(config, join(backend.dataDir, 'former-rules'));
     meddling.mock.restore();
     return calls;
   }
 
   const get = <Answer>(path: string) => backend.call<Answer>('GET', `/api/${path}`);
   const listOwnServers = async () => (await get<McpServer[]>('mcp/servers')).filter(({ builtin }) => !builtin);
-  return { backend, config, handOver, get, listOwnServers };
+  return { backend, config, handOver, getFailed: () => failed, get, listOwnServers };
 }
 
 test('wherever the backend goes away, everything arrives once, no key is shown, and the next start only reads', async (t) => {
@@ -103,11 +106,12 @@ test('a bot keeps the assistant and the model that its owner chose, and dictatio
 
 test('servers that the backend does not take stay in the old list, and do not bring back one that was deleted', async (t) => {
   const left = [stdio('ONE'), { name: 'bad', builtin: true, transport: { type: 'http', url: '', headers: { KEY } } }];
-  const { backend, config, handOver, get, listOwnServers } = await startInstallation(t, {
+  const { backend, config, handOver, getFailed, get, listOwnServers } = await startInstallation(t, {
     'mcp.config': [stdio('one'), stdio('two'), ...left],
   });
   await backend.call('PUT', '/api/settings/client', { 'mcp.config': [] });
   await handOver();
+  assert.deepEqual(getFailed(), ['mcpServers']);
   const [one, two] = await listOwnServers();
   await backend.call('DELETE', `/api/mcp/servers/${two?.id}`);
   await handOver();

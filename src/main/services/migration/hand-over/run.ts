@@ -1,3 +1,4 @@
+import type { FormerThing } from '../../../../common/api/application.ts';
 import { ensureBootstrapMcpServersInDb } from '../../builtin-mcp/bootstrap.ts';
 import { migrateAssistantsToBackend } from './assistants.ts';
 import { migrateLegacyMcpConfigToDb, syncBuiltinMcpConfig } from './mcp-servers.ts';
@@ -26,19 +27,35 @@ const MIGRATION_STEPS: Record<string, (configFile: ConfigFile, assistantsFolder:
   syncBuiltinMcpConfig,
 };
 
-/** Runs at every start, and never fails. Each step copies only what the backend lacks. */
-export async function runBackendMigrations(configFile: ConfigFile, assistantsFolder: string): Promise<void> {
+/** What the person misses when a step fails. */
+const STEP_SUBJECTS: Record<string, FormerThing> = {
+  migrateLegacyMcpConfigToDb: 'mcpServers',
+  migrateConfigStorage: 'settings',
+  migrateProviders: 'models',
+  migrateAssistantsToBackend: 'assistants',
+  migrateLegacyChannelSettings: 'channels',
+};
+
+/** Runs at every start, and resolves to what it could not hand over. Each step copies only what the backend lacks. */
+export async function runBackendMigrations(configFile: ConfigFile, assistantsFolder: string): Promise<FormerThing[]> {
+  const failed: FormerThing[] = [];
   for (const [name, run] of Object.entries(MIGRATION_STEPS)) {
     const startedAt = Date.now();
     const tell = (outcome: string) =>
       `[Orvel Rure] Backend migration step ${outcome}: ${name} (${Date.now() - startedAt}ms)`;
     try {
-      if ((await run(configFile, assistantsFolder)) === false) console.warn(tell('incomplete'));
-      else console.info(tell('completed'));
+      if ((await run(configFile, assistantsFolder)) !== false) {
+        console.info(tell('completed'));
+        continue;
+      }
+      console.warn(tell('incomplete'));
     } catch (error) {
       console.error(tell('failed'), error);
     }
+    const subject = STEP_SUBJECTS[name];
+    if (subject) failed.push(subject);
   }
+  return failed;
 }
 
 function cleanupLegacyClientPreferences(): Promise<void> {
