@@ -149,7 +149,10 @@ test('quick presses of Ctrl+Tab all count, and behind a dialog the keys of the w
   await page.keyboard.press('Control+t');
   await page.waitForTimeout(200);
   assert.equal(currentRoute(), '/settings/appearance');
-  await page.getByRole('dialog').waitFor();
+  // With words in it, the dialog would ask before the next page.
+  await page.getByRole('dialog').getByLabel('CSS Code').fill('');
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
 test('a sider dragged shut comes back at its former width', async () => {
