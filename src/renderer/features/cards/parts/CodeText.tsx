@@ -1,3 +1,4 @@
+import { limitAccents } from '../../../base/values/text.ts';
 import card from './card.module.css';
 
 /** A tool's or an error's own words, as they are. */
@@ -5,7 +6,7 @@ export function CodeText({ label, children }: { label?: string; children: string
   return (
     <div>
       {label && <p className={card.caption}>{label}</p>}
-      <pre className={card.code}>{children}</pre>
+      <pre className={card.code}>{limitAccents(children)}</pre>
     </div>
   );
 }

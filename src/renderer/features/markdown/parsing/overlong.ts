@@ -17,9 +17,6 @@ const FENCED_CODE = /^[ \t]*(`{3,}|~{3,})[\s\S]*?(?:^[ \t]*\1|$(?![\s\S]))/gm;
 const PARAGRAPH_END = /\n(?=[ \t]*(?:\n|[|#>]|[-+*]\s|\d+[.)]\s)| {4}|\t)/;
 const DEEP_QUOTATION = /^([ \t]*>){50}/m;
 
-/** The system needs many seconds to draw a letter with thousands of accents. */
-export const HEAVY_LETTER = /\p{M}{31}/u;
-
 /** Whether the paragraph above this line can go on as another one here, once the line has lost its indentation. */
 export function canBeginAnew(line: string): boolean {
   return PLAIN_LINE.test(INDENTED_LINE.test(line) ? line.trimStart() : line);
@@ -56,8 +53,4 @@ export function isBeyondParsing(text: string): boolean {
   const paragraphs = text.replace(FENCED_CODE, '').replace(LINK_TARGET, ']').split(PARAGRAPH_END);
   const holdsMore = (paragraph: string, mark: RegExp, limit: number) => (paragraph.match(mark)?.length ?? 0) > limit;
   return paragraphs.some((each) => holdsMore(each, EMPHASIS, MAX_EMPHASIS) || holdsMore(each, BRACKET, MAX_BRACKETS));
-}
-
-export function limitAccents(text: string): string {
-  return text.replace(/(\p{M}{30})\p{M}+/gu, '$1');
 }

@@ -4,8 +4,9 @@ import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
+import { limitAccents } from '../../../base/values/text.ts';
 import { readFence } from './fence.ts';
-import { HEAVY_LETTER, isBeyondParsing, limitAccents } from './overlong.ts';
+import { isBeyondParsing } from './overlong.ts';
 import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
 import { keepPlainDollars } from './plain-dollars.ts';
 
@@ -19,7 +20,7 @@ export const markdownPreviewRemarkPlugins: PluggableList = [remarkBreaks, uncach
 
 export function parseMarkdown(text: string): Root {
   const tree = readLoneFence(text) ?? parseWhole(text);
-  if (HEAVY_LETTER.test(text)) {
+  if (limitAccents(text) !== text) {
     for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
   }
   return tree;
