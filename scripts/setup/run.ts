@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 export const ROOT = join(import.meta.dirname, '../..');
@@ -29,7 +30,9 @@ export function toolPath(tool: keyof typeof TOOLS): string {
 }
 
 export function runTool(tool: keyof typeof TOOLS, args: readonly string[]): Promise<boolean> {
-  return run(process.execPath, [toolPath(tool), ...args]);
+  // Some keep compiled code, and would do so where other users of the machine can write.
+  const env = { NODE_COMPILE_CACHE: join(homedir(), '.cache/orvel-rure/tools') };
+  return run(process.execPath, [toolPath(tool), ...args], env);
 }
 
 export function fail(sentence: string): never {
