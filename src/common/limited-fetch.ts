@@ -5,14 +5,19 @@ const CARRIAGE_RETURN = 13;
 
 /**
  * A `fetch` for servers that could send anything: an answer breaks off when it outgrows the limit, also one that only
- * grows while it is unpacked. In a stream of events the limit holds for each event.
+ * grows while it is unpacked. In a stream of events, which may go on for days, the limit holds for each event, unless
+ * the stream is one answer that somebody puts together.
  */
-export function limitAnswers(maxBytes = MAX_ANSWER_BYTES, send: typeof fetch = fetch): typeof fetch {
+export function limitAnswers(
+  maxBytes = MAX_ANSWER_BYTES,
+  send: typeof fetch = fetch,
+  { isStreamOneAnswer = false } = {},
+): typeof fetch {
   return async (address, request) => {
     const response = await send(address, request);
     if (!response.body) return response;
     const isStream = response.headers.get('content-type')?.startsWith('text/event-stream');
-    const measure = isStream ? createEventMeter() : createMeter();
+    const measure = isStream && !isStreamOneAnswer ? createEventMeter() : createMeter();
     const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform(chunk, controller) {
         if (measure(chunk) > maxBytes) controller.error(new Error('The answer of the server is too large'));

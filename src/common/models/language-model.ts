@@ -2,7 +2,7 @@ import type { LanguageModel, ProviderMetadata } from 'ai';
 import { limitAnswers } from '../limited-fetch.ts';
 import type { ModelProtocol } from './protocols.ts';
 
-/** Pictures come in Base64. */
+/** Pictures come in Base64, and a streamed answer in some 300 bytes for each word. */
 const MAX_ANSWER_BYTES = 128 * 1024 * 1024;
 
 interface ModelAddress {
@@ -18,7 +18,7 @@ export async function createLanguageModel(access: ModelAddress, apiKey: string):
   const settings = {
     baseURL: access.baseUrl,
     apiKey,
-    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined),
+    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined, { isStreamOneAnswer: true }),
   };
   switch (access.protocol) {
     case 'openai-compatible': {
