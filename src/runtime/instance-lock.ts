@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, rmSync, statSync } from 'node:fs';
+import { mkdirSync, rmSync, type Stats, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -42,14 +42,18 @@ export async function acquireInstanceLock(
 }
 
 /** Undefined when there is no file, as on Windows, where a named pipe goes with its process. */
+function findFile(address: string): Stats | undefined {
+  return process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
+}
+
 function identifyFile(address: string): string | undefined {
-  const stats = process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
+  const stats = findFile(address);
   return stats && `${stats.ino}:${stats.ctimeMs}`;
 }
 
 /** What we hand over may hold a key, and a long folder's socket may lie in the temporary folder that all users share. */
 function isForeign(address: string): boolean {
-  const stats = process.platform === 'win32' ? undefined : statSync(address, { throwIfNoEntry: false });
+  const stats = findFile(address);
   return stats !== undefined && stats.uid !== process.getuid?.();
 }
 

@@ -28,6 +28,7 @@ export interface SkillImportLimits {
 
 /** The market and the import share them, so that a skill that passes the one passes the other. */
 export const SKILL_LIMITS: SkillImportLimits = { max_file_bytes: 8 * 1024 ** 2, max_total_bytes: 32 * 1024 ** 2 };
+export const MAX_FRONT_MATTER_LENGTH = 64 * 1024;
 
 /** Where in a skill a fault lies, and how large it is. */
 export interface SkillFaultDetails {

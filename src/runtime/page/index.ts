@@ -31,7 +31,7 @@ export function startPage(names: LinkNames, site: PageSite, startScript: (host: 
   hideLinkAddresses();
   divertLinks(post);
   const reportPlace = () => post({ type: 'placed' });
-  for (const name of ['resize', 'focus', 'blur']) addEventListener(name, reportPlace);
+  addEventListener('resize', reportPlace);
   document.addEventListener('visibilitychange', reportPlace);
   // Whoever drags a window has the pointer on its frame, and comes back from there.
   document.addEventListener('pointerover', ({ relatedTarget }) => relatedTarget ?? reportPlace());

@@ -61,7 +61,8 @@ export async function attachWindow(
     if (message.type === 'shortcut') events.emit('shortcut', message.input);
     if (message.type === 'link') navigation.reportLink(message.url);
     if (message.type === 'focus') isFocused = message.isFocused;
-    if (message.type === 'placed') placement.lookSoon();
+    // One that gains or loses the focus may have been moved as well.
+    if (message.type === 'placed' || message.type === 'focus') placement.lookSoon();
   });
 
   const mayClose = () => !isGuarded || isAllowed((event) => events.emit('close', event));

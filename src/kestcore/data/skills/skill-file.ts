@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import { MAX_FRONT_MATTER_LENGTH } from '../../../common/records/skill.ts';
 import { SkillFault } from './fault.ts';
 
 export const SKILL_FILE = 'SKILL.md';
 
-const MAX_FRONT_MATTER_LENGTH = 64 * 1024;
 const FRONT_MATTER = /^\uFEFF?---[ \t]*\r?\n(.*?)^---[ \t]*\r?$/ms;
 
 const frontMatterSchema = z.object({

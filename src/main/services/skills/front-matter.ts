@@ -1,10 +1,10 @@
 import { parse, stringify } from 'yaml';
 import { z } from 'zod';
+import { MAX_FRONT_MATTER_LENGTH } from '../../../common/records/skill.ts';
 import type { MarketSkill } from '../../../common/records/skill-market.ts';
 import { MarketError } from './error.ts';
 
 const BLOCK = /^\uFEFF?---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s;
-const MAX_BLOCK_LENGTH = 64 * 1024;
 const OPENING = /^\uFEFF?---(?:\r?\n|$)/;
 
 const namedSchema = z.object({ name: z.string().min(1).max(160) });
@@ -15,7 +15,7 @@ export function withFrontMatter(published: Buffer, skill: MarketSkill): { name: 
   const block = BLOCK.exec(text)?.[1];
   // Not the library's "json" schema, which refuses every text without quotes.
   if (block !== undefined) {
-    if (block.length > MAX_BLOCK_LENGTH) throw new MarketError('invalid');
+    if (block.length > MAX_FRONT_MATTER_LENGTH) throw new MarketError('invalid');
     // Its search for a key that stands twice takes as long as the number of keys squared.
     return { name: namedSchema.parse(parse(block, { uniqueKeys: false })).name, bytes: published };
   }

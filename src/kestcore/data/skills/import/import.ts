@@ -59,12 +59,12 @@ export async function importSkills(path: string, destination: Destination): Prom
 
 async function openSource(path: string): Promise<Source> {
   const source = await openByKind(path);
-  if (source.candidates.length > 0 && source.candidates.length <= MAX_SKILLS) return source;
+  const count = source.candidates.length;
+  if (count > 0 && count <= MAX_SKILLS) return source;
   source[Symbol.dispose]();
-  if (source.candidates.length > 0) {
-    throw new SkillFault('SKILL_IMPORT_INVALID_SOURCE', `${path} holds more than ${MAX_SKILLS} skills`);
-  }
-  throw new SkillFault('SKILL_IMPORT_NO_SKILL_FOUND', `There is no ${SKILL_FILE} in ${path}`);
+  throw count === 0
+    ? new SkillFault('SKILL_IMPORT_NO_SKILL_FOUND', `There is no ${SKILL_FILE} in ${path}`)
+    : new SkillFault('SKILL_IMPORT_INVALID_SOURCE', `${path} holds more than ${MAX_SKILLS} skills`);
 }
 
 async function openByKind(path: string): Promise<Source> {

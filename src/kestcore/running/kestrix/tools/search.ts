@@ -29,6 +29,15 @@ export const searchTool = defineTool(
     const regularExpression = pattern ? new RegExp(pattern, ignore_case ? 'i' : '') : undefined;
     const isWanted = (file: string) =>
       !glob || matchesGlob(glob.includes('/') ? relative(place.path, file) : basename(file), glob);
+
+    async function findIn(file: string): Promise<string[]> {
+      const name = join(way, relative(place.path, file));
+      if (!regularExpression) return [name];
+      // Binary, huge and unreadable files hold no lines to find.
+      const text = await readText(file).catch(() => '');
+      return text ? runLimited(() => findLines(text, regularExpression)).map((line) => `${name}:${line}`) : [];
+    }
+
     return {
       title: `Search ${shown} for ${pattern || glob || 'files'}`,
       reach: { type: 'read', ...place },
@@ -38,12 +47,7 @@ export const searchTool = defineTool(
         for await (const files of isFolder ? walk(place.path) : [[place.path]]) {
           for (const file of runLimited(() => files.filter(isWanted))) {
             signal.throwIfAborted();
-            const name = join(way, relative(place.path, file));
-            // Binary, huge and unreadable files hold no lines to find.
-            const text = regularExpression && (await readText(file).catch(() => ''));
-            const found = regularExpression
-              ? runLimited(() => findLines(text ?? '', regularExpression)).map((line) => `${name}:${line}`)
-              : [name];
+            const found = await findIn(file);
             results.push(...found.slice(0, MAX_RESULTS + 1));
             if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
           }

@@ -131,6 +131,14 @@ test('files are read in pages and found by content or name', async () => {
   ]);
 });
 
+test('empty and binary files hold no lines to find', async () => {
+  const session = await engine.open();
+  for (const [name, content] of Object.entries({ 'empty.log': '', 'binary.log': 'a\0b' })) {
+    writeFileSync(join(session.cwd, name), content);
+  }
+  assert.deepEqual(await session.call({ name: 'Search', input: { pattern: '^' } }), ['[Nothing found]']);
+});
+
 test('whatever goes wrong in a call is told to the model, once, and the turn goes on', async () => {
   const session = await engine.open();
   writeFileSync(join(session.cwd, 'slow.txt'), `${'a'.repeat(60)}!`);

@@ -1,6 +1,6 @@
 import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
 import { resolveFileLinkPath } from '../../../features/markdown/file-links.ts';
-import { decodeAddress } from '../../../state/files/document-addresses.ts';
+import { resolveLinkedPath } from '../../../state/files/document-addresses.ts';
 
 interface FileRow {
   key: string;
@@ -30,10 +30,8 @@ export function findLinkedFile(
   const files = toFileRows(tree, () => true).filter(({ isExpanded }) => isExpanded === undefined);
   const pathOnDisk = resolveFileLinkPath(address);
   if (pathOnDisk) return files.find(({ key }) => joinSkillFilePath(directory, key) === pathOnDisk)?.key;
-  // Also a web address, or a place in the same text.
-  if (/^([a-z][a-z\d+.-]*:|#|$)/i.test(address)) return undefined;
-  const { pathname } = new URL(address, new URL(path.split('/').map(encodeURIComponent).join('/'), 'file:///'));
-  return files.find(({ key }) => key === decodeAddress(pathname.slice(1)))?.key;
+  const linked = resolveLinkedPath(path, address);
+  return files.find(({ key }) => key === linked)?.key;
 }
 
 export function skillDirectoryOf(location: string): string {
