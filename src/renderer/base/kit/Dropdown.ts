@@ -1,11 +1,12 @@
 import { type DropdownProps, Dropdown as KitDropdown } from 'antd';
-import { createElement, useRef } from 'react';
+import { createElement, useRef, useState } from 'react';
 
 /**
  * Takes the keyboard as it opens and gives it back as it closes. The kit's own leaves it on the hidden menu. Imported by
  * this path: through the index it would weigh on every start.
  */
 export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
+  const [isShown, setShown] = useState(false);
   const opener = useRef(props.open ? document.activeElement : null);
 
   function followFocus(isOpen: boolean): void {
@@ -17,6 +18,8 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
 
   return createElement(KitDropdown, {
     autoFocus: true,
+    // While it fades, the kit would take Escape for it, and not for the dialog that was opened from it.
+    transitionName: (props.open ?? isShown) ? undefined : '',
     ...props,
     menu: menu && {
       ...menu,
@@ -27,6 +30,7 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
       },
     },
     onOpenChange(isOpen, info) {
+      setShown(isOpen);
       followFocus(isOpen);
       onOpenChange?.(isOpen, info);
     },
