@@ -15,6 +15,7 @@ import { toShellLine } from '../../src/runtime/system/quoting.ts';
 import { ROOT } from '../setup/run.ts';
 import { listContents } from './contents.ts';
 import { describeEdition, type Edition } from './edition.ts';
+import { describeMaintainerScripts } from './maintainer-scripts.ts';
 
 const { appId, name: appName } = installation;
 const DEBIAN_ARCH = process.arch === 'x64' ? 'amd64' : process.arch;
@@ -103,6 +104,9 @@ function layOut(root: string, version: string, edition: Edition, env: NodeJS.Pro
   write(join('usr/share/applications', DESKTOP_ENTRY), describeDesktopEntry());
   copy(installation.iconPath, `usr/share/icons/hicolor/256x256/apps/${appId}.png`);
   write('DEBIAN/control', describePackage(version, installedBytes));
+  for (const [name, script] of Object.entries(describeMaintainerScripts(join('opt', appId), version))) {
+    write(join('DEBIAN', name), script, 0o755);
+  }
   process.umask(ownMask);
 }
 

@@ -5,7 +5,7 @@ import { applyLogLevel } from './base/log/console.ts';
 import { surviveUncaughtErrors } from './base/log/failures.ts';
 import { DesktopPlatformServices } from './base/platform/desktop-services.ts';
 import { getPlatformFolder } from './base/platform/folders.ts';
-import { installation } from './base/platform/installation.ts';
+import { getLauncher, installation } from './base/platform/installation.ts';
 import { readPackagedEnvironment } from './base/platform/packaged-environment.ts';
 import { registerPlatformServices } from './base/platform/services.ts';
 import { isMultiInstance } from './base/platform/user-data.ts';
@@ -16,7 +16,7 @@ import { captureUncaughtError, initSentry, setSentryDeviceId } from './services/
 export async function runApplication(prepare = async (): Promise<void> => {}): Promise<void> {
   if (hasCommand('--version') || hasCommand('-v')) return console.log(installation.version);
 
-  const lifecycle = createLifecycle();
+  const lifecycle = installation.isPackaged ? createLifecycle(() => getLauncher().command) : createLifecycle();
   applyLogLevel();
   initSentry();
   surviveUncaughtErrors(captureUncaughtError);

@@ -3,8 +3,11 @@ import { join } from 'node:path';
 import { Emitter, isAllowed } from './emitter.ts';
 import type { Lifecycle, LifecycleEvents } from './types.ts';
 
-/** Once a process. Turns SIGINT, SIGTERM and SIGHUP into `quit`. */
-export function createLifecycle(): Lifecycle {
+/**
+ * Once a process. Turns SIGINT, SIGTERM and SIGHUP into `quit`. `findProgram` names what a relaunch starts when that is
+ * not the program that runs, which an update may have replaced.
+ */
+export function createLifecycle(findProgram: () => readonly string[] = getOwnProgram): Lifecycle {
   const events = new Emitter<LifecycleEvents>();
   const holds = new Set<() => Promise<void>>();
   // What this run adds, such as folders on PATH, would look to the next one like a wish of whoever started it.
@@ -37,10 +40,8 @@ export function createLifecycle(): Lifecycle {
     exit: (exitCode) => process.exit(exitCode),
     relaunch(options) {
       if (!isRelaunching) {
-        startSuccessor(
-          process.argv.slice(1).filter((argument) => !options?.without(argument)),
-          ownEnvironment,
-        );
+        const args = process.argv.slice(2).filter((argument) => !options?.without(argument));
+        startSuccessor([...findProgram(), ...args], ownEnvironment);
       }
       isRelaunching = true;
     },
@@ -51,9 +52,13 @@ export function createLifecycle(): Lifecycle {
   };
 }
 
-function startSuccessor(args: readonly string[], env: NodeJS.ProcessEnv): void {
+function getOwnProgram(): string[] {
+  return [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
+}
+
+function startSuccessor(command: readonly string[], env: NodeJS.ProcessEnv): void {
   const waiter = join(import.meta.dirname, 'relaunch.ts');
-  spawn(process.execPath, [waiter, ...process.execArgv, ...args], {
+  spawn(process.execPath, [waiter, ...command], {
     env,
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],

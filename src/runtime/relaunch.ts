@@ -2,6 +2,8 @@
 // single-instance lock; only now can the successor take it.
 import { spawn } from 'node:child_process';
 
+const [program = '', ...args] = process.argv.slice(2);
+
 process.stdin.resume().once('close', () => {
-  spawn(process.execPath, process.argv.slice(2), { detached: true, stdio: 'ignore', windowsHide: true }).unref();
+  spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 });

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { buildRelease } from '../../scripts/release/build.ts';
 import { digestFile } from '../../src/main/services/updates/download.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
+import { callHost } from '../support/host-calls.ts';
 import { installPackage, NEEDS_DPKG } from '../support/installation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { MANIFEST_NAME, startUpdateFeed } from '../support/update-feed.ts';
@@ -75,4 +76,15 @@ test('an installed version finds the next one and restarts into it', {
   );
   assert.equal(existsSync(statusFile), false);
   assert.equal(await findCard(page).count(), 0);
+
+  // Another version is installed by hand while this one runs. It goes on with its own files until it is restarted.
+  await installed.install(first.packagePath);
+  await page.reload();
+  await page.locator('aside').getByText('From before the update').waitFor({ timeout: 60_000 });
+  assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.0.0', '1.1.0']);
+  await callHost(page, 'restart-app');
+  page = await app.nextWindow();
+  assert.equal(await page.evaluate('hostAPI.appVersion'), '1.0.0');
+  await installed.install(first.packagePath);
+  assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.0.0']);
 });

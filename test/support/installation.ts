@@ -18,17 +18,20 @@ export async function installPackage(packagePath: string, root: string) {
   for (const name of ['info', 'updates']) mkdirSync(join(root, 'var/lib/dpkg', name));
   const env = {
     DPKG_ROOT: root,
-    DPKG_FORCE: 'not-root,depends,unsafe-io',
+    DPKG_FORCE: 'not-root,depends,unsafe-io,script-chrootless,downgrade',
     PATH: `${process.env.PATH}:/usr/sbin:/sbin`,
   };
-  await run('dpkg', ['--log', join(root, 'dpkg.log'), '-i', packagePath], { env: { ...process.env, ...env } });
+  const install = (path: string) =>
+    run('dpkg', ['--log', join(root, 'dpkg.log'), '-i', path], { env: { ...process.env, ...env } });
+  await install(packagePath);
   const setWritable = (mode: string) => run('chmod', ['-R', mode, join(root, 'opt')]);
   await setWritable('a-w');
 
   // Root writes anywhere, until it gives that right up.
   const restraint = process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-all'] : [];
   const unlock = async () => void (await setWritable('u+w'));
-  return { env, command: [...restraint, join(root, 'usr/bin/orvel-rure')], unlock, [Symbol.asyncDispose]: unlock };
+  const command = [...restraint, join(root, 'usr/bin/orvel-rure')];
+  return { env, command, install, unlock, [Symbol.asyncDispose]: unlock };
 }
 
 /** Its pages lie in another place in each edition. */

@@ -26,7 +26,7 @@ export const installation = {
 
 /** How the system starts this copy, with `args` after the entry. */
 export function getLauncher(...args: string[]): Launcher {
-  // An update deletes this version's folder. The package's link leads to whichever is installed.
+  // An update replaces this version. The package's link leads to whichever is installed.
   const link = resolve(appPath, '../../../usr/bin', installation.appId);
   const entry =
     installation.isPackaged && existsSync(link) ? [link] : [process.execPath, join(appPath, 'src/main/main.ts')];
