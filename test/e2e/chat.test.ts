@@ -121,6 +121,27 @@ test('a chosen mode and the reported usage outlast a reconnect of the agent', as
   assert.notEqual((await shown(/mode=plan.*@\d+$/).textContent())?.split('@')[1], firstPid);
 });
 
+test('a message waits for the permission mode that was chosen before it, and stays when that fails', async () => {
+  await chat.open(agent);
+  const sending = chat.composer.locator('[aria-busy][aria-label^=Send]');
+  for (const isRefused of [true, false]) {
+    const release = Promise.withResolvers<void>();
+    await page.route('**/config-options/mode', async (route) => {
+      await release.promise;
+      await (isRefused ? route.fulfill({ status: 400, json: { code: 'BAD_REQUEST' } }) : route.continue());
+    });
+    await choose('Default', 'Plan');
+    await chat.input.fill('options');
+    await chat.input.press('Enter');
+    await sending.waitFor();
+    release.resolve();
+    await sending.waitFor({ state: 'detached' });
+    assert.equal(await chat.input.inputValue(), isRefused ? 'options' : '');
+    await page.unrouteAll();
+  }
+  await shown('mode=plan').waitFor();
+});
+
 test('a message goes into a running turn, and one that fails there leaves the agent working', async () => {
   await chat.open(steerable);
   await chat.send('say Listening. ; listen');

@@ -3,6 +3,7 @@ import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { ConfigOption, ConfigOptionAnswer } from '../../../common/records/config-option.ts';
 import { type RuntimeSelectOption, THOUGHT_LEVEL_IDS, translateEffort } from '../../base/menus/select-option.ts';
 import { createStore } from '../../base/react/store.ts';
+import { trackChoice } from './choices-under-way.ts';
 import { ensureConversationRuntime } from './ensure-runtime.ts';
 import { shareInFlight } from './parts/in-flight.ts';
 
@@ -64,7 +65,11 @@ export function observeConfigOptions(conversationId: string, configOptions: Conf
 }
 
 /** Answers the list after the change. When that does not show the value, the change waits for the next turn. */
-export async function changeConfigOption(change: ConfigChange): Promise<ConfigOption[]> {
+export function changeConfigOption(change: ConfigChange): Promise<ConfigOption[]> {
+  return trackChoice(change.conversationId, makeChange(change));
+}
+
+async function makeChange(change: ConfigChange): Promise<ConfigOption[]> {
   const { conversationId, optionId, value, port } = change;
   const refuseIf = (isRefused: boolean) => {
     if (isRefused) throw new Error('config_update_in_progress');

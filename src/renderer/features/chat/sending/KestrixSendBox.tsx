@@ -8,6 +8,7 @@ import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
 import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 import { AUTO_EFFORT, supportsReasoningEffort } from '../../../state/models/reasoning-effort.ts';
+import { trackChoice } from '../../agent-options/choices-under-way.ts';
 import { isRuntimeConfigSetting } from '../../agent-options/config-options.ts';
 import { KestrixModelSelector } from '../../agent-options/KestrixModelSelector.tsx';
 import { buildModelEntries } from '../../agent-options/model-entries.tsx';
@@ -26,7 +27,7 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
   const selection = useKestrixModelSelection({
     initialModel: chat.conversation.model,
     onSelectModel: (provider, use_model) =>
-      switchModel(chat.id, { ...provider, use_model }).catch((error: unknown) => {
+      trackChoice(chat.id, switchModel(chat.id, { ...provider, use_model })).catch((error: unknown) => {
         toast.error(getAgentErrorMessage(error, t));
         return false;
       }),

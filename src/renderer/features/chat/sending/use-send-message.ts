@@ -8,6 +8,7 @@ import { eventBus } from '../../../state/events/event-bus.ts';
 import { classifyConversationBusyError } from '../../../state/failures/read.ts';
 import { describeSendFailure } from '../../../state/failures/word.ts';
 import { useAddOrUpdateMessage } from '../../../state/messages/use-messages.ts';
+import { settleChoices } from '../../agent-options/choices-under-way.ts';
 import type { CommandDraft } from '../../command-queue/queue-state.ts';
 import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
 import { assertCreditAdmission } from '../../composer/credit-admission.ts';
@@ -52,6 +53,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
 
   /** For the queue, which takes a busy agent silently and needs the error to decide what becomes of its item. */
   async function execute(message: CommandDraft): Promise<void> {
+    await settleChoices(id);
     try {
       await deliver(message);
     } catch (error) {

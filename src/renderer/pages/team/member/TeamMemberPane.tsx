@@ -12,6 +12,7 @@ import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { AcpModelSelector } from '../../../features/agent-options/AcpModelSelector.tsx';
+import { trackChoice } from '../../../features/agent-options/choices-under-way.ts';
 import { KestrixModelSelector } from '../../../features/agent-options/KestrixModelSelector.tsx';
 import { useAcpModelInfo } from '../../../features/agent-options/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../../features/agent-options/use-kestrix-model-selection.ts';
@@ -143,7 +144,9 @@ function TeamKestrixModelSwitch({ conversation: { id, model } }: { conversation:
     initialModel: model,
     async onSelectModel(provider, use_model) {
       const updates = { model: { id: provider.id, use_model } };
-      return Boolean(await ipcBridge.conversation.update.invoke({ id, updates }).catch(toastFailure()));
+      return Boolean(
+        await trackChoice(id, ipcBridge.conversation.update.invoke({ id, updates })).catch(toastFailure()),
+      );
     },
   });
   return (
