@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { grantsToRun } from './command-grants.ts';
 
+const grantsOf = (command: string) => new Set(grantsToRun(command, '/work/shop'));
+
 for (const [allowed, later, isCovered] of [
   ['ls -l | wc', 'wc a 2>&1; ls b >/dev/null', true],
   ['echo a > notes', 'echo a > notes', true],
@@ -18,8 +20,18 @@ for (const [allowed, later, isCovered] of [
   ['git status', "git -c alias.z='!touch b' z", false],
   ['tar -tf a.tar', 'tar -tf a.tar --to-command=b', false],
   ['cat a', './cat a', false],
+  ['cat a', "cat -n src/b /work/shop/c '/work/shop/d'", true],
+  ['cat a', 'cat /etc/passwd', false],
+  ['cat a', 'cat "/etc/passwd"', false],
+  ['cat a', 'cat /work/shop2/b', false],
+  ['cat a', 'cat ~/.ssh/id_rsa', false],
+  ['cat a', "cat .''./b", false],
+  ['grep a b', 'grep -f/etc/passwd b', false],
+  ['cd src; cat a', 'cd; cat .ssh/id_rsa', false],
+  ['cat /etc/hosts', 'cat /etc/hosts', true],
+  ['cat /etc/hosts', 'cat a', false],
 ] as const) {
   test(`"always" for \`${allowed}\` ${isCovered ? 'covers' : 'does not cover'} \`${later}\``, () => {
-    assert.equal(new Set(grantsToRun(later)).isSubsetOf(new Set(grantsToRun(allowed))), isCovered);
+    assert.equal(grantsOf(later).isSubsetOf(grantsOf(allowed)), isCovered);
   });
 }

@@ -13,10 +13,15 @@ const READERS = new Set(
 
 const HARMLESS_REDIRECTION = /[ \t](2>&1|[12]?>[ \t]*\/dev\/null)(?=[\s;&|]|$)/g;
 // Substitutions hide a program, and a redirection can reach any file.
-const HIDING = process.platform === 'win32' ? /[`$()<>%^]/ : /[`$()<>]/;
+const HIDING = process.platform === 'win32' ? /[`$()<>%^:]/ : /[`$()<>]/;
+// Absolute paths, also behind an option's letter, "..", "~", what a shell expands to them, and `cd` to the home folder.
+const LEAVING = /(^|[\s=:,;&|])\/|(^|\s)-\S*\/|\.[.*?[]|[~{]|\bcd(?!\s+[^\s;&|-])/;
 
-/** "Always" covers other arguments only of programs that do no more than read; any other command, to the letter. */
-export function grantsToRun(command: string): string[] {
+/**
+ * "Always" covers other arguments only of programs that do no more than read, and only within the workspace, as for
+ * any reading. It covers any other command to the letter.
+ */
+export function grantsToRun(command: string, workspace: string): string[] {
   const line = command.replace(HARMLESS_REDIRECTION, '');
   const steps = line.split(/[;&|\r\n]+/).filter((step) => step.trim());
   const programs = steps.map((step) => step.replace(/^[ \t]*([^ \t]*).*/s, '$1'));
@@ -25,6 +30,16 @@ export function grantsToRun(command: string): string[] {
     programs.every((program) => READERS.has(program)) &&
     !HIDING.test(line) &&
     // Within quotes and comments a separator separates nothing.
-    !(steps.length > 1 && /['"\\#]/.test(line));
+    !(steps.length > 1 && /['"\\#]/.test(line)) &&
+    !LEAVING.test(asRelative(line, workspace));
   return isPlain ? programs.map((program) => `program:${program}`) : [`command:${command}`];
+}
+
+/** Without the quotes, and with "." for the workspace. */
+function asRelative(line: string, workspace: string): string {
+  return line
+    .replace(/["']/g, '')
+    .replaceAll('\\', process.platform === 'win32' ? '/' : '')
+    .split(workspace)
+    .reduce((before, after) => `${before}${/^([\s/]|$)/.test(after) ? '.' : workspace}${after}`);
 }

@@ -12,9 +12,7 @@ export function needsPermission(reach: Reach, entries: readonly Entry[]): boolea
   const mode = modeOf(entries);
   const granted = new Set(entries.flatMap((entry) => (entry.type === 'grant' ? entry.grant : [])));
   if (mode === 'yolo') return false;
-  if (reach.type === 'read' && (reach.isInWorkspace || granted.has(grantToRead(reach.path)))) {
-    return false;
-  }
+  if (reach.type === 'read' && reach.isInWorkspace) return false;
   if (reach.type === 'edit' && reach.isInWorkspace && mode === 'auto_edit' && !isBelowGit(reach.path)) return false;
   return !lastingChoices(reach).some(({ grants }) => grants.every((grant) => granted.has(grant)));
 }
@@ -38,11 +36,11 @@ function lastingChoices(reach: Reach): Choice[] {
   ];
   switch (reach.type) {
     case 'read':
-      return always('read');
+      return always(grantToRead(reach.path));
     case 'edit':
       return isBelowGit(reach.path) ? [] : always(reach.isInWorkspace ? 'edit' : `edit:${reach.path}`);
     case 'command':
-      return always(...grantsToRun(reach.command));
+      return always(...grantsToRun(reach.command, reach.workspace));
     case 'mcp': {
       const common = { kind, _meta: { params: { toolName: reach.tool, serverName: reach.server } } } as const;
       const server = `mcp:${JSON.stringify(reach.server)}`;

@@ -65,7 +65,7 @@ export async function startSession(
     },
 
     isApproved(action: string, command = ''): boolean {
-      if (action === 'exec') return !needsPermission({ type: 'command', command }, journal.entries);
+      if (action === 'exec') return !needsPermission({ type: 'command', command, workspace }, journal.entries);
       if (action !== 'read' && action !== 'edit') return false;
       return !needsPermission({ type: action, path: workspace, isInWorkspace: true }, journal.entries);
     },

@@ -15,7 +15,7 @@ export const shellTool = defineTool(
   },
   ({ command, timeout_seconds }, { workspace, signal, turnEnd }) => ({
     title: command,
-    reach: { type: 'command', command },
+    reach: { type: 'command', command, workspace },
     async run() {
       const running = await startCommand(command, workspace);
       // Stopping the turn also ends what its earlier commands left in the background.

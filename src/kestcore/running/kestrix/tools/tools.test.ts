@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
@@ -82,6 +82,14 @@ test('"always" lasts for the conversation and covers only the programs that were
   const fork = await engine.open({ fork: first.sessionId });
   await fork.call(shell('echo three'));
   assert.equal(fork.asked.length, 1);
+});
+
+test('"always" for a file outside the workspace covers no other one', async () => {
+  const session = await engine.open();
+  const outside = dirname(session.cwd);
+  session.decide = () => 'proceed_always';
+  await session.call(read(join(outside, 'a')), read(join(outside, 'a')), read(join(outside, 'b')));
+  assert.equal(session.asked.length, 2);
 });
 
 test('an edit changes exactly what was shown, or nothing', async () => {
