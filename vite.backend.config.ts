@@ -19,15 +19,24 @@ const keepPlaces: Plugin = {
   },
 };
 
-// Loading its 350 modules one by one took most of the backend's start. Of the libraries only zod is needed that early.
+/** What the backend needs as it starts, and the engine for its first answer. */
+const EARLY_LIBRARIES = ['zod', 'ai', /^@ai-sdk\//, /^@agentclientprotocol\//, /^@modelcontextprotocol\//];
+
+// Loading their 350 modules one by one took most of the start of the backend, and of its engine.
 export default defineConfig({
   publicDir: false,
   plugins: [keepPlaces],
-  ssr: { noExternal: ['zod'] },
+  ssr: { noExternal: EARLY_LIBRARIES },
   build: {
-    ssr: resolve(root, 'src/kestcore/main.ts'),
+    ssr: true,
     target: 'esnext',
     outDir,
-    rolldownOptions: { output: { chunkFileNames: '[name].js' } },
+    rolldownOptions: {
+      input: {
+        main: resolve(root, 'src/kestcore/main.ts'),
+        kestrix: resolve(root, 'src/kestcore/running/kestrix/main.ts'),
+      },
+      output: { chunkFileNames: '[name].js' },
+    },
   },
 });

@@ -45,6 +45,8 @@ export const acpConversation = {
   checkProviderHealth: httpPost<ModelHealth, { provider_id: string; model: string }>(
     '/api/agents/provider-health-check',
   ),
+  /** For a message that somebody is still writing. */
+  prepareEngine: httpPost<unknown>('/api/agents/kestrix/prepare'),
   setConfigOption: httpPut<ConfigOptionAnswer, { conversation_id: string; option_id: string; value: string }>(
     ({ conversation_id, option_id }) => path`/api/conversations/${conversation_id}/config-options/${option_id}`,
     ({ value }) => ({ value }),

@@ -1,29 +1,8 @@
-// The engine's own process: `node main.ts <folder for sessions>`, with the protocol on standard input and output.
-import { Console } from 'node:console';
-import { Readable, Writable } from 'node:stream';
-import { ndJsonStream } from '@agentclientprotocol/sdk/unstable';
-import { honourProxyVariables } from '../../../common/proxy.ts';
-import { createEngine } from './engine.ts';
+// The engine's own process: `node kestrix.js <folder for sessions>`, with the protocol on standard input and output.
+import { enableCompileCache } from 'node:module';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 
-// One message holds a prompt with all its images.
-const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
-
-const [folder] = process.argv.slice(2);
-if (!folder) throw new Error('Name the folder in which the sessions are kept');
-
-// Libraries print notices, and standard output belongs to the protocol.
-globalThis.console = new Console(process.stderr);
-// One forgotten promise must not end every conversation that this process serves.
-process.on('unhandledRejection', (error) => console.error('[kestrix] Unhandled rejection:', error));
-
-honourProxyVariables(process);
-
-const engine = createEngine(folder);
-const connection = engine.app.connect(
-  ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin), { maxMessageBytes: MAX_MESSAGE_BYTES }),
-);
-for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => connection.close());
-
-await connection.closed;
-await engine.stop();
-process.exit();
+// As for the backend, in a folder where no other user of the machine can plant code.
+enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled'));
+await import('./serve.ts');

@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import type { ModelAccess, ProviderFailure } from '../../base/acp/kestrix-contract.ts';
 
+const ENTRY = join(import.meta.dirname, '../../../../dist/backend/kestrix.js');
+
 /** How to start the engine, which keeps its sessions below `dataDir`. */
 export function kestrixCommand(dataDir: string): { command: string; args: string[] } {
-  return { command: process.execPath, args: [join(import.meta.dirname, 'main.ts'), join(dataDir, 'kestrix-sessions')] };
+  return { command: process.execPath, args: [ENTRY, join(dataDir, 'kestrix-sessions')] };
 }
 
 /** Makes one short request just as the engine would. The provider libraries are large, so they load only now. */

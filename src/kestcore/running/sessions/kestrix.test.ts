@@ -30,7 +30,29 @@ async function openChat(stub: ProviderStub, permission?: string) {
   return backend.openChat({ assistantId, model: await addModel(stub), overrides: { permission } });
 }
 
+const findEngines = () =>
+  listProcesses().filter(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+
 const lastRequestOf = (stub: ProviderStub) => JSON.stringify(stub.requests.at(-1)?.body.messages);
+
+test('the engine starts while somebody writes, ends when no message comes, and serves the one that does', async () => {
+  const prepare = () => backend.call('POST', '/api/agents/kestrix/prepare');
+  const setIdleMinutes = (minutes: number | null) =>
+    backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': minutes });
+  await Promise.all([prepare(), prepare()]);
+  await waitFor('the engine', () => findEngines().length === 1);
+  await setIdleMinutes(0.01);
+  await prepare();
+  await waitFor('its end', () => findEngines().length === 0);
+  await setIdleMinutes(null);
+
+  await prepare();
+  await waitFor('the next engine', () => findEngines().length === 1);
+  const prepared = findEngines();
+  using stub = await startProviderStub();
+  await (await openChat(stub)).talk('Hello');
+  assert.deepEqual(findEngines(), prepared);
+});
 
 for (const { mode, asked } of [
   { mode: 'default', asked: ['a.txt', 'b.txt'] },
@@ -112,7 +134,7 @@ test('a stop that has to be forced costs no other conversation its turn', async 
   const [sent, going] = [await stopped.send('Wait'), await other.send('Wait')];
   await Promise.all([stopped.waitForText(sent, 'Hm'), other.waitForText(going, 'Hm')]);
 
-  const engine = listProcesses().find(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+  const [engine] = findEngines();
   assert.ok(engine);
   process.kill(engine.pid, 'SIGSTOP');
   try {

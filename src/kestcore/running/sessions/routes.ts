@@ -33,6 +33,8 @@ const ONE = '/api/conversations/:id';
 
 export function sessionRoutes(sessions: SessionService): Route[] {
   return [
+    route('POST', '/api/agents/kestrix/prepare', {}, sessions.prepareEngine),
+
     route('GET', '/api/conversations/active-count', {}, sessions.countActive),
     route('GET', '/api/conversations/active', {}, sessions.listActive),
     route('POST', '/api/conversations/cancel-all', {}, sessions.cancelAll),

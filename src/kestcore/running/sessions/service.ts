@@ -211,7 +211,8 @@ export function startSessionService(parts: SessionParts) {
 
   async function stop(): Promise<void> {
     isStopping = true;
-    await Promise.all([...lives.values().map((live) => live.halt(INTERRUPTED)), ...cleanUps]);
+    const halts = lives.values().map((live) => live.halt(INTERRUPTED));
+    await Promise.all([...halts, ...cleanUps, connections.endPreparation()]);
   }
 
   return {
@@ -226,6 +227,9 @@ export function startSessionService(parts: SessionParts) {
     onCancelAll: doors.generalStops.add,
     addContributor: doors.addContributor,
     setWarden: doors.setWarden,
+    prepareEngine(): void {
+      if (!isStopping) connections.prepareEngine();
+    },
     ensure,
     restart,
     reset,

@@ -2,8 +2,10 @@ import { homedir } from 'node:os';
 import type { AgentLaunch } from '../../../base/acp/service.ts';
 import { type AgentConnection, agentFailure, connectAgent } from '../../../base/acp/service.ts';
 import { untilAborted } from '../../../base/waiting.ts';
+import { KESTRIX_AGENT_ID } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { idleLimitMs } from '../limits.ts';
 import { usesKestrix } from './kestrix.ts';
 
 export interface ConnectionLease {
@@ -28,20 +30,33 @@ export function createConnections({
   components,
   doors,
   registry,
-}: Pick<SessionContext, 'agents' | 'components' | 'doors' | 'registry'>) {
+  settings,
+}: Pick<SessionContext, 'agents' | 'components' | 'doors' | 'registry' | 'settings'>) {
   let engine: AgentProcess | undefined;
+  let preparation: { end(): Promise<void>; timer: NodeJS.Timeout } | undefined;
 
-  function spawn(launchable: LaunchableConversation, cwd: string): AgentProcess {
-    const { conversation, launch } = launchable;
+  function spawn(
+    launch: AgentLaunch,
+    cwd: string,
+    owner: { conversation_id: string; agent_type: string },
+  ): AgentProcess {
     const start = new AbortController();
-    const agentLaunch = doors.warden.adaptLaunch(launchable, () => requireLaunch(launch.agentId));
-    // Whether to trust a folder of the user's is the user's decision.
-    const connecting = connectAgent(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, {
+    const connecting = connectAgent(launch, {
       cwd,
       signal: start.signal,
-      onSpawn: (group) => registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type }),
+      onSpawn: (group) => registry.track(group, owner),
     });
     return { connecting, start, leaseCount: 0 };
+  }
+
+  function startAgent(launchable: LaunchableConversation): AgentProcess {
+    const { conversation, launch, workspace } = launchable;
+    const agentLaunch = doors.warden.adaptLaunch(launchable, () => requireLaunch(launch.agentId));
+    // Whether to trust a folder of the user's is the user's decision.
+    return spawn(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, workspace, {
+      conversation_id: conversation.id,
+      agent_type: conversation.type,
+    });
   }
 
   function requireLaunch(agentId: string): AgentLaunch {
@@ -62,14 +77,47 @@ export function createConnections({
     if (engine === agentProcess) engine = undefined;
   }
 
-  function shareEngine(launchable: LaunchableConversation): AgentProcess {
+  function shareEngine(conversationId = ''): AgentProcess {
     if (engine) return engine;
     // Not in a workspace, which could be deleted while other conversations still use the engine.
-    const started = spawn(launchable, homedir());
+    const started = spawn(requireLaunch(KESTRIX_AGENT_ID), homedir(), {
+      conversation_id: conversationId,
+      agent_type: KESTRIX_AGENT_ID,
+    });
     const onGone = () => forget(started);
     started.connecting.then(({ lost }) => lost.addEventListener('abort', onGone), onGone);
     engine = started;
     return started;
+  }
+
+  /** Gives the function that leaves. The last one out ends the process. */
+  function enter(agentProcess: AgentProcess): () => Promise<void> {
+    agentProcess.leaseCount += 1;
+    return async () => {
+      agentProcess.leaseCount -= 1;
+      if (agentProcess.leaseCount > 0) return;
+      forget(agentProcess);
+      agentProcess.start.abort();
+      // A start that failed has ended its process, and told its failure to those who waited.
+      const connection = await agentProcess.connecting.catch(() => undefined);
+      await connection?.stop();
+    };
+  }
+
+  /** Starts the engine while somebody still writes to it. It ends after a while when no message comes. */
+  function prepareEngine(): void {
+    // The message itself will tell the person what is missing.
+    if (agents.launchOf(KESTRIX_AGENT_ID).kind !== 'ready') return;
+    const end = enter(shareEngine());
+    void endPreparation();
+    preparation = { end, timer: setTimeout(endPreparation, idleLimitMs(settings)) };
+  }
+
+  async function endPreparation(): Promise<void> {
+    clearTimeout(preparation?.timer);
+    const ended = preparation;
+    preparation = undefined;
+    await ended?.end();
   }
 
   async function lease(launchable: LaunchableConversation, signal: AbortSignal): Promise<ConnectionLease> {
@@ -80,18 +128,10 @@ export function createConnections({
         'The Codex that comes with the application is missing or damaged',
       );
     }
-    const agentProcess = usesKestrix(launchable) ? shareEngine(launchable) : spawn(launchable, launchable.workspace);
-    agentProcess.leaseCount += 1;
-
-    async function release(): Promise<void> {
-      agentProcess.leaseCount -= 1;
-      if (agentProcess.leaseCount > 0) return;
-      forget(agentProcess);
-      agentProcess.start.abort();
-      // A start that failed has ended its process, and told its failure to those who waited.
-      const connection = await agentProcess.connecting.catch(() => undefined);
-      await connection?.stop();
-    }
+    const isEngine = usesKestrix(launchable);
+    const agentProcess = isEngine ? shareEngine(launchable.conversation.id) : startAgent(launchable);
+    const release = enter(agentProcess);
+    if (isEngine) void endPreparation();
 
     try {
       const connection = await untilAborted(agentProcess.connecting, signal);
@@ -103,7 +143,7 @@ export function createConnections({
     }
   }
 
-  return { lease };
+  return { lease, prepareEngine, endPreparation };
 }
 
 function trusting(launch: AgentLaunch): AgentLaunch {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -12,6 +12,8 @@ import {
 } from '../../../features/composer/slash-commands.ts';
 import { useSlashCommandMenu } from '../../../features/composer/use-slash-command-menu.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
+import { isOnOwnEngine } from '../send/create-request.ts';
+import { prepareEngine } from '../send/prepare-engine.ts';
 import { changeDraft, draftStore } from './draft.ts';
 import styles from './GuidInputCard.module.css';
 import { useTypewriterPlaceholder } from './use-typewriter-placeholder.ts';
@@ -55,6 +57,11 @@ export function GuidText(props: GuidTextProps) {
       if (textArea.current) editText(textArea.current, { text, caret: text.length }, setInput);
     },
   });
+
+  const isEngineNext = input !== '' && isOnOwnEngine(choices);
+  useEffect(() => {
+    if (isEngineNext) prepareEngine();
+  }, [isEngineNext, input]);
 
   useLayoutEffect(() => {
     const area = textArea.current;

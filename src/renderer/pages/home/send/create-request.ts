@@ -22,7 +22,7 @@ export interface NewConversation {
 }
 
 /** Managed Codex, too, runs on a provider's model. */
-export function isOnOwnEngine({ models, backend }: NewConversation): boolean {
+export function isOnOwnEngine({ models, backend }: Pick<NewConversation, 'models' | 'backend'>): boolean {
   return models.kind === 'provider' && backend !== 'codex';
 }
 
