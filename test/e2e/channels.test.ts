@@ -3,7 +3,9 @@ import { after, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { PROTOCOLS } from '../support/chat-platforms/protocols.ts';
 import { SECRET, startStandIn, WRONG_SECRET } from '../support/chat-platforms/stand-in.ts';
+import { doubleClickFirst } from '../support/double-click.ts';
 import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
+import { waitFor } from '../support/wait-for.ts';
 
 const telegram = await startStandIn('telegram', PROTOCOLS.telegram);
 const slack = await startStandIn('slack', PROTOCOLS.slack);
@@ -44,15 +46,18 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   // Nothing was chosen, so the first model on offer answers.
   await button(STUB_MODEL).waitFor();
 
+  telegram.write({ user: 43, text: '/start' });
+  await button('Approve').waitFor();
   telegram.write({ text: '/start' });
-  await card.getByText(/[A-Z2-9]{8}/.exec(await telegram.waitForText(/code/))?.[0] ?? 'a code').waitFor();
-  await button('Approve').click();
+  await waitFor('both requests', async () => (await button('Approve').count()) === 2);
+  await card.getByText(/[A-Z2-9]{8}/.exec(telegram.sent.at(-1) ?? '')?.[0] ?? 'a code').waitFor();
+  await doubleClickFirst(button('Approve'));
   await card.getByText('Authorized Users').waitFor();
   assert.ok(await card.getByLabel('Bot Token').isDisabled());
   telegram.write({ text: 'Hi' });
   await telegram.waitForText(/Hello from the stub/);
 
-  telegram.write({ user: 43, text: '/start' });
+  // The other one was not let in by the same double click.
   await button('Reject').click();
 
   telegram.setDown(true);

@@ -7,6 +7,7 @@ import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import type { ModelProvider } from '../../src/common/records/provider.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { doubleClickFirst } from '../support/double-click.ts';
 import { STUB_MODEL, type StubReply, startProviderStub } from '../support/provider-stub.ts';
 import { PICTURE } from '../support/scripted-agent/samples.ts';
 import { findAssistantOf, registerScriptedAgent } from '../support/scripted-conversation.ts';
@@ -78,6 +79,17 @@ test('an edit shows its diff and a script its lines before the answer, and the k
   await chat.waitUntilIdle();
   await page.getByTestId('tool-step').last().getByRole('button').click();
   await shown(/return total;\s+PASS$/).waitFor();
+});
+
+test('a double click allows one command, and not the next one unseen', async () => {
+  await chat.open(kestrix, withEngine('default'));
+  const run = (command: string) => ({ toolCalls: [{ name: 'Shell', input: { command } }] });
+  stub.reply(run('echo first'), run('echo second'), { text: 'Both ran.' });
+  await chat.send('Run them');
+  await doubleClickFirst(chat.messages.getByRole('button', { name: /allow once/i }));
+  await page.getByTestId('message-permission-card').getByText('echo second').waitFor();
+  await chat.messages.getByRole('button', { name: /allow once/i }).click();
+  await shown('Both ran.').waitFor();
 });
 
 test('an agent of the protocol shows its diff too, also when it asks after its turn', async () => {

@@ -5,6 +5,7 @@ import { after, afterEach, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { type Chat, createChat } from '../support/chat.ts';
 import { createConversation } from '../support/conversations.ts';
+import { doubleClickFirst } from '../support/double-click.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { waitFor } from '../support/wait-for.ts';
 
@@ -130,6 +131,13 @@ test('queued messages can be dragged, and one that was on its way at a reload co
   await draftBox.getByRole('button', { name: 'Remove' }).first().click();
   await page.keyboard.type('more');
   await waitForText('more');
+});
+
+test('a double click removes one draft, and not the next one with it', async () => {
+  await openNewChat();
+  await enqueue('say a', 'say b', 'say c');
+  await doubleClickFirst(draftBox.getByRole('button', { name: 'Remove' }));
+  await waitForQueue('say b', 'say c');
 });
 
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { PermissionRequest } from '../../../../common/permission-request.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
@@ -32,6 +33,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
+  const arm = useArmed(requestKey);
 
   return (
     <section
@@ -79,7 +81,7 @@ export function PermissionCard(props: PermissionCardProps) {
                 disabled={isSending}
                 loading={isSending && answer.choice === id && { icon: <Spinner /> }}
                 data-testid={`${testIdPrefix}-option-${value || `option_${index}`}`}
-                onClick={() => answer.send(id, () => onConfirm(value))}
+                {...arm(() => answer.send(id, () => onConfirm(value)))}
               >
                 {label}
               </Button>

@@ -59,10 +59,11 @@ export function SortableCommands({
     >
       <SortableContext items={items} strategy={verticalListSortingStrategy}>
         <ol className={clsx(styles.list, isMobile && styles.mobile)}>
-          {items.map((item) => (
+          {items.map((item, index) => (
             <QueuedCommandCard
               key={item.id}
               item={item}
+              place={`${index} of ${items.length}`}
               isMobile={isMobile}
               onSendNow={onSendNow}
               onEdit={onEdit}

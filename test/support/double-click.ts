@@ -1,0 +1,23 @@
+import type { Locator } from 'playwright-core';
+
+/** Clicks the first of these buttons and, as the rest of a double click, the one that then takes its place. */
+export async function doubleClickFirst(buttons: Locator): Promise<void> {
+  await buttons.first().click({ trial: true });
+  await buttons.first().evaluate((first) => {
+    const label = first.ariaLabel ?? first.textContent;
+    const click = (button: Element, detail: number) =>
+      button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+    const isNext = (button: Element) => button !== first && (button.ariaLabel ?? button.textContent) === label;
+    const replaced = new Promise<void>((resolve) => {
+      new MutationObserver((_, observer) => {
+        const next = first.isConnected ? undefined : [...document.querySelectorAll('button')].find(isNext);
+        if (!next) return;
+        observer.disconnect();
+        click(next, 2);
+        resolve();
+      }).observe(document.body, { childList: true, subtree: true });
+    });
+    click(first, 1);
+    return replaced;
+  });
+}
