@@ -63,8 +63,11 @@ test('pasted servers are saved and checked, and their results outlast the page',
   await row('everything').getByText('get-env', { exact: true }).waitFor();
 });
 
-test('Login opens the browser, and then the tools appear', async () => {
+test('Login opens the browser, once more when its page was closed, and then the tools appear', async () => {
   await button('Check MCP Availability', row('private')).click();
+  remote.pagesToClose = 1;
+  await button('Login', row('private')).click();
+  await waitFor('the page to be closed', () => remote.pagesToClose === 0);
   await button('Login', row('private')).click();
   await page.getByText('private: Connection test successful').waitFor();
   await button('private').click();
@@ -113,6 +116,9 @@ test("Claude's servers are taken over, and one is deleted again", async () => {
   await dialog.waitFor({ state: 'detached' });
   await button('Manual check passed', row('words')).waitFor();
 
+  // Another window was quicker.
+  const saved = (await app.backend.call<McpServer[]>('GET', '/api/mcp/servers')).find(({ name }) => name === 'words');
+  await app.backend.call('DELETE', `/api/mcp/servers/${saved?.id}`);
   await button('More', row('words')).click();
   await choose('Delete');
   await button('Confirm', dialog).click();

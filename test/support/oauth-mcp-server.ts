@@ -23,6 +23,8 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
   const accessTokens = new Set<string>();
   const refreshTokens = new Set<string>();
   const revoked: string[] = [];
+  /** How many of the next sign-in pages the user closes instead of agreeing. */
+  const control = { pagesToClose: 0 };
 
   function issue(access_token: string) {
     accessTokens.add(access_token);
@@ -47,6 +49,10 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
 
   const app = createMcpExpressApp();
   const listener = createServer(async (request, response) => {
+    if (control.pagesToClose > 0 && request.url?.startsWith('/authorize')) {
+      control.pagesToClose -= 1;
+      return response.end();
+    }
     if (request.url !== PATH) return app(request, response);
     const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
     if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer' }).end();
@@ -68,7 +74,7 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
     chmodSync(join(programs.path, name), 0o755);
   }
 
-  return {
+  return Object.assign(control, {
     url,
     env: { PATH: programs.path + delimiter + process.env.PATH },
     accessTokens,
@@ -78,5 +84,5 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
       listener.close().closeAllConnections();
       programs.remove();
     },
-  };
+  });
 }

@@ -51,7 +51,8 @@ export function McpServerManagement() {
   }
 
   async function signIn(server: McpServer): Promise<void> {
-    const { success, error } = await login(server);
+    const { success, error, isSuperseded } = await login(server);
+    if (isSuperseded) return;
     if (!success) return message.error(`${server.name}: ${error || t('settings.mcpOAuthLoginFailed')}`);
     message.success(`${server.name}: ${t('settings.mcpOAuthLoginSuccess')}`);
     await tester.handleTestMcpConnection(server);
@@ -68,9 +69,7 @@ export function McpServerManagement() {
         okText: t('common.confirm'),
         cancelText: t('common.cancel'),
         okButtonProps: { danger: true },
-        onOk() {
-          changes.handleDeleteMcpServer(id).catch((error) => console.error('Failed to delete MCP server:', error));
-        },
+        onOk: () => changes.handleDeleteMcpServer(id),
       }),
   };
 

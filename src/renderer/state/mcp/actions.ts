@@ -1,5 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
+import { toastFailure } from '../../base/forms/feedback.ts';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
@@ -8,7 +10,7 @@ import { upsertBeforeBuiltins, withImportedServers } from './working-list.ts';
 
 const { mcpService } = ipcBridge;
 
-/** Each changes the backend and then the list. All but the deletion report their own failure, and answer nothing then. */
+/** Each changes the backend and then the list. They report their own failure, and answer nothing then. */
 export function useMcpServerActions(setServers: SetMcpServers) {
   async function handleAddMcpServer(draft: McpServerDraft): Promise<McpServer | undefined> {
     try {
@@ -50,7 +52,12 @@ export function useMcpServerActions(setServers: SetMcpServers) {
   }
 
   async function handleDeleteMcpServer(id: string): Promise<void> {
-    await mcpService.deleteServer.invoke({ id });
+    try {
+      await mcpService.deleteServer.invoke({ id });
+    } catch (error) {
+      const isGone = isBackendHttpError(error) && error.status === 404;
+      if (!isGone) return toastFailure('common.deleteFailed')(error);
+    }
     setServers((servers) => servers.filter((server) => server.id !== id));
     toast.success(i18n.t('settings.mcpDeleted'));
   }

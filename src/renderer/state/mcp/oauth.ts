@@ -13,7 +13,12 @@ export interface McpOAuthStatus {
   error?: string;
 }
 
-type Outcome = { success: boolean; error?: string };
+interface Outcome {
+  success: boolean;
+  error?: string;
+  /** Somebody pressed again, as after closing the browser's page. Only that attempt has something to tell. */
+  isSuperseded?: boolean;
+}
 
 const UNKNOWN: McpOAuthStatus = { isAuthenticated: false, needsLogin: false, isChecking: false, isLoggingIn: false };
 const { mcpService } = ipcBridge;
@@ -26,6 +31,7 @@ export function useMcpOAuth() {
 
 function createMcpOAuth() {
   const store = createStore<Record<string, McpOAuthStatus>>({});
+  const attempts = new Map<string, number>();
   const change = (id: string, fields: Partial<McpOAuthStatus>) =>
     store.update((all) => ({ ...all, [id]: { ...UNKNOWN, ...all[id], ...fields } }));
 
@@ -42,11 +48,18 @@ function createMcpOAuth() {
     }
   }
 
-  async function attempt(server: McpServer, isAuthenticated: boolean, call: (server_url: string) => Promise<Outcome>) {
+  async function attempt(
+    server: McpServer,
+    isAuthenticated: boolean,
+    call: (server_url: string) => Promise<Outcome>,
+  ): Promise<Outcome> {
     const url = getServerUrl(server);
     if (url === undefined) return { success: false, error: 'OAuth is only supported for URL-based MCP transports' };
+    const number = (attempts.get(server.id) ?? 0) + 1;
+    attempts.set(server.id, number);
     change(server.id, { isLoggingIn: isAuthenticated });
     const outcome = await call(url).catch((error: unknown) => ({ success: false, error: describe(error) }));
+    if (attempts.get(server.id) !== number) return { success: false, isSuperseded: true };
     const reached = outcome.success && { isAuthenticated, needsLogin: false, isChecking: false };
     change(server.id, { isLoggingIn: false, ...reached });
     return outcome;

@@ -5,6 +5,7 @@ import { brandDisplayText } from '../../../../common/backend-client/brand.ts';
 import type { McpServer, McpToolInfo } from '../../../../common/records/mcp.ts';
 import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { Button, Popover, Tooltip } from '../../../base/kit/index.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
@@ -82,6 +83,8 @@ function StatusMark({ server, oauthStatus }: RowProps) {
 
 function RowButtons({ server, oauthStatus, actions }: RowProps & { actions: RowActions }) {
   const { t } = useTranslation();
+  const isLoggingIn = oauthStatus?.isLoggingIn ?? false;
+  const arm = useArmed(String(isLoggingIn));
   const items = [
     { key: 'edit', label: t('settings.mcpEditServer'), onClick: () => actions.edit(server) },
     { key: 'delete', label: t('settings.mcpDeleteServer'), danger: true, onClick: () => actions.remove(server) },
@@ -97,9 +100,10 @@ function RowButtons({ server, oauthStatus, actions }: RowProps & { actions: RowA
         <Button
           type="primary"
           size="small"
-          icon={<LogIn size={14} />}
-          loading={oauthStatus.isLoggingIn}
-          onClick={() => actions.login(server)}
+          icon={isLoggingIn ? <Spinner size={14} /> : <LogIn size={14} />}
+          aria-busy={isLoggingIn}
+          // Also while it waits: whoever has closed the browser's page can only begin again here.
+          {...arm(() => actions.login(server))}
         >
           {t('settings.mcpLogin')}
         </Button>

@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type McpServer, toMcpNameKey } from '../../../../common/records/mcp.ts';
 import { Field } from '../../../base/forms/Field.tsx';
@@ -33,6 +33,14 @@ export function ConnectorPanel({ connector, servers, setServers, message, onClos
   const [credential, setCredential] = useState('');
   const [errorKey, setErrorKey] = useState<string>();
   const [isConnecting, setConnecting] = useState(false);
+  const [isSigningIn, setSigningIn] = useState(false);
+  const isOpen = useRef(false);
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
   const installed = servers.find((server) => matchesConnector(server, connector));
   const needsKey = connector.auth.type === 'api-key' && !installed;
   const canConnect = !isConnecting && !(needsKey && credential.trim() === '');
@@ -45,7 +53,12 @@ export function ConnectorPanel({ connector, servers, setServers, message, onClos
     const server = installed ?? (await handleAddMcpServer(buildConnectorMcpServer(connector, credential)));
     if (!server) return 'errors.install';
     setCredential('');
-    if (connector.auth.type === 'oauth' && !(await login(server)).success) return 'authFailed';
+    if (connector.auth.type === 'oauth') {
+      setSigningIn(true);
+      const { success } = await login(server);
+      setSigningIn(false);
+      if (!success) return 'authFailed';
+    }
     await createMcpConnectionTest({ setServers, message, t }).handleTestMcpConnection(server);
     return undefined;
   }
@@ -57,7 +70,7 @@ export function ConnectorPanel({ connector, servers, setServers, message, onClos
     const failure = await saveAndCheck().catch(() => 'errors.install');
     setConnecting(false);
     if (failure) setErrorKey(failure);
-    else onManage();
+    else if (isOpen.current) onManage();
   }
 
   const buttons = (
@@ -68,8 +81,10 @@ export function ConnectorPanel({ connector, servers, setServers, message, onClos
       </Button>
     </>
   );
+  // A sign-in that was given up in the browser must not hold the page until its time is over.
+  const isBusy = isConnecting && !isSigningIn;
   return (
-    <SidePanel title={connector.name} widthPx={560} isBusy={isConnecting} buttons={buttons} onClose={onClose}>
+    <SidePanel title={connector.name} widthPx={560} isBusy={isBusy} buttons={buttons} onClose={onClose}>
       <p dir="auto">{description}</p>
       <p className={parts.hint} dir="auto">
         {requirements}
