@@ -57,6 +57,18 @@ describe('the application', { concurrency: 2 }, () => {
     assert.ok(await isBackendReachable(next.page));
   });
 
+  test('keeps a half-written message when it quits', async () => {
+    using folder = createTemporaryFolder();
+    const findText = (app: TestApplication) => app.page.getByTestId('guid-input');
+    {
+      await using app = await startApplication({ userDataDir: folder.path });
+      await findText(app).fill('Dear all,');
+      await app.page.waitForFunction(() => JSON.stringify(localStorage).includes('Dear all,'));
+    }
+    await using next = await startApplication({ userDataDir: folder.path });
+    await waitFor('the text', async () => (await findText(next).inputValue()) === 'Dear all,');
+  });
+
   test('has its window back when its browser dies, and its backend goes on', async () => {
     await using app = await startApplication();
     const { backend, browser } = app.getPids();

@@ -2,8 +2,8 @@ import { type SetStateAction, useMemo } from 'react';
 import type { FileRef } from '../../../common/records/file.ts';
 import { fieldsOf, itemsOf, textOf, textsOf } from '../../../common/values.ts';
 import { onSignOut } from '../../base/auth/session.ts';
-import { keepOverReload } from '../../base/platform/reload.ts';
-import { createStore, useStore } from '../../base/react/store.ts';
+import { createWrittenStore } from '../../base/platform/written-store.ts';
+import { useStore } from '../../base/react/store.ts';
 import { getCurrentConversationId } from '../../state/conversations/current-conversation.ts';
 import { isSelectedSession, type SelectedSession } from '../../state/conversations/selected-session.ts';
 import { subscribeEventBus } from '../../state/events/event-bus.ts';
@@ -32,9 +32,12 @@ export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessio
 
 const EMPTY_DRAFT: SendBoxDraft = { content: '', atPath: [], uploadFile: [], sessions: [] };
 
-const left = fieldsOf(keepOverReload('orvel.drafts', () => drafts.get()));
-const drafts = createStore<Readonly<Record<string, SendBoxDraft>>>(
-  Object.fromEntries(Object.entries(left).map(([id, draft]) => [id, readDraft(draft)])),
+const drafts = createWrittenStore<Readonly<Record<string, SendBoxDraft>>>('orvel.drafts', (left) =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(left))
+      .map(([id, draft]) => [id, readDraft(draft)] as const)
+      .filter(([, draft]) => Object.values(draft).some((part) => part?.length)),
+  ),
 );
 
 subscribeEventBus('conversation.deleted', (id) => {

@@ -9,7 +9,7 @@ import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversatio
 import { subscribeEventBus } from '../../../state/events/event-bus.ts';
 import { COMMAND_QUEUE_MAX_FILES, COMMAND_QUEUE_MAX_ITEMS, type QueuedCommand } from '../queue-state.ts';
 import { createCommandQueue } from './queue.ts';
-import { listStoredQueueIds } from './storage.ts';
+import { listStoredQueueIds, openQueueStorage } from './storage.ts';
 
 export type Executor = (item: QueuedCommand) => Promise<unknown>;
 
@@ -21,7 +21,7 @@ subscribeRuntimeView(() => {
 
 subscribeEventBus('conversation.deleted', dropCommandQueue);
 
-const listAllIds = () => [...new Set([...queues.keys(), ...listStoredQueueIds(sessionStorage)])];
+const listAllIds = () => [...new Set([...queues.keys(), ...listStoredQueueIds(openQueueStorage())])];
 onSignOut(
   () => listAllIds().forEach(dropCommandQueue),
   () => listAllIds().some((id) => getCommandQueue(id).shown.get().items.length > 0),
@@ -48,7 +48,7 @@ function connectQueue(conversationId: string) {
 
   const queue = createCommandQueue({
     conversationId,
-    storage: sessionStorage,
+    storage: openQueueStorage(),
     isFree() {
       const { hydrated, canSendMessage, isProcessing } = getRuntimeView(conversationId);
       return executor !== undefined && (isGateOpen ?? (hydrated && canSendMessage && !isProcessing));

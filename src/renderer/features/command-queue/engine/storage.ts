@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../common/values.ts';
+import { getTabStorage } from '../../../base/platform/written-store.ts';
 import { type CommandQueueState, moveQueuedCommand, normalizeCommandQueueState } from '../queue-state.ts';
 
 export type QueueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -9,10 +10,26 @@ export interface StoredQueue extends CommandQueueState {
 }
 
 const KEY_PREFIX = 'conversation-command-queue/';
+const RUN_KEY = 'orvel.queues-taken-over';
 const storageKey = (conversationId: string) => KEY_PREFIX + conversationId;
 
 export function listStoredQueueIds(storage: Storage): string[] {
   return Object.keys(storage).flatMap((key) => (key.startsWith(KEY_PREFIX) ? key.slice(KEY_PREFIX.length) : []));
+}
+
+/**
+ * What a restart of the application has left waits for the person, since much may have changed meanwhile. A run ends
+ * with the session.
+ */
+export function openQueueStorage(): Storage {
+  const storage = getTabStorage();
+  if (storage === sessionStorage || sessionStorage.getItem(RUN_KEY)) return storage;
+  sessionStorage.setItem(RUN_KEY, '1');
+  for (const id of listStoredQueueIds(storage)) {
+    const state = readCommandQueueState(storage, id);
+    if (state) persistCommandQueueState(storage, id, { ...state, mode: 'manual' });
+  }
+  return storage;
 }
 
 /** Nobody knows whether an item that was in flight arrived, so it waits at the head until the person decides. */

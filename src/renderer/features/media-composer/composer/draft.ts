@@ -1,7 +1,7 @@
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
 import { fieldsOf, textOf, textsOf } from '../../../../common/values.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
-import { keepOverReload } from '../../../base/platform/reload.ts';
+import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { clamp } from '../../../base/values/clamp.ts';
 
@@ -37,9 +37,8 @@ const IMAGE_OPTIONS: MediaOptions = {
 };
 
 // Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
-const left = fieldsOf(keepOverReload('orvel.media-drafts', () => drafts.get()));
-const drafts = createStore<Record<string, MediaDraft>>(
-  Object.fromEntries(Object.entries(left).map(([key, draft]) => [key, readDraft(draft)])),
+const drafts = createWrittenStore<Record<string, MediaDraft>>('orvel.media-drafts', (left) =>
+  Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readDraft(draft)])),
 );
 const options = createStore<Record<MediaKind, MediaOptions>>({
   image: IMAGE_OPTIONS,

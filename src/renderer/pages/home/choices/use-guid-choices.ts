@@ -5,8 +5,8 @@ import { fieldsOf, textOf, textsOf, withoutAbsent } from '../../../../common/val
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { onSignOut } from '../../../base/auth/session.ts';
 import { translateLevels } from '../../../base/menus/select-option.ts';
-import { keepOverReload } from '../../../base/platform/reload.ts';
-import { createStore, useStore } from '../../../base/react/store.ts';
+import { createWrittenStore } from '../../../base/platform/written-store.ts';
+import { useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import type { GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import {
@@ -31,12 +31,11 @@ interface GuidHandChoices extends HandChoices {
 }
 
 /** They outlive the page together with the draft: it must not leave with more rights than were chosen for it. */
-export const handChoicesStore = createStore<GuidHandChoices>(readLeftChoices());
+export const handChoicesStore = createWrittenStore('orvel.home-choices', readLeftChoices);
 onSignOut(() => handChoicesStore.set({}));
 
-/** After a reload, which keeps the text too. */
-function readLeftChoices(): GuidHandChoices {
-  const left = fieldsOf(keepOverReload('orvel.home-choices', () => handChoicesStore.get()));
+function readLeftChoices(value: unknown): GuidHandChoices {
+  const left = fieldsOf(value);
   const { id, use_model } = fieldsOf(left.providerModel);
   return withoutAbsent({
     assistantId: textOf(left.assistantId),

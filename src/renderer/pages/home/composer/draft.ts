@@ -2,8 +2,7 @@ import type { FileRef } from '../../../../common/records/file.ts';
 import { fieldsOf, itemsOf, textOf } from '../../../../common/values.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import type { GuidRouteState } from '../../../base/navigation/route-state.ts';
-import { keepOverReload } from '../../../base/platform/reload.ts';
-import { createStore } from '../../../base/react/store.ts';
+import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { appendDraftText } from '../../../features/composer/drafts.ts';
 import { getFileRefPath, isFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
 
@@ -19,19 +18,19 @@ export interface GuidDraft {
 export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 
 /** It outlives the page, so that who leaves to add a model finds the text again. */
-export const draftStore = createStore(readLeftDraft());
+export const draftStore = createWrittenStore('orvel.home-draft', readLeftDraft);
 onSignOut(
   () => draftStore.set(EMPTY_DRAFT),
   () => !draftStore.get().isPrefill && draftStore.get().input.trim() !== '',
 );
 
-function readLeftDraft(): GuidDraft {
-  const left = fieldsOf(keepOverReload('orvel.home-draft', () => draftStore.get()));
+function readLeftDraft(left: unknown): GuidDraft {
+  const { input, files, dir, isPrefill } = fieldsOf(left);
   return {
-    input: textOf(left.input) ?? '',
-    files: itemsOf(left.files).filter(isFileRef),
-    dir: textOf(left.dir) ?? '',
-    isPrefill: left.isPrefill === true,
+    input: textOf(input) ?? '',
+    files: itemsOf(files).filter(isFileRef),
+    dir: textOf(dir) ?? '',
+    isPrefill: isPrefill === true,
   };
 }
 

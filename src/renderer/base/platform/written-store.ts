@@ -1,0 +1,45 @@
+import { parseJson } from '../../../common/values.ts';
+import { createStore, type Store } from '../react/store.ts';
+import { isDesktopApp } from './platform.ts';
+
+/** A quitting browser does not wait for "pagehide", and nobody quits sooner than this after a key. */
+const SAVE_DELAY_MS = 100;
+
+/**
+ * Holds what is being written, and hands it to the next page, which may be of another release. That page comes after a
+ * reload or a crash, and on the desktop also after a restart. In a browser, which others may use, it goes with the tab.
+ */
+export function createWrittenStore<State>(key: string, read: (left: unknown) => State): Store<State> {
+  const store = createStore(read(readLeft(key)));
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function save(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    try {
+      getTabStorage().setItem(key, JSON.stringify(store.get()));
+    } catch {
+      // A browser may refuse storage, or have no room. The text then lives as long as the page.
+    }
+  }
+
+  store.subscribe(() => {
+    timer ??= setTimeout(save, SAVE_DELAY_MS);
+  });
+  globalThis.addEventListener?.('pagehide', save);
+  return store;
+}
+
+/** The desktop has one window, and what it holds outlives a restart. Throws where storage is refused. */
+export function getTabStorage(): Storage {
+  return isDesktopApp() ? localStorage : sessionStorage;
+}
+
+function readLeft(key: string): unknown {
+  try {
+    return parseJson(getTabStorage().getItem(key) ?? '');
+  } catch {
+    // Refused storage holds nothing.
+    return undefined;
+  }
+}
