@@ -38,10 +38,10 @@ export function isSameToken(offered: string | undefined, expected: string): bool
 }
 
 /** Nothing when it is longer than the limit. */
-export async function readBody(body: AsyncIterable<Uint8Array>, maxBytes: number): Promise<Buffer | undefined> {
+export async function readBody(body: AsyncIterable<Uint8Array> | null, maxBytes: number): Promise<Buffer | undefined> {
   const chunks: Uint8Array[] = [];
   let length = 0;
-  for await (const chunk of body) {
+  for await (const chunk of body ?? []) {
     length += chunk.length;
     if (length > maxBytes) return undefined;
     chunks.push(chunk);

@@ -1,12 +1,15 @@
 import { z } from 'zod';
 import type { AccountProfile, Credentials } from '../../../common/api/account.ts';
 import { parseJson } from '../../../common/values.ts';
+import { readBody } from '../../base/http/server.ts';
 import { Refusal, type RelayedRequest, toRefusal } from '../model-gateway/upstream.ts';
 import * as answers from './answers.ts';
 
 const CALL_TIMEOUT_MS = 15_000;
 /** For the calls on which a start or a sign-out waits. */
 const SHORT_TIMEOUT_MS = 4_000;
+/** A hundred times what the longest of its lists needs. */
+const MAX_ANSWER_BYTES = 8 * 1024 * 1024;
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
 /** Without a status, the service did not answer at all. */
@@ -133,10 +136,11 @@ function createAsker(send: Send) {
     const [method = '', path = ''] = call.split(' ');
     const content = body && { headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) };
     const response = await send(path, { method, ...content, signal: AbortSignal.timeout(timeoutMs) });
-    const text = await response.text().catch((cause: unknown) => {
+    const bytes = await readBody(response.body, MAX_ANSWER_BYTES).catch((cause: unknown) => {
       throw new ServiceError(undefined, undefined, { cause });
     });
-    const answer = parseJson(text);
+    if (!bytes) throw new ServiceError(502, 'answer_too_large');
+    const answer = parseJson(bytes.toString());
     if (!response.ok) throw new ServiceError(response.status, answers.failureSchema.safeParse(answer).data?.error.code);
     const parsed = schema.safeParse(answer);
     if (!parsed.success) throw new ServiceError(502, 'unreadable_answer', { cause: parsed.error });

@@ -12,8 +12,9 @@ async function start(context: TestContext) {
   const account = service.add('ada');
   const client = createAccountClient(service.origin);
   const tokens = await client.signIn({ username: 'ada', password: PASSWORD });
+  const api = client.signedIn(tokens, { onRenewed: async () => {}, onExpired() {} });
   const gateway = await startModelGateway({
-    upstream: client.signedIn(tokens, { onRenewed: async () => {}, onExpired() {} }),
+    upstream: api,
     callMediaTool: async () => ({}),
     onBalanceChanged() {},
   });
@@ -37,7 +38,7 @@ async function start(context: TestContext) {
   }
 
   const release = async (id: string) => (await send(apiKey, `DELETE /tasks/${id}`)).json();
-  return { service, account, gateway, apiKey, send, outcomeOf, openTask, release };
+  return { service, account, api, gateway, apiKey, send, outcomeOf, openTask, release };
 }
 
 test("an agent's key opens text models within its own open budget, and nothing else", async (t) => {
@@ -95,6 +96,12 @@ test('a failure of the service reaches the agent as a code, and uses up no call'
   service.state.isDown = true;
   assert.equal(await outcomeOf(key), 'account_service_unavailable');
   assert.partialDeepStrictEqual(await release('turn'), { model_calls_used: 1 });
+});
+
+test('an answer that outgrows every list is not read to its end', async (t) => {
+  const { service, api } = await start(t);
+  service.state.models = [{ id: 'x'.repeat(16 * 1024 * 1024), name: 'Huge', kind: 'text' }];
+  await assert.rejects(api.listModels(), { code: 'answer_too_large' });
 });
 
 test('calls that meet a lapsed token share one renewal', async (t) => {

@@ -78,7 +78,7 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
   const response = await fetch(address, { method: body ? 'POST' : 'GET', headers, body, signal }).catch(
     explainNoAnswer,
   );
-  const bytes = response.body ? await readBody(response.body, MAX_ANSWER_BYTES).catch(explainNoAnswer) : Buffer.of();
+  const bytes = await readBody(response.body, MAX_ANSWER_BYTES).catch(explainNoAnswer);
   if (!bytes) throw new Error(translate('settings.media.failures.answerTooLarge'));
   const answer = parseJson(bytes.toString());
   const { ok, status } = response;

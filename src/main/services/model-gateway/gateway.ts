@@ -10,6 +10,7 @@ import { Refusal, toRefusal, type Upstream } from './upstream.ts';
 
 /** Four references of the largest size, as text. */
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
+const MAX_REFUSAL_BYTES = 1024 * 1024;
 const TEXT_CALL = /^POST \/(responses(\/compact)?|chat\/completions)$/;
 const MEDIA_CALL =
   /^POST \/(images\/(generations|edits)|contents\/generations\/tasks)$|^GET \/contents\/generations\/tasks\/[\w%-]+$/;
@@ -95,7 +96,7 @@ export async function startModelGateway({ upstream, callMediaTool, onBalanceChan
     try {
       const reply = await upstream.relay({ ...target, ...sent, method, signal });
       failure = new Refusal('model_request_interrupted', 502);
-      const refused = reply.ok ? undefined : await reply.text();
+      const refused = reply.ok ? undefined : ((await readBody(reply.body, MAX_REFUSAL_BYTES))?.toString() ?? '');
       const refusal =
         refused !== undefined && toRefusal(reply.status, failureSchema.safeParse(parseJson(refused)).data?.error.code);
       if (refusal) throw refusal;

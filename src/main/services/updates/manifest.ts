@@ -1,9 +1,12 @@
 import { parseDocument } from 'yaml';
 import type { UpdateOffer } from '../../../common/records/update.ts';
 import { isRecord, withoutAbsent } from '../../../common/values.ts';
+import { readBody } from '../../base/http/server.ts';
 import { explainFailure, fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
 
 const CDN_MANIFEST_TIMEOUT_MS = 15_000;
+/** More than the notes of any release need. */
+const MAX_MANIFEST_BYTES = 512 * 1024;
 
 export interface Target {
   platform: string;
@@ -40,7 +43,8 @@ export async function fetchCdnManifest(channel: UpdateChannel, timeoutMs = CDN_M
       await response.body?.cancel();
       throw new Error(t('update.errors.cdnManifestFailed', { status: response.status }));
     }
-    const manifest = parseCdnManifest(await response.text());
+    const bytes = await readBody(response.body, MAX_MANIFEST_BYTES);
+    const manifest = bytes && parseCdnManifest(bytes.toString());
     if (!manifest) throw new Error(t('update.errors.cdnManifestInvalid'));
     return manifest;
   } catch (error) {

@@ -48,4 +48,6 @@ test('a check offers only a newer version, a prerelease only to who wants them, 
     const { updateAvailable, latest } = await checkRelease(feed.channel, current, allowsPrerelease);
     assert.deepEqual([updateAvailable, latest?.version], expected);
   }
+  feed.files[MANIFEST_NAME] = describeRelease('2.4.0', { url: 'x'.repeat(1024 * 1024) });
+  await assert.rejects(checkRelease(feed.channel, '2.3.0', false), /metadata is invalid/);
 });
