@@ -127,8 +127,8 @@ export function createAccountService({ client, signIns, backend, ...tell }: Serv
       case 'admission':
         return { admission: await api.admit(request.input) };
       case 'redeem':
-        await api.redeem(request.input.code);
-        tell.onBalanceChanged();
+        // When only the answer was lost, the code has been redeemed all the same.
+        await api.redeem(request.input.code).finally(tell.onBalanceChanged);
         return {};
     }
   }

@@ -23,21 +23,25 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
   const input = { ...saved, ...changes };
   const isChanged = input.displayName !== saved.displayName || input.signature !== saved.signature;
 
-  function change(next: Partial<AccountProfile>): void {
-    const all = { ...changes, ...next };
+  function keep(all: Partial<AccountProfile>): void {
     setChanges(all);
-    unsaved.set(KEY, all);
+    if (Object.keys(all).length > 0) unsaved.set(KEY, all);
+    else unsaved.forget(KEY);
   }
+  const change = (next: Partial<AccountProfile>) => keep({ ...changes, ...next });
 
   async function save(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     setSaving(true);
-    const answer = await ipcBridge.rezuAccount.settings.invoke({ kind: 'saveProfile', input });
+    const answer = await ipcBridge.rezuAccount.settings
+      .invoke({ kind: 'saveProfile', input })
+      .catch(() => ({ success: false, code: 'networkError' }));
     setSaving(false);
     if (!answer.success) return void toast.error(describeAccountFailure(t, answer.code));
     onSaved(answer);
-    setChanges({});
-    unsaved.forget(KEY);
+    // Whoever went on typing meanwhile keeps those words.
+    const latest = Object.entries(unsaved.get(KEY) ?? {});
+    keep(Object.fromEntries(latest.filter(([name, value]) => value !== Reflect.get(input, name))));
     toast.success(t('settings.account.saved'));
   }
 
