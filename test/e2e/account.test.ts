@@ -202,7 +202,7 @@ test('an account is warned when its conversations may be looping', async () => {
   await button(page, 'Stop both conversations').waitFor();
 });
 
-test('a sign-in outlasts a restart and a service that is away, but not its own end', async () => {
+test('a sign-in outlasts a restart and a service that is away, and what is being written outlasts its end', async () => {
   using service = await startAccountService();
   using folder = createTemporaryFolder();
   const account = service.add('ada');
@@ -257,10 +257,14 @@ test('a sign-in outlasts a restart and a service that is away, but not its own e
   await button(page, 'Save changes').click();
   await waitFor('the profile', () => account.profile.signature === 'Counts things');
 
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').fill('Half a thought');
   service.accessTokens.clear();
   service.refreshTokens.clear();
-  await app.visit('/guid');
-  await page.locator('[name=username]').waitFor();
+  await app.visit('/settings/account');
+  await page.getByText('Your session expired').waitFor();
+  await signIn(page, 'ada');
+  assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a thought');
 });
 
 test('a paired browser works as the account until the desktop signs out', async () => {

@@ -5,8 +5,8 @@ import {
   type AuthUser,
   type Credentials,
   clearAuthCache,
-  forgetSignedInUser,
   type LoginResult,
+  leaveSession,
   updateAuth,
 } from './session.ts';
 
@@ -58,8 +58,8 @@ export function createBrowserAuthSource(): AuthSource {
     } catch (error) {
       console.error('Logout request failed:', error);
     }
-    setUser(null);
-    forgetSignedInUser();
+    check?.abort();
+    leaveSession();
   }
 
   function watch(): () => void {

@@ -1,5 +1,5 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { type AuthSource, authStore, type Credentials, forgetSignedInUser, updateAuth } from './session.ts';
+import { type AuthSource, authStore, type Credentials, leaveSession, updateAuth } from './session.ts';
 
 const RECHECK_INTERVAL_MS = 60_000;
 
@@ -27,8 +27,7 @@ async function login({ username, password }: Credentials) {
 async function logout(): Promise<void> {
   const { success, code, local } = await ipcBridge.rezuAccount.logout.invoke();
   if (success === false) throw new Error(code);
-  updateAuth({ user: null, status: local ? 'authenticated' : 'unauthenticated', ready: true });
-  forgetSignedInUser();
+  leaveSession(local ? 'authenticated' : 'unauthenticated');
 }
 
 function watch(): () => void {

@@ -75,10 +75,22 @@ export function forgetSignedInUser(): void {
   for (const listener of signOutListeners.keys()) listener();
 }
 
+/** After the person has signed out, nothing of theirs stays. */
+export function leaveSession(status: AuthStatus = 'unauthenticated'): void {
+  if (authStore.get().commercial && handWindowTo('', forgetSignedInUser)) return;
+  updateAuth({ user: null, status, ready: true });
+  forgetSignedInUser();
+}
+
+/** Nobody is signed in, and nobody has signed out. */
+export function hasSessionLapsed(): boolean {
+  return ownerId !== undefined && !authStore.get().user;
+}
+
 export function updateAuth(changes: Partial<AuthState>): void {
-  const isOfAccount = (changes.commercial ?? authStore.get().commercial) && changes.user !== undefined;
-  if (isOfAccount && handWindowTo(String(changes.user?.id ?? ''), forgetSignedInUser)) return;
   if (changes.user) {
+    const isOfAccount = changes.commercial ?? authStore.get().commercial;
+    if (isOfAccount && handWindowTo(String(changes.user.id), forgetSignedInUser)) return;
     if (ownerId !== undefined && ownerId !== changes.user.id) forgetSignedInUser();
     ownerId = changes.user.id;
   }

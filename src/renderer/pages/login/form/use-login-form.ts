@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
+import { hasSessionLapsed } from '../../../base/auth/session.ts';
 import { REFUSED_LINK_PARAMETER } from '../../../base/navigation/navigation.ts';
 import { readStored, removeStored, writeStored } from '../../../base/platform/local-storage.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
@@ -27,8 +28,17 @@ export function useLoginForm() {
   const [query] = useSearchParams();
   const [state, setState] = useState<FormState>(() => {
     const username = readStored(REMEMBERED_ACCOUNT_KEY) ?? '';
+    const lapse = hasSessionLapsed() && failure('settings.commerce.sessionExpired');
     const refusal = query.has(REFUSED_LINK_PARAMETER) && failure('login.errors.unknown');
-    return { username, ...NO_PASSWORDS, isRegistering: false, remember: username !== '', isBusy: false, ...refusal };
+    return {
+      username,
+      ...NO_PASSWORDS,
+      isRegistering: false,
+      remember: username !== '',
+      isBusy: false,
+      ...lapse,
+      ...refusal,
+    };
   });
   // A second Enter comes before the form is drawn as busy.
   const isInFlight = useRef(false);
