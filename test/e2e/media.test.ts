@@ -53,7 +53,12 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   assert.ok(!JSON.stringify(await callHost(page, 'media.profiles')).includes(MEDIA_KEY));
 
   await chooseMediaAssistant(app.page, 'image-studio');
-  assert.equal(await page.getByTestId('media-prompt').inputValue(), 'A lighthouse');
+  const prompt = page.getByTestId('media-prompt');
+  assert.equal(await prompt.inputValue(), 'A lighthouse');
+  await page.getByRole('button', { name: 'in watercolor' }).click();
+  await waitFor('the example', async () => (await prompt.inputValue()).includes('watercolor'));
+  await page.getByRole('button', { name: 'Bring it back' }).click();
+  await waitFor('the own words', async () => (await prompt.inputValue()) === 'A lighthouse');
   await page.getByTestId('media-options').click();
   await page.getByRole('group', { name: 'Quantity' }).getByRole('button', { name: '3' }).click();
   await page.getByRole('button', { name: '4:3' }).click();

@@ -58,9 +58,13 @@ export function GuidPage() {
     focusEnd();
   });
 
-  function selectAssistant(id: string): void {
-    // What was written for a picture goes along, as the other way round.
+  /** What is written for a picture goes the way of what is written for a chat. */
+  function gatherWords(): void {
     if (mediaKind) changeDraft({ input: getFirstPrompt(mediaKind) });
+  }
+
+  function selectAssistant(id: string): void {
+    gatherWords();
     setAskedId(id);
     rememberAssistantId(id);
     focusText?.();
@@ -68,6 +72,7 @@ export function GuidPage() {
 
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
   function fillIn(prompt: string): void {
+    gatherWords();
     if (!examples.includes(draftStore.get().input)) offerDraftBack();
     changeDraft({ input: prompt });
     focusEnd();

@@ -22,7 +22,14 @@ import { createFileSelector } from '../../composer/attachments.ts';
 import { ComposerPanel, SendButton } from '../../composer/ComposerPanel.tsx';
 import { AssetLibrary } from './AssetLibrary.tsx';
 import styles from './composer.module.css';
-import { buildMediaRequest, changeMediaDraft, changeMediaOptions, useMediaDraft, useMediaOptions } from './draft.ts';
+import {
+  buildMediaRequest,
+  changeMediaDraft,
+  changeMediaOptions,
+  getMediaDraft,
+  useMediaDraft,
+  useMediaOptions,
+} from './draft.ts';
 import { OptionsMenu } from './OptionsMenu.tsx';
 import { describeMediaFailure, optimizeDraft } from './optimize.ts';
 import { PriceNote } from './PriceNote.tsx';
@@ -80,7 +87,9 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
     setWork('generating');
     try {
       await onGenerate(buildMediaRequest(profile, draft, options));
-      changeMediaDraft(draftKey, { prompt: '', files: [] });
+      // What was attached meanwhile is for the next one.
+      const files = getMediaDraft(draftKey).files.filter((path) => !draft.files.includes(path));
+      changeMediaDraft(draftKey, { prompt: '', files });
     } catch (failure) {
       toast.error(describeMediaFailure(failure));
     }
@@ -90,7 +99,7 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
   async function optimize(): Promise<void> {
     if (!profile || work) return;
     setWork('optimizing');
-    await optimizeDraft(draftKey, profile);
+    await optimizeDraft(draftKey, profile, () => text.current);
     setWork(undefined);
   }
 

@@ -4,6 +4,7 @@ import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { editText } from '../../composer/edit-text.ts';
 import { buildMediaRequest, changeMediaDraft, getMediaDraft, getMediaOptions } from './draft.ts';
 
 const TEXTS_OF_CODES: Record<string, string> = {
@@ -13,17 +14,23 @@ const TEXTS_OF_CODES: Record<string, string> = {
   PROMPT_RESPONSE: 'optimizationResponseError',
 };
 
-/** Replaces the draft's prompt, unless the person has changed something while the model was writing. */
-export async function optimizeDraft(draftKey: string, profile: MediaProfile): Promise<void> {
+/** Replaces the draft's prompt, unless the person has changed something or left while the model was writing. */
+export async function optimizeDraft(
+  draftKey: string,
+  profile: MediaProfile,
+  getText: () => HTMLTextAreaElement | null,
+): Promise<void> {
   const { kind } = profile;
   const readRequest = () => buildMediaRequest(profile, getMediaDraft(draftKey), getMediaOptions(kind));
   const asked = readRequest();
   try {
     const answer = await ipcBridge.mediaStudio.optimizePrompt.invoke({ ...asked, kind, language: i18n.language });
     const { prompt, model, referencesIgnored } = unwrapBridgeResult(answer);
-    if (JSON.stringify(readRequest()) !== JSON.stringify(asked))
+    const text = getText();
+    if (!text || JSON.stringify(readRequest()) !== JSON.stringify(asked))
       return toast.info(i18n.t('settings.media.optimizationStale'));
-    changeMediaDraft(draftKey, { prompt });
+    // The person's own words come back with Undo.
+    editText(text, { text: prompt, caret: prompt.length }, (next) => changeMediaDraft(draftKey, { prompt: next }));
     toast.success(i18n.t('settings.media.optimized', { model }));
     if (referencesIgnored > 0) toast.info(i18n.t('settings.media.optimizationReferencesSkipped'));
   } catch (error) {
