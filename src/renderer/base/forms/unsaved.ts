@@ -54,6 +54,11 @@ export function createTypedFields() {
   };
 }
 
+/** What is still to be saved of a form that was open to typing while `sent` was on its way. */
+export function withoutSaved(typed: object, sent: object) {
+  return Object.fromEntries(Object.entries(typed).filter(([name, value]) => value !== Reflect.get(sent, name)));
+}
+
 /** What is written on a page and not saved yet outlives the page, as the draft of a chat does, until sign-out. */
 export function createKeeper<Unsaved>() {
   const kept = new Map<string, Unsaved>();

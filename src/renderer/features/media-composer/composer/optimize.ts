@@ -1,9 +1,11 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaProfile } from '../../../../common/records/media.ts';
+import { authStore } from '../../../base/auth/session.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { findManagedError } from '../../../state/messages/managed-errors.ts';
 import { editText } from '../../composer/edit-text.ts';
 import { buildMediaRequest, changeMediaDraft, getMediaDraft, getMediaOptions } from './draft.ts';
 
@@ -38,10 +40,11 @@ export async function optimizeDraft(
   }
 }
 
-/** The optimiser fails with codes, also when it prepares a generation with skills. So does an account without credits. */
+/** The optimiser fails with codes, also when it prepares a generation with skills. So do an account's models. */
 export function describeMediaFailure(error: unknown): string {
   const text = getErrorMessage(error);
-  if (text === 'orvel_credits_insufficient') return i18n.t('conversation.managedError.credits.title');
+  const managed = authStore.get().commercial && findManagedError(text);
+  if (managed) return i18n.t(`conversation.managedError.${managed.kind}.title`);
   if (!text.startsWith('PROMPT_')) return text;
   const key = TEXTS_OF_CODES[text];
   return key ? i18n.t(`settings.media.${key}`) : `${i18n.t('settings.media.optimizationFailed')} (${text})`;

@@ -2,9 +2,8 @@ import { Download, FolderDown, RotateCw, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
-import { toastFailure } from '../../../base/forms/feedback.ts';
 import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
-import { Button } from '../../../base/kit/index.ts';
+import { Button, toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
@@ -13,6 +12,7 @@ import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media
 import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
 import { offerAsReference } from '../../pictures/reference-actions.tsx';
 import { type ImageSlot, listMissingSlots, parseAspectRatio } from '../../pictures/slot.ts';
+import { describeMediaFailure } from '../composer/optimize.ts';
 import { toFileAddress } from '../composer/references.ts';
 import styles from './jobs.module.css';
 
@@ -40,7 +40,10 @@ export function JobCard({ job, onReference, onChanged }: Props) {
   const paths = results.map(({ path }) => path);
   const [video] = kind === 'video' ? paths : [];
   const steer = (call: typeof cancel) =>
-    call.invoke({ id }).then(unwrapBridgeResult).then(onChanged, toastFailure('common.error'));
+    call
+      .invoke({ id })
+      .then(unwrapBridgeResult)
+      .then(onChanged, (error: unknown) => toast.error(describeMediaFailure(error)));
 
   const pictures = (kind === 'image' ? paths : []).map((path, index): ImageSlot => {
     const actions = offerAsReference(t('settings.media.reference'), () => onReference(path));
@@ -80,7 +83,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
           aria-label={prompt}
         />
       )}
-      {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${job.error}`} />}
+      {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${describeMediaFailure(job.error)}`} />}
       <div className={styles.actions}>
         {isBusy && (
           <Button {...SMALL} icon={<Square size={14} />} onClick={() => steer(cancel)}>

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { AccountAnswer, AccountProfile } from '../../../../common/api/account.ts';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { Field } from '../../../base/forms/Field.tsx';
-import { createKeeper } from '../../../base/forms/unsaved.ts';
+import { createKeeper, withoutSaved } from '../../../base/forms/unsaved.ts';
 import { Button, Input, toast } from '../../../base/kit/index.ts';
 import styles from '../account.module.css';
 import { describeAccountFailure } from './failure.ts';
@@ -39,9 +39,7 @@ export function ProfileForm({ saved, onSaved }: ProfileFormProps) {
     setSaving(false);
     if (!answer.success) return void toast.error(describeAccountFailure(t, answer.code));
     onSaved(answer);
-    // Whoever went on typing meanwhile keeps those words.
-    const latest = Object.entries(unsaved.get(KEY) ?? {});
-    keep(Object.fromEntries(latest.filter(([name, value]) => value !== Reflect.get(input, name))));
+    keep(withoutSaved(unsaved.get(KEY) ?? {}, input));
     toast.success(t('settings.account.saved'));
   }
 

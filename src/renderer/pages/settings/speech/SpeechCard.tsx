@@ -10,6 +10,7 @@ import {
 import { Field } from '../../../base/forms/Field.tsx';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { Section } from '../../../base/forms/Section.tsx';
+import { withoutSaved } from '../../../base/forms/unsaved.ts';
 import { AutoComplete, Input, Switch, toast } from '../../../base/kit/index.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import {
@@ -68,7 +69,7 @@ async function store(change: (stored: SpeechToTextConfig) => SpeechToTextConfig)
 function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
   const { t } = useTranslation();
   const [source, setSource] = useState(getSpeechSource(stored));
-  /** Text fields that are being typed in; they are stored when they lose the focus. */
+  /** Text fields that are being typed in; they are stored when they lose the focus, and stay here until they are. */
   const [typed, setTyped] = useState<{ base_url?: string; api_key?: string; model?: string }>({});
   const provider = source === 'deepgram' ? source : 'openai';
   const fields = { base_url: '', ...stored[provider], ...typed };
@@ -77,14 +78,22 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
 
   /** Resolves to nothing when it was not stored. Without an address, the key of a custom service would go to OpenAI. */
   async function save(changes: Partial<SpeechToTextConfig['openai']> = {}): Promise<SpeechToTextConfig | undefined> {
-    setTyped({ ...typed, ...changes });
+    const sent = { ...typed, ...changes };
+    setTyped(sent);
     if (lacksAddress) return undefined;
-    setTyped({});
-    return store((current) => ({
-      ...current,
-      provider,
-      [provider]: { ...current[provider], ...typed, ...changes },
-    })).catch((error: unknown) => void toastFailure()(error));
+    try {
+      const saved = await store((current) => ({
+        ...current,
+        provider,
+        [provider]: { ...current[provider], ...sent },
+      }));
+      setTyped((latest) => withoutSaved(latest, sent));
+      return saved;
+    } catch (error) {
+      // A choice goes back to what is stored. A key would have to be found and pasted again.
+      setTyped((latest) => withoutSaved(latest, changes));
+      return void toastFailure()(error);
+    }
   }
 
   function changeSource(next: SpeechSource): void {
