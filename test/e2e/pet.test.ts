@@ -15,6 +15,7 @@ import { waitFor } from '../support/wait-for.ts';
 describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTools('xdotool').skip }, () => {
   let display: Awaited<ReturnType<typeof startDisplay>>;
   let app: TestApplication;
+  let assistantId: string;
   let chat: { id: string; workspace: string };
   let animal: Page;
   let bubble: Page;
@@ -76,10 +77,8 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
     app = await startApplication({ env: { KESTUI_E2E_HIDDEN: '0', DISPLAY: display.name } });
     await callHost(app.page, 'window-controls:maximize');
     const { assistant } = await registerScriptedAgent(app.backend);
-    const { id, extra } = await createConversation(app.backend, {
-      name: 'With a pet',
-      assistant: { id: assistant.id },
-    });
+    assistantId = assistant.id;
+    const { id, extra } = await createConversation(app.backend, { name: 'With a pet', assistant: { id: assistantId } });
     chat = { id, workspace: extra.workspace ?? '' };
 
     await app.visit('/settings/pet');
@@ -102,6 +101,25 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
     await waitForState('happy');
     await card.waitFor({ state: 'detached' });
     assert.ok(existsSync(join(chat.workspace, 'pear.txt')));
+    await waitFor('the bubble to close', () => listHolders().length === 1);
+  });
+
+  test('clicks that go on approve one request, and not the next that appears under the pointer', async () => {
+    const other = await createConversation(app.backend, { name: 'Another', assistant: { id: assistantId } });
+    const chats = [chat, { id: other.id, workspace: other.extra.workspace ?? '' }];
+    const countFiles = () => chats.filter(({ workspace }) => existsSync(join(workspace, 'fig.txt'))).length;
+    for (const { id } of chats) {
+      await app.backend.call('POST', `/api/conversations/${id}/messages`, { content: 'write fig.txt ripe' });
+    }
+    await waitFor('both requests', async () => {
+      const all = await Promise.all(chats.map(({ id }) => app.backend.call('GET', `/api/conversations/${id}`)));
+      return JSON.stringify(all).match(/waiting_confirmation/g)?.length === 2;
+    });
+    await clickInBubble('Allow once');
+    run('xdotool', 'click', '--repeat', 5, '--delay', 200, 1);
+    await waitFor('the first file', () => countFiles() === 1);
+    await clickInBubble('Allow once');
+    await waitFor('the second file', () => countFiles() === 2);
     await waitFor('the bubble to close', () => listHolders().length === 1);
   });
 

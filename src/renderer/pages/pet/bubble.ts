@@ -1,6 +1,6 @@
 import type { BubbleContent, PetHost } from '../../../common/pet.ts';
 
-/** The next request appears under the pointer, where the second half of a double click must not approve it. */
+/** The next request appears under the pointer, where a click that was meant for the former one must not approve it. */
 const ARMING_DELAY_MS = 400;
 
 export function showBubble(host: PetHost): void {
@@ -28,8 +28,7 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
     addText('h1', title);
     addText('pre', detail);
     addText('p', failure);
-    box.disabled = true;
-    setTimeout(() => box.removeAttribute('disabled'), ARMING_DELAY_MS);
+    armWhenQuiet(box);
   }
   for (const [index, { label, isChecked, beginsGroup, heading }] of choices.entries()) {
     addText('h2', heading);
@@ -49,4 +48,20 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
     box.append(button);
   }
   return box;
+}
+
+/** Whoever is still clicking has not read it. */
+function armWhenQuiet(box: HTMLFieldSetElement): void {
+  const arm = () =>
+    setTimeout(() => {
+      removeEventListener('pointerdown', wait);
+      box.removeAttribute('disabled');
+    }, ARMING_DELAY_MS);
+  const wait = () => {
+    clearTimeout(timer);
+    timer = arm();
+  };
+  box.disabled = true;
+  let timer = arm();
+  addEventListener('pointerdown', wait);
 }
