@@ -82,7 +82,7 @@ test('a restored request has one card, which goes when the request is answered e
   await messages.locator('fieldset').waitFor({ state: 'detached' });
 });
 
-test('the answers to a question outlast scrolling away, and reach the agent', async () => {
+test('the answers to a question outlast scrolling away and a look at another page, and reach the agent', async () => {
   const chat = await openChat();
   for (let turn = 0; turn < 3; turn += 1) await chat.talk('markdown 2 5000');
   await view.send('ask');
@@ -96,6 +96,9 @@ test('the answers to a question outlast scrolling away, and reach the agent', as
   await page.mouse.wheel(0, -100_000);
   await card.waitFor({ state: 'detached' });
   await waitFor('the card to come back', () => scrollList(100_000).then(() => card.isVisible()));
+  await app.visit('/guid');
+  await card.waitFor({ state: 'detached' });
+  await view.visit(chat.id);
   await button('Submit').click();
   await waitForText(/"other_colour": "teal"/);
   assert.deepEqual((await chat.rows()).at(-1)?.content, {

@@ -4,10 +4,10 @@ import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ElicitationAnswer } from '../../../../common/records/confirmation.ts';
 import { Input, InputNumber, Select } from '../../../base/kit/index.ts';
-import { createKeptState } from '../../../state/messages/kept-state.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import { AnswerForm } from './AnswerForm.tsx';
+import { createBegunAnswer } from './begun-answer.ts';
 import {
   type ElicitationField,
   type ElicitationSchemaResult,
@@ -21,7 +21,7 @@ import {
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
-const useFormValues = createKeptState<FormValues>(new Map());
+const useFormValues = createBegunAnswer<FormValues>(new Map());
 
 interface ElicitationFormProps {
   form: ElicitationSchemaResult;

@@ -5,9 +5,9 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { AskQuestion } from '../../../../common/records/confirmation.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { Checkbox, Input, Radio } from '../../../base/kit/index.ts';
-import { createKeptState } from '../../../state/messages/kept-state.ts';
 import card from '../parts/card.module.css';
 import { AnswerForm } from './AnswerForm.tsx';
+import { createBegunAnswer } from './begun-answer.ts';
 import { NO_ANSWER, type QuestionAnswerState, readQuestionFlags, toAskAnswers } from './questions.ts';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
@@ -15,7 +15,7 @@ import { useAnswer } from './use-answer.ts';
 /** Stands for "Other" among the radio buttons, and is never sent. */
 const ASK_OTHER_OPTION_VALUE = '__kestui_other__';
 
-const useAnswerStates = createKeptState<Record<number, QuestionAnswerState>>({});
+const useAnswerStates = createBegunAnswer<Record<number, QuestionAnswerState>>({});
 
 export function QuestionCard({ message: { id, conversation_id, content } }: { message: ChatMessage<'ask'> }) {
   const { t } = useTranslation();
