@@ -140,6 +140,17 @@ test('a double click removes one draft, and not the next one with it', async () 
   await waitForQueue('say b', 'say c');
 });
 
+test('what is typed before a chat has opened goes into its composer', async () => {
+  await leave();
+  const { id } = await createConversation(backend, { name: 'Slow to open', assistant: { id: assistant.id } });
+  const answer = Promise.withResolvers<void>();
+  await page.route(`**/api/conversations/${id}`, (route) => answer.promise.then(() => route.continue()));
+  await page.getByText('Slow to open').click();
+  await page.keyboard.type('early words');
+  answer.resolve();
+  await waitForText('early words');
+});
+
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {
   const chat = await openNewChat();
   (await interceptSend('refused')).release('fail');

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
+import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
 import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
@@ -29,6 +30,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useDesktopNotification();
   useBrowserNotification();
   useGlobalShortcuts(layout);
+  useTypedAhead();
   useEffect(() => rememberLastPage(path), [path]);
   useEffect(() => {
     setGlobalNavigate(navigate);

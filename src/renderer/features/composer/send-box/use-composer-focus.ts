@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
+import { takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 
@@ -11,7 +12,7 @@ export function useComposerFocus(
   textRef: RefObject<HTMLTextAreaElement | null>,
   isMobile: boolean,
 ) {
-  const { conversationId, disabled, active = true, onFocused } = props;
+  const { conversationId, disabled, active = true, onFocused, onChange } = props;
   const isDisabled = disabled || !active;
   const tappedAt = useRef(0);
   const handledCount = useRef(0);
@@ -26,7 +27,9 @@ export function useComposerFocus(
     handledCount.current = requestCount;
     textRef.current.focus({ preventScroll: true });
     moveCaretToEnd(textRef.current);
-  }, [textRef, requestCount, isMobile, isDisabled]);
+    const typed = takeTypedAhead();
+    if (typed) onChange((text) => text + typed);
+  }, [textRef, requestCount, isMobile, isDisabled, onChange]);
 
   useEffect(() => {
     if (isMobile) blurActiveElement();

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
@@ -69,6 +70,8 @@ export function GuidText(props: GuidTextProps) {
     if (!area || isMobile || focusRequestKey === 0) return;
     area.focus({ preventScroll: true });
     area.setSelectionRange(area.value.length, area.value.length);
+    const early = takeTypedAhead();
+    if (early) setInput(draftStore.get().input + early);
   }, [textArea, focusRequestKey, isMobile]);
 
   function handleKey(event: KeyboardEvent): void {
