@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { BrowserContextOptions, Page, Route, WebSocketRoute } from 'playwright-core';
 import { readSpeechConfig, SPEECH_SETTING } from '../../src/common/records/speech.ts';
+import { createConversation } from '../support/conversations.ts';
+import { readSampleDocument } from '../support/preview-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
-import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 import { PHONE, startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
 
@@ -210,6 +212,41 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await page.getByRole('tab', { name: /notes\.md/ }).waitFor();
   await page.getByText('The-first-line', { exact: true }).waitFor();
   assert.equal(await page.getByText('Open in system app').count(), 0);
+});
+
+test('a PDF shows though its frame tells nothing, and a composer grows where a text area can’t by itself', async () => {
+  using folder = createTemporaryFolder();
+  writeFiles(folder.path, { 'short.pdf': readSampleDocument('short.pdf') });
+  const { assistant } = await registerScriptedAgent(backend, [], 'Other browsers');
+  const { id } = await createConversation(backend, {
+    name: 'Other browsers',
+    assistant: { id: assistant.id },
+    extra: { workspace: folder.path },
+  });
+  await using page = await browser.open('about:blank');
+  await page.addInitScript(() => {
+    // So do Firefox and WebKit, each in one of these.
+    Object.defineProperty(HTMLIFrameElement.prototype, 'contentDocument', { value: null });
+    addEventListener('load', (event) => event.target instanceof HTMLIFrameElement && event.stopPropagation(), true);
+    CSS.supports = (name: string) => name !== 'field-sizing';
+  });
+  await page.goto(server.lanUrl);
+  await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+  await visit(page, `/conversation/${id}`);
+  await page.addStyleTag({ content: 'textarea { field-sizing: fixed !important }' });
+
+  const input = page.locator('[data-testid$="-sendbox"] textarea').first();
+  const heightOf = async () => (await input.boundingBox())?.height ?? 0;
+  await input.fill('One');
+  const lineHeight = await heightOf();
+  await input.fill('One\nTwo\nThree');
+  assert.equal(await heightOf(), lineHeight * 3);
+  await input.fill(`say [short.pdf](${folder.path}/short.pdf)`);
+  assert.equal(await heightOf(), lineHeight);
+  await input.press('Enter');
+  await button(page, 'short.pdf').click();
+  await page.getByTestId('preview-panel').getByText('Read-only preview').waitFor();
 });
 
 test('a browser can install the page, and is offered nothing that only the host could answer', async () => {

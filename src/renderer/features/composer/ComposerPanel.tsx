@@ -1,8 +1,16 @@
 import { clsx } from 'clsx';
 import { ArrowUp, Square } from 'lucide-react';
-import type { ComponentProps, CSSProperties, KeyboardEvent, MouseEvent } from 'react';
+import {
+  type ComponentProps,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  useImperativeHandle,
+  useRef,
+} from 'react';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
+import { useOwnHeight } from './use-own-height.ts';
 
 /** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
 const IME_KEY_CODE = 229;
@@ -25,11 +33,16 @@ export function ComposerTextArea({
   maxRows = 10,
   className,
   onKeyDown,
+  ref,
   ...textAreaProps
 }: ComponentProps<'textarea'> & { minRows?: number; maxRows?: number }) {
+  const areaRef = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle<HTMLTextAreaElement | null, HTMLTextAreaElement | null>(ref, () => areaRef.current, []);
+  useOwnHeight(areaRef, textAreaProps.value);
   const style: CSSProperties = { minBlockSize: `${minRows}lh`, maxBlockSize: `min(${maxRows}lh, 35vh)` };
   return (
     <textarea
+      ref={areaRef}
       rows={minRows}
       // Empty, it follows the page, so that the placeholder does.
       dir={textAreaProps.value ? 'auto' : undefined}

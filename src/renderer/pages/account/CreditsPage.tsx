@@ -28,7 +28,8 @@ export function CreditsPage() {
   const isAskedToRedeem = query.get('section') === 'redeem';
   const tab = TABS.find((name) => name === query.get('section')) ?? (isAskedToRedeem ? 'credits' : 'plans');
   // A paired browser may only look.
-  const canRedeem = !remote && wallet?.redemption_enabled !== false;
+  const hasCodes = wallet?.redemption_enabled !== false;
+  const canRedeem = hasCodes && !remote;
 
   function closeDialog(): void {
     setRedeeming(false);
@@ -72,7 +73,9 @@ export function CreditsPage() {
         {tab === 'credits' && (
           <Section title={text('buyCredits')} action={redeemButton('redeemCredits')}>
             <p className={styles.note}>
-              {text(wallet?.redemption_enabled === false ? 'activationPending' : 'purchaseHint')}
+              {remote
+                ? t('settings.account.errors.unavailable')
+                : text(hasCodes ? 'purchaseHint' : 'activationPending')}
             </p>
           </Section>
         )}

@@ -1,5 +1,5 @@
 import { CircleX } from 'lucide-react';
-import { type SyntheticEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
@@ -28,7 +28,8 @@ export function PdfPreview({ tab }: ViewerProps) {
 
 function PdfFrame({ source, title }: { source: string; title: string }) {
   const { t } = useTranslation();
-  const [phase, setPhase] = useState<'loading' | 'shown' | 'failed'>('loading');
+  const isOurs = source.startsWith('/') || source.startsWith(location.origin);
+  const [phase, setPhase] = useState<'loading' | 'shown' | 'failed'>(isOurs ? 'loading' : 'shown');
   const slot = usePreviewToolbarExtras();
   useEffect(() => {
     if (phase !== 'shown') return;
@@ -41,17 +42,22 @@ function PdfFrame({ source, title }: { source: string; title: string }) {
     return () => slot?.setExtras(null);
   }, [phase, slot, t]);
 
-  // A frame reports a refusal as loaded too. One of another origin does not say what it holds.
-  async function finishLoading({ currentTarget }: SyntheticEvent<HTMLIFrameElement>): Promise<void> {
-    const isOurs = source.startsWith('/') || source.startsWith(location.origin);
-    const hasArrived = !isOurs || currentTarget.contentDocument?.contentType === 'application/pdf';
-    setPhase(hasArrived && (!isOurs || (await beginsAsPdf(source))) ? 'shown' : 'failed');
-  }
+  // The file is asked, not its frame: a refusal is reported as loaded too, Firefox lets nobody look into its viewer,
+  // and that of WebKit never says that it has loaded.
+  useEffect(() => {
+    if (!isOurs) return;
+    const leaving = new AbortController();
+    beginsAsPdf(source, leaving.signal).then(
+      (isPdf) => setPhase(isPdf ? 'shown' : 'failed'),
+      () => leaving.signal.aborted || setPhase('failed'),
+    );
+    return () => leaving.abort();
+  }, [source, isOurs]);
 
   if (phase === 'failed') return <Failure textKey="preview.pdf.loadFailed" />;
   return (
     <>
-      <iframe className={styles.frame} title={title} src={source + VIEWER_OPTIONS} onLoad={finishLoading} />
+      <iframe className={styles.frame} title={title} src={source + VIEWER_OPTIONS} />
       {phase === 'loading' && (
         <div className={styles.cover}>
           <LoadingState text={t('preview.loading')} />
@@ -62,14 +68,9 @@ function PdfFrame({ source, title }: { source: string; title: string }) {
 }
 
 /** The browser's viewer tells only the reader that a file is none, in a box that a narrow panel cuts off. */
-async function beginsAsPdf(source: string): Promise<boolean> {
-  try {
-    const response = await fetch(source, { headers: { range: `bytes=0-${PDF_MARK_WITHIN_BYTES - 1}` } });
-    return (await response.text()).includes('%PDF-');
-  } catch {
-    // The viewer has the file, and will say what is wrong.
-    return true;
-  }
+async function beginsAsPdf(source: string, signal: AbortSignal): Promise<boolean> {
+  const response = await fetch(source, { signal, headers: { range: `bytes=0-${PDF_MARK_WITHIN_BYTES - 1}` } });
+  return response.ok && (await response.text()).includes('%PDF-');
 }
 
 function Failure({ textKey }: { textKey: 'preview.pdf.pathMissing' | 'preview.pdf.loadFailed' }) {
