@@ -29,6 +29,14 @@ export async function doUnlessFatal<Result>(name: string, work: () => Promise<Re
   }
 }
 
+export const isFatal = (name: string): boolean => fatal.has(name);
+
+/** For a person who wants to try: the page may have ended for another reason. */
+export function forgiveFatal(name: string): void {
+  fatal.delete(name);
+  remember();
+}
+
 function remember(): void {
   writeStored(STORAGE_KEY, JSON.stringify([...fatal, ...underWay].slice(-MAX_REMEMBERED)));
 }

@@ -112,10 +112,13 @@ test('every connector is known again by its own server alone, and takes no key w
 test('a link in a skill leads to the file of the skill that it names, and to nothing else', () => {
   const file = (relativePath: string) => ({ name: '', relativePath, type: 'file' as const });
   const docs = { name: 'docs', relativePath: 'docs', type: 'directory' as const };
-  const tree = [{ ...docs, children: [file('docs/a b.md')] }, file('SKILL.md')];
+  const tree = [{ ...docs, children: [file('docs/a b.md')] }, file('SKILL.md'), file('LICENSE'), file('Ticket #12')];
   for (const [path, address, expected] of [
     ['SKILL.md', 'docs/a%20b.md#part', 'docs/a b.md'],
     ['docs/a b.md', '../SKILL.md', 'SKILL.md'],
+    ['docs/a b.md', '../LICENSE#part', 'LICENSE'],
+    ['SKILL.md', '/home/me/skill/LICENSE#part', 'LICENSE'],
+    ['SKILL.md', 'Ticket%20#12', 'Ticket #12'],
     ['docs/a b.md', '/home/me/skill/SKILL.md', 'SKILL.md'],
     ['SKILL.md', '/home/me/other/SKILL.md', undefined],
     ['SKILL.md', 'https://example.test/SKILL.md', undefined],

@@ -10,6 +10,7 @@ test('a relative path cannot climb out of its root', () => {
 for (const [address, path] of [
   ['../a%20b.md#part', '/w/a b.md'],
   ['img/Plan #2.png?raw=true', '/w/docs/img/Plan #2.png'],
+  ['a.ts:12:5', '/w/docs/a.ts'],
   ['#part', undefined],
   ['mailto:me@a.example', undefined],
 ] as const) {

@@ -19,11 +19,23 @@ export function resolveRelativePath(base: string, relative: string): string {
 }
 
 /** The file that a relative address in the document at `documentPath` leads to. Nothing for any other address. */
-export function resolveLinkedPath(documentPath: string, address: string): string | undefined {
+export function resolveLinkedPath(documentPath: string, link: string): string | undefined {
+  const { address } = splitLine(link);
   if (/^([a-z][a-z\d+.-]*:|[/\\#?]|$)/i.test(address)) return undefined;
   const path = documentPath.replaceAll('\\', '/');
   const root = path.startsWith('/') ? '/' : '';
   return root + resolveRelativePath(path.replace(/[^/]*$/, ''), getNamedPath(address));
+}
+
+/** As in "src/a.ts:12:5" and "src/a.ts#L12-L20". */
+export function splitLine(link: string): { address: string; line?: number; column?: number } {
+  const [, address = link, line, column] = /^([^:]+\.\w+)(?::|#L)(\d+)(?::(\d+)|-L\d+)?$/.exec(link) ?? [];
+  return { address, ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };
+}
+
+/** Where no extension precedes it, a "#" may belong to the name, as in "Ticket #12", or not, as in "LICENSE#part". */
+export function dropFragment(path: string): string {
+  return path.replace(/#[^#/\\]*$/, '');
 }
 
 /** Without a query or a fragment. Before the extension both signs belong to the name, as in "Plan #2.png". */

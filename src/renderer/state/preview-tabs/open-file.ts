@@ -1,6 +1,8 @@
 import { useCallback, useState } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { PreviewContentType, PreviewTabMetadata } from '../../../common/records/preview.ts';
 import { useConversationContext } from '../conversations/conversation-context.ts';
+import { dropFragment } from '../files/document-addresses.ts';
 import { getLastSegment } from '../files/file-names.ts';
 import { makeLocalFileRef } from '../files/file-ref.ts';
 import { resolveWorkspaceFilePath } from '../files/workspace-path.ts';
@@ -69,8 +71,8 @@ export function useOpenFileInPreview(workspace: string | undefined) {
   return useCallback(
     async (path: string, location?: { line?: number; column?: number }): Promise<void> => {
       const { scopeKey } = previewStore.get();
-      const name = getLastSegment(path) || path;
-      const file_path = resolveWorkspaceFilePath(path, workspace);
+      const file_path = await findNamedFile(resolveWorkspaceFilePath(path, workspace));
+      const name = getLastSegment(file_path) || file_path;
       const metadata = {
         title: name,
         file_name: name,
@@ -124,6 +126,20 @@ async function launch(request: PreviewLaunchRequest, workspace: string | undefin
   if (fileRef) await openFileInPreview(contentType, { ...metadata, fileRef, editable }, { scopeKey });
   else if (fallbackContent === undefined && diffContent !== undefined) {
     openPreview(diffContent, 'diff', { ...metadata, editable: false }, { scopeKey });
+  }
+}
+
+async function findNamedFile(path: string): Promise<string> {
+  const shorter = dropFragment(path);
+  return shorter !== path && (await isMissing(path)) && !(await isMissing(shorter)) ? shorter : path;
+}
+
+async function isMissing(path: string): Promise<boolean> {
+  try {
+    await ipcBridge.fs.getContentMetadata.invoke({ file: makeLocalFileRef(path) });
+    return false;
+  } catch (error) {
+    return classifyPreviewError(error) === 'not_found';
   }
 }
 

@@ -9,7 +9,7 @@ import { CodeSection } from '../code/CodeSection.tsx';
 import { useRegisterWideContent } from '../contexts.ts';
 import { copyAndTell } from '../export-text.ts';
 import { ActionButton } from '../view/ActionButton.tsx';
-import { type DiagramKind, useDiagramSvg } from './use-diagram.ts';
+import { type DiagramKind, useDiagram } from './use-diagram.ts';
 import { usePan } from './use-pan.ts';
 
 const SvgViewerModal = lazyView(() => import('./SvgViewerModal.tsx'), 'SvgViewerModal');
@@ -31,7 +31,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
   useRegisterWideContent();
   const { t } = useTranslation();
   const hasPreview = useHasPreview();
-  const svg = useDiagramSvg(kind, code);
+  const { svg, drawAnyway } = useDiagram(kind, code);
   const [choice, setChoice] = useState<'preview' | 'source'>('preview');
   const [scale, setScale] = useState(1);
   const [isViewed, setViewed] = useState(false);
@@ -94,6 +94,14 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
           <ActionButton icon={Copy} label={t('common.copy')} onClick={() => copyAndTell(code)} />
         </div>
       </div>
+      {drawAnyway && (
+        <div className="markdown-image-status" role="status" dir="auto">
+          {t('preview.diagramLeftOut')}
+          <ActionButton label={t('common.retry')} onClick={drawAnyway}>
+            {t('common.retry')}
+          </ActionButton>
+        </div>
+      )}
       {isDrawn ? (
         <button
           type="button"

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ThemeAppearance } from '../../../../common/records/theme.ts';
-import { doUnlessFatal } from '../../../base/platform/fatal-work.ts';
+import { doUnlessFatal, forgiveFatal, isFatal } from '../../../base/platform/fatal-work.ts';
 import { useDocumentTheme } from '../../../base/theme/document-theme.ts';
 
 export type DiagramKind = 'mermaid' | 'wavedrom';
@@ -16,8 +16,14 @@ export function getDiagramKind(language: string): DiagramKind | undefined {
   return language === 'wavedrom' || language === 'wavejson' ? 'wavedrom' : undefined;
 }
 
-/** The drawing of a source that has come to rest: nothing while it is being made, null when there is none. */
-export function useDiagramSvg(kind: DiagramKind, code: string): string | null | undefined {
+interface Diagram {
+  /** Of a source that has come to rest: nothing while it is being made, null when there is none. */
+  svg: string | null | undefined;
+  /** Present when the drawing is left out because an earlier one never ended. */
+  drawAnyway?: () => void;
+}
+
+export function useDiagram(kind: DiagramKind, code: string): Diagram {
   const theme = useDocumentTheme();
   const appearance = kind === 'mermaid' ? theme : 'light';
   const [source, setSource] = useState(code.trim());
@@ -28,6 +34,7 @@ export function useDiagramSvg(kind: DiagramKind, code: string): string | null | 
 
   const key = `${kind}:${appearance}:${source}`;
   const [drawn, setDrawn] = useState({ key, svg: drawings.get(key) });
+  const [attempt, setAttempt] = useState(0);
   useEffect(() => {
     let isWanted = true;
     void draw(kind, source, appearance).then((svg) => {
@@ -38,8 +45,16 @@ export function useDiagramSvg(kind: DiagramKind, code: string): string | null | 
     return () => {
       isWanted = false;
     };
-  }, [key, kind, source, appearance]);
-  return drawn.key === key ? drawn.svg : undefined;
+  }, [key, kind, source, appearance, attempt]);
+
+  function drawAnyway(): void {
+    forgiveFatal(nameSource(source));
+    setDrawn({ key, svg: undefined });
+    setAttempt(attempt + 1);
+  }
+  const svg = drawn.key === key ? drawn.svg : undefined;
+  const isLeftOut = svg === null && kind === 'mermaid' && isFatal(nameSource(source));
+  return { svg, ...(isLeftOut && { drawAnyway }) };
 }
 
 /** Nothing when the library did not arrive, which says nothing of the source. */

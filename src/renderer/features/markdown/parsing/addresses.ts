@@ -1,5 +1,5 @@
 import { defaultUrlTransform } from 'react-markdown';
-import { stripFileScheme } from '../../../state/files/document-addresses.ts';
+import { splitLine, stripFileScheme } from '../../../state/files/document-addresses.ts';
 import { resolveFileLinkPath } from '../file-links.ts';
 
 export const DOCUMENT_ID_PREFIX = 'user-content-';
@@ -8,5 +8,6 @@ export const DOCUMENT_ID_PREFIX = 'user-content-';
 export function filterAddress(written: string, attribute: string): string {
   const address = stripFileScheme(written);
   const isPicture = attribute === 'src' && /^(data:image\/|blob:)/i.test(address);
-  return isPicture || resolveFileLinkPath(address) ? address : defaultUrlTransform(address);
+  // "a.ts:12" is no scheme.
+  return isPicture || resolveFileLinkPath(address) || splitLine(address).line ? address : defaultUrlTransform(address);
 }

@@ -1,7 +1,7 @@
 import { useCallback, useDeferredValue, useRef } from 'react';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { type ScrollSyncProps, useFollowScrollPercent } from '../../../base/split/scroll-sync.ts';
-import { resolveLinkedPath } from '../../../state/files/document-addresses.ts';
+import { resolveLinkedPath, splitLine } from '../../../state/files/document-addresses.ts';
 import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
@@ -69,7 +69,7 @@ function useFindNeighbour(tab: PreviewTab) {
   return useCallback(
     (address: string) => {
       const neighbour = path && resolveLinkedPath(path, address);
-      return neighbour ? () => void openFile(neighbour) : undefined;
+      return neighbour ? () => void openFile(neighbour, splitLine(address)) : undefined;
     },
     [path, openFile],
   );

@@ -1,6 +1,6 @@
 import type { SkillFileNode } from '../../../../common/api/skill-files.ts';
 import { resolveFileLinkPath } from '../../../features/markdown/file-links.ts';
-import { resolveLinkedPath } from '../../../state/files/document-addresses.ts';
+import { dropFragment, resolveLinkedPath } from '../../../state/files/document-addresses.ts';
 
 interface FileRow {
   key: string;
@@ -29,9 +29,11 @@ export function findLinkedFile(
 ): string | undefined {
   const files = toFileRows(tree, () => true).filter(({ isExpanded }) => isExpanded === undefined);
   const pathOnDisk = resolveFileLinkPath(address);
-  if (pathOnDisk) return files.find(({ key }) => joinSkillFilePath(directory, key) === pathOnDisk)?.key;
-  const linked = resolveLinkedPath(path, address);
-  return files.find(({ key }) => key === linked)?.key;
+  const linked = pathOnDisk ?? resolveLinkedPath(path, address);
+  if (linked === undefined) return undefined;
+  const find = (wanted: string) =>
+    files.find(({ key }) => (pathOnDisk ? joinSkillFilePath(directory, key) : key) === wanted)?.key;
+  return find(linked) ?? find(dropFragment(linked));
 }
 
 export function skillDirectoryOf(location: string): string {
