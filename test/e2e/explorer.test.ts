@@ -62,6 +62,22 @@ test('files are made, renamed, dragged and deleted, and the tree follows the dis
   await preview.getByText('answer').waitFor();
 });
 
+test('unsaved text goes on into a file that is renamed or moved', async () => {
+  const { path } = await open({ 'src/a.txt': '', 'docs/b.txt': '' });
+  await row('src').click();
+  await row('a.txt').click();
+  await preview.locator('.cm-content').click();
+  await page.keyboard.type('mine');
+  await choose('src', 'Rename');
+  await enterName('lib');
+  await row('lib').dragTo(row('docs'));
+  await waitFor('the move', () => existsSync(path('docs/lib/a.txt')));
+  await preview.locator('.cm-content').click();
+  await page.keyboard.press('Control+s');
+  await waitFor('the save', () => readFileSync(path('docs/lib/a.txt'), 'utf8') === 'mine');
+  assert.equal(existsSync(path('src')), false);
+});
+
 test('a search hit is revealed far down the tree or added to the chat, and the tree outlives a reload', async () => {
   const filler = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`deep/er/a${index}`, '']));
   await open({ ...filler, 'deep/er/needle.txt': '' });

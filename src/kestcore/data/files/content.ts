@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
-import { type Stats, statSync, utimesSync } from 'node:fs';
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdirSync, type Stats, statSync, utimesSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
 import { ApiError } from '../../base/errors.ts';
@@ -40,8 +40,7 @@ export async function readMetadata(path: string) {
 
 /** With `expectedVersion`, the `last_modified` that the writer saw, a file that has changed since is left alone. */
 export async function writeText(path: string, text: string, expectedVersion?: string): Promise<true> {
-  await mkdir(dirname(path), { recursive: true });
-  // Nothing waits from here on, so that two writers cannot both pass the comparison.
+  // Nothing waits in here, so that two writers cannot both pass the comparison.
   const before = statSync(path, { throwIfNoEntry: false });
   if (before) requireRegular(path, before);
   if (
@@ -50,6 +49,7 @@ export async function writeText(path: string, text: string, expectedVersion?: st
   ) {
     throw new ApiError('CONFLICT', `${basename(path)} has changed since it was read`);
   }
+  mkdirSync(dirname(path), { recursive: true });
   replaceFile(path, text);
   if (before && lastModifiedOf(statSync(path)) <= lastModifiedOf(before)) {
     // File times are coarse, and the new content must not pass for the old.

@@ -84,6 +84,10 @@ test('of two saves over the same version only one succeeds', async (t) => {
   const statuses = await Promise.all([save('0'), save('1')]);
   assert.deepEqual(statuses.toSorted(), [200, 409]);
   assert.equal(await post('content', { file, encoding: 'utf8' }), String(statuses.indexOf(200)));
+
+  file.path = join(workspace, 'renamed/a.txt');
+  assert.equal(await save('2'), 409);
+  assert.deepEqual(readdirSync(workspace), ['a.txt']);
 });
 
 test('a folder is listed whole, and what lies below it as far as is cheap', async (t) => {

@@ -6,6 +6,7 @@ import { copyText } from '../../../base/platform/clipboard.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { getFsMonitorClient } from '../../../state/explorer/fs-client.ts';
 import { makeProjectFileRef } from '../../../state/files/file-ref.ts';
+import { followMove } from '../../../state/preview-tabs/tabs/moved.ts';
 import type { DropOperation } from './drop-rules.ts';
 import { openProjectFile } from './open-file.ts';
 import { explorerStore } from './store.ts';
@@ -77,7 +78,8 @@ export async function submitName({ mode, item }: NameRequest, typed: string): Pr
     toast.error(text(`${mode}Failed`));
     return false;
   }
-  if (mode !== 'rename') explorerStore.showItem(target);
+  if (mode === 'rename') followMove(item, target);
+  else explorerStore.showItem(target);
   return true;
 }
 
@@ -122,5 +124,11 @@ function importFiles(target: ExplorerFileRef, paths: string[]): void {
 function transfer(source: ExplorerFileRef, destination: ExplorerFileRef, operation: DropOperation): void {
   getFsMonitorClient()
     .request(`fs/${operation}`, { from: toRef(source), to_dir: destination })
-    .then(({ to }) => explorerStore.showItem(to), failWith(text(`${operation}NodeFailed`)));
+    .then(
+      ({ to }) => {
+        if (operation === 'move') followMove(source, to);
+        explorerStore.showItem(to);
+      },
+      failWith(text(`${operation}NodeFailed`)),
+    );
 }
