@@ -43,6 +43,12 @@ export function PreviewPanel() {
     scopeRef: root,
   });
 
+  /** The dialog gives it back, unless the view that had it has gone with its tab. */
+  function takeLostFocus(): void {
+    const focused = document.activeElement;
+    if (focused === document.body || focused?.closest('[role="dialog"]')) root.current?.focus();
+  }
+
   if (!preview.isOpen || !activeTab) return null;
   return (
     <section
@@ -102,7 +108,7 @@ export function PreviewPanel() {
           onClose={() => setMenu(undefined)}
         />
       )}
-      <PreviewCloseConfirmDialogs {...actions} />
+      <PreviewCloseConfirmDialogs actions={actions} onCloseAnswered={takeLostFocus} />
     </section>
   );
 }

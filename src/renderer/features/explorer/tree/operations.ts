@@ -6,7 +6,7 @@ import { copyText } from '../../../base/platform/clipboard.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { getFsMonitorClient } from '../../../state/explorer/fs-client.ts';
 import { makeProjectFileRef } from '../../../state/files/file-ref.ts';
-import { followMove } from '../../../state/preview-tabs/tabs/moved.ts';
+import { followMove } from '../../../state/preview-tabs/follow-move.ts';
 import type { DropOperation } from './drop-rules.ts';
 import { openProjectFile } from './open-file.ts';
 import { explorerStore } from './store.ts';

@@ -5,7 +5,12 @@ import type { GuardedActions } from './use-guarded-actions.ts';
 
 const DIALOG_WIDTH = 440;
 
-export function PreviewCloseConfirmDialogs(actions: GuardedActions) {
+interface PreviewCloseConfirmDialogsProps {
+  actions: GuardedActions;
+  onCloseAnswered(): void;
+}
+
+export function PreviewCloseConfirmDialogs({ actions, onCloseAnswered }: PreviewCloseConfirmDialogsProps) {
   const { t } = useTranslation();
   const [isSaving, setSaving] = useState(false);
   // Kept while the dialog fades out.
@@ -25,6 +30,7 @@ export function PreviewCloseConfirmDialogs(actions: GuardedActions) {
         open={actions.closing !== undefined}
         title={t(count > 1 ? 'preview.closeTabsTitle' : 'preview.closeTabTitle')}
         onCancel={actions.cancelClose}
+        afterClose={onCloseAnswered}
         footer={
           <>
             <Button onClick={actions.cancelClose}>{t('common.cancel')}</Button>

@@ -1,10 +1,10 @@
-import { parseExplorerKey, remapExplorerKey, toExplorerKey } from '../../../../common/explorer-keys.ts';
-import type { ExplorerFileRef } from '../../../../common/records/explorer.ts';
-import { getLastSegment } from '../../files/file-names.ts';
-import { makeProjectFileRef } from '../../files/file-ref.ts';
-import { getFileExtension } from '../file-types.ts';
-import { previewStore } from '../store.ts';
-import { changeTab } from './change.ts';
+import { parseExplorerKey, remapExplorerKey, toExplorerKey } from '../../../common/explorer-keys.ts';
+import type { ExplorerFileRef } from '../../../common/records/explorer.ts';
+import { getLastSegment } from '../files/file-names.ts';
+import { makeProjectFileRef } from '../files/file-ref.ts';
+import { getFileExtension } from './file-types.ts';
+import { previewStore } from './store.ts';
+import { changeTab } from './tabs/change.ts';
 
 /** The person has given a file or folder another place. What they type into its tabs goes there from now on. */
 export function followMove(from: ExplorerFileRef, to: ExplorerFileRef): void {
