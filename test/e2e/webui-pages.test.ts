@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { createConversation } from '../support/conversations.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
 import { startWebSite } from '../support/web-site.ts';
 import { startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
 
@@ -20,7 +21,9 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
     'work/site/a.css': 'h1 { color: rgb(1, 2, 3) }',
     'work/site/a.js': 'document.querySelector("h1").title = "Found"',
     'work/site/index.html':
-      '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">',
+      '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">' +
+      '<a href="#end">Down</a> <a href="two.html">Next</a><p id="end" style="margin-top: 3000px">End</p>',
+    'work/site/two.html': '<h1>Second</h1>',
   });
   const workspace = join(folder.path, 'work');
   const { assistant } = await registerScriptedAgent(server.backend);
@@ -52,6 +55,11 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
   assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', title: 'Found', sources: ['data:i', '../../'], origin: 'null' });
   assert.equal(await page.evaluate(() => history.length), steps);
   assert.equal(await panel.getByText('Inspect element').count(), 0);
+
+  await frame.getByText('Down').click();
+  await waitFor('the end', () => frame.locator('html').evaluate((root) => root.scrollTop > 1000));
+  await frame.getByText('Next').click();
+  await frame.getByText('Second').waitFor();
 
   await page.getByRole('link', { name: 'the site' }).click();
   await panel.locator(`iframe[src="${site.origin}/open"]`).contentFrame().getByText('Open to frames').waitFor();

@@ -1,6 +1,9 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { resolveLinkedPath } from '../../../state/files/document-addresses.ts';
+import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import { hasRelativeAssets, inlineWorkspaceAssets } from '../assets/inline.ts';
+import { addFrameLinks, readFrameLink } from './frame-links.ts';
 import styles from './page.module.css';
 import type { HTMLRendererProps } from './props.ts';
 
@@ -8,6 +11,8 @@ import type { HTMLRendererProps } from './props.ts';
 export function FramedPage({ text, file_path, workspace, reloadCount }: HTMLRendererProps & { text: string }) {
   const { t } = useTranslation();
   const [inlined, setInlined] = useState<string>();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const openFile = useOpenFileInPreview(workspace);
   const path = hasRelativeAssets(text) ? file_path : undefined;
 
   useEffect(() => {
@@ -24,15 +29,28 @@ export function FramedPage({ text, file_path, workspace, reloadCount }: HTMLRend
     };
   }, [text, path, workspace, reloadCount]);
 
+  const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
+    // Only a click may open something.
+    if (!file_path || source !== frame.current?.contentWindow || !navigator.userActivation.isActive) return;
+    const neighbour = resolveLinkedPath(file_path, readFrameLink(data));
+    if (neighbour) void openFile(neighbour);
+  });
+  useEffect(() => {
+    const listener = (event: MessageEvent<unknown>) => hear(event);
+    window.addEventListener('message', listener);
+    return () => window.removeEventListener('message', listener);
+  }, []);
+
   const html = (path && inlined) || text;
   return (
     <iframe
+      ref={frame}
       // A frame whose text changes while it loads may stay blank, and each change would be a step in our history.
-      key={html}
+      key={`${reloadCount}:${html}`}
       className={styles.frame}
       title={t('preview.browser.page')}
       sandbox="allow-scripts allow-forms allow-popups allow-modals"
-      srcDoc={html}
+      srcDoc={addFrameLinks(html)}
     />
   );
 }
