@@ -1,0 +1,11 @@
+export const BROWSER_TOOLS_ENTRY = import.meta.resolve(
+  'chrome-devtools-mcp/out/Default/gen/src/bin/chrome-devtools-mcp.js',
+);
+
+export const BROWSER_TOOLS_FLAGS = [
+  '--no-usage-statistics',
+  '--no-performance-crux',
+  '--no-page-id-routing',
+  // Its traces are of the whole browser, which the bridge refuses.
+  '--no-category-performance',
+];
