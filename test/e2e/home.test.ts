@@ -6,6 +6,7 @@ import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { listConversations } from '../support/conversations.ts';
+import { chooseMediaAssistant } from '../support/media-page.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { skillFile } from '../support/skills.ts';
@@ -197,6 +198,23 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await mode.filter({ hasText: 'Plan' }).waitFor();
   assert.equal(await input.inputValue(), 'Only look at it');
   // The next page would find it again.
+  await input.fill('');
+});
+
+test('the words for a picture are set aside by a new chat too, and come back with the studio', async () => {
+  const prompt = page.getByTestId('media-prompt');
+  await chooseMediaAssistant(page, 'image-studio');
+  await prompt.fill('A lighthouse');
+  await button('New Chat').click();
+  await input.waitFor();
+  assert.equal(await input.inputValue(), '');
+  await chooseMediaAssistant(page, 'image-studio');
+  assert.equal(await prompt.inputValue(), '');
+
+  await button('Bring it back').click();
+  await waitFor('the words', async () => (await prompt.inputValue()) === 'A lighthouse');
+  await button('Planner').click();
+  assert.equal(await input.inputValue(), 'A lighthouse');
   await input.fill('');
 });
 

@@ -52,7 +52,7 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   await page.getByRole('region', { name: 'painter' }).getByText('Configured').waitFor();
   assert.ok(!JSON.stringify(await callHost(page, 'media.profiles')).includes(MEDIA_KEY));
 
-  await chooseMediaAssistant(app.page, 'image-studio');
+  await app.visit('/guid');
   const prompt = page.getByTestId('media-prompt');
   assert.equal(await prompt.inputValue(), 'A lighthouse');
   await page.getByRole('button', { name: 'in watercolor' }).click();

@@ -5,9 +5,6 @@ import { PromptPanel } from './composer/PromptPanel.tsx';
 import { addReferences, importReferences } from './composer/references.ts';
 import { MediaConversation } from './jobs/MediaConversation.tsx';
 
-/** So that who comes back to the page finds their own words, and not the example that they began with. */
-const takenPrompts = new Map<MediaKind, string | undefined>();
-
 interface StartProps {
   kind: MediaKind;
   /** The prompt follows its changes. */
@@ -21,11 +18,8 @@ export function MediaGenerationComposer(props: StartProps | { kind: MediaKind; c
   return 'onCreate' in props ? <FirstPrompt {...props} /> : <MediaConversation {...props} />;
 }
 
-function FirstPrompt({ kind, initialPrompt, initialFiles = [], onCreate }: StartProps) {
-  useEffect(() => {
-    if (initialPrompt && initialPrompt !== takenPrompts.get(kind)) changeMediaDraft(kind, { prompt: initialPrompt });
-    takenPrompts.set(kind, initialPrompt);
-  }, [kind, initialPrompt]);
+function FirstPrompt({ kind, initialPrompt = '', initialFiles = [], onCreate }: StartProps) {
+  useEffect(() => changeMediaDraft(kind, { prompt: initialPrompt }), [kind, initialPrompt]);
 
   const attachFirstFiles = useEffectEvent(() =>
     importReferences(initialFiles).then((copies) => addReferences(kind, copies)),

@@ -1,8 +1,32 @@
 import type { MediaKind } from '../../../common/records/media.ts';
-import { changeMediaDraft, EMPTY_MEDIA_DRAFT, getMediaDraft } from './composer/draft.ts';
+import {
+  changeMediaDraft,
+  EMPTY_MEDIA_DRAFT,
+  getMediaDraft,
+  setMediaDraft,
+  subscribeToMediaDrafts,
+} from './composer/draft.ts';
 
-/** For who turns from the studio to an assistant that chats. */
-export const getFirstPrompt = (kind: MediaKind) => getMediaDraft(kind).prompt;
+const KINDS: MediaKind[] = ['image', 'video'];
+
+/** Tells of each change of what the home page's composer holds. */
+export function followFirstPrompt(kind: MediaKind, listener: (prompt: string) => void): () => void {
+  return subscribeToMediaDrafts(() => listener(getMediaDraft(kind).prompt));
+}
+
+export const hasFirstReferences = () => KINDS.some((kind) => getMediaDraft(kind).files.length > 0);
+
+export function clearFirstDrafts(): void {
+  for (const kind of KINDS) setMediaDraft(kind, EMPTY_MEDIA_DRAFT);
+}
+
+/** Answers what puts them back as they are now. */
+export function rememberFirstDrafts(): () => void {
+  const drafts = KINDS.map((kind) => [kind, getMediaDraft(kind)] as const);
+  return () => {
+    for (const [kind, draft] of drafts) setMediaDraft(kind, draft);
+  };
+}
 
 /** From the home page into the conversation whose first job could not start, so that nobody types it again. */
 export function moveDraftIntoConversation(kind: MediaKind, conversationId: string): void {

@@ -5,7 +5,7 @@ import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
-import { getFirstPrompt } from '../../features/media-composer/move-draft.ts';
+import { clearFirstDrafts } from '../../features/media-composer/move-draft.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
 import { hasMediaStudio } from '../../state/media/profiles.ts';
@@ -51,6 +51,7 @@ export function GuidPage() {
     if (!isKept) {
       offerDraftBack();
       handChoicesStore.set({});
+      clearFirstDrafts();
     }
     if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
@@ -58,13 +59,7 @@ export function GuidPage() {
     focusEnd();
   });
 
-  /** What is written for a picture goes the way of what is written for a chat. */
-  function gatherWords(): void {
-    if (mediaKind) changeDraft({ input: getFirstPrompt(mediaKind) });
-  }
-
   function selectAssistant(id: string): void {
-    gatherWords();
     setAskedId(id);
     rememberAssistantId(id);
     focusText?.();
@@ -72,7 +67,6 @@ export function GuidPage() {
 
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
   function fillIn(prompt: string): void {
-    gatherWords();
     if (!examples.includes(draftStore.get().input)) offerDraftBack();
     changeDraft({ input: prompt });
     focusEnd();

@@ -55,6 +55,8 @@ function readDraft(value: unknown): MediaDraft {
 }
 
 export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
+export const setMediaDraft = (key: string, draft: MediaDraft) => drafts.update((all) => ({ ...all, [key]: draft }));
+export const subscribeToMediaDrafts = drafts.subscribe;
 export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_MEDIA_DRAFT);
 export const getMediaOptions = (kind: MediaKind) => options.get()[kind];
 export const useMediaOptions = (kind: MediaKind) => useStore(options, (all) => all[kind]);

@@ -4,6 +4,7 @@ import { onSignOut } from '../../../base/auth/session.ts';
 import type { GuidRouteState } from '../../../base/navigation/route-state.ts';
 import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { appendDraftText } from '../../../features/composer/drafts.ts';
+import { hasFirstReferences } from '../../../features/media-composer/move-draft.ts';
 import { getFileRefPath, isFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
 
 export interface GuidDraft {
@@ -51,7 +52,7 @@ export function removeFile(path: string): void {
 export function keepsDraft(draft: GuidDraft, state: GuidRouteState, isArrival: boolean): boolean {
   if (state.preservePrefillDraft) return true;
   const isNewStart = state.prefillPrompt || state.resetAssistant || state.selectedAssistantId;
-  const hasContent = !draft.isPrefill && (draft.input !== '' || draft.files.length > 0);
+  const hasContent = !draft.isPrefill && (draft.input !== '' || draft.files.length > 0 || hasFirstReferences());
   return !isNewStart && hasContent && (isArrival || state.workspace !== undefined);
 }
 

@@ -2,6 +2,7 @@ import { onSignOut } from '../../../base/auth/session.ts';
 import { Button, notice } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { globalNavigate, HOME_PATH } from '../../../base/navigation/navigation.ts';
+import { rememberFirstDrafts } from '../../../features/media-composer/move-draft.ts';
 import { handChoicesStore } from '../choices/use-guid-choices.ts';
 import { draftStore } from './draft.ts';
 
@@ -15,10 +16,12 @@ export function offerDraftBack(): void {
   const draft = draftStore.get();
   const choices = handChoicesStore.get();
   if (draft.isPrefill || !draft.input.trim()) return;
+  const restoreFirstDrafts = rememberFirstDrafts();
 
   function bringBack(): void {
     notice.close(KEY);
     offerDraftBack();
+    restoreFirstDrafts();
     handChoicesStore.set(choices);
     draftStore.set(draft);
     const state = { preservePrefillDraft: true, selectedAssistantId: choices.assistantId };

@@ -25,11 +25,11 @@ export async function createMediaConversation(
   });
   try {
     unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId: id }));
-    draftStore.set(EMPTY_DRAFT);
   } catch (error) {
     moveDraftIntoConversation(kind, id);
     throw error;
   } finally {
+    draftStore.set(EMPTY_DRAFT);
     eventBus.emit('chat.history.refresh');
     globalNavigate(conversationPath(id));
   }
