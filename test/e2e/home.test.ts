@@ -218,6 +218,22 @@ test('the words for a picture are set aside by a new chat too, and come back wit
   await input.fill('');
 });
 
+test('what is typed on while the conversation is made begins its next message', async () => {
+  await openWithScriptedAgent('Waiter');
+  const creation = Promise.withResolvers<void>();
+  await page.route('**/api/conversations', async (route) => {
+    await creation.promise;
+    await route.continue();
+  });
+  await input.fill('say First');
+  await input.press('Enter');
+  await page.keyboard.type(' and then');
+  creation.resolve();
+  await page.locator('.conversation-messages').getByText('say First', { exact: true }).waitFor();
+  await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'and then');
+  await page.unroute('**/api/conversations');
+});
+
 test('a conversation that starts without a text is named after its first message', async () => {
   await openWithScriptedAgent('Namer');
   await input.press('Enter');

@@ -53,7 +53,6 @@ export function GuidInputCard({ text, choices, focusRequestKey, onSend }: GuidIn
           ref={text}
           choices={choices}
           focusRequestKey={focusRequestKey}
-          isReadOnly={isSending}
           onBuiltinCommand={fileSelector.onSlashBuiltinCommand}
           onSend={() => (isUploading ? toast.info(t('common.fileAttach.uploading')) : send?.())}
         />

@@ -24,7 +24,6 @@ interface GuidTextProps {
   choices: GuidChoices;
   /** At each change the text takes the focus, with the caret at its end. */
   focusRequestKey: number;
-  isReadOnly: boolean;
   onBuiltinCommand(name: string): void;
   onSend(): void;
 }
@@ -33,7 +32,7 @@ const setInput = (input: string) => changeDraft({ input });
 
 /** The text and its commands. It is all that a key press draws anew. */
 export function GuidText(props: GuidTextProps) {
-  const { ref: textArea, choices, focusRequestKey, isReadOnly, onBuiltinCommand, onSend } = props;
+  const { ref: textArea, choices, focusRequestKey, onBuiltinCommand, onSend } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const input = useStore(draftStore, (draft) => draft.input);
@@ -89,7 +88,6 @@ export function GuidText(props: GuidTextProps) {
         minRows={2}
         maxRows={isMobile ? 8 : 12}
         spellCheck={false}
-        readOnly={isReadOnly}
         aria-label={placeholder}
         placeholder={typed || placeholder}
         data-testid="guid-input"

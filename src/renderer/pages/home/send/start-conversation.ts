@@ -31,8 +31,12 @@ export async function startConversation(choices: NewConversation): Promise<void>
   if (!id) return;
 
   if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
-  // Somebody who went on to another draft meanwhile keeps that one.
-  if (draftStore.get().input === draft.input) draftStore.set(EMPTY_DRAFT);
+  const { input } = draftStore.get();
+  // Somebody who went on to another draft meanwhile keeps that one. What was only typed on begins the next message.
+  if (input.startsWith(draft.input)) {
+    restoreToDraft(id, { input: input.slice(draft.input.length).trimStart(), files: [] });
+    draftStore.set(EMPTY_DRAFT);
+  }
   if (draft.dir) touchWorkspaceUpdateTime(draft.dir);
   // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
