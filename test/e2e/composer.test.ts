@@ -149,6 +149,11 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await page.keyboard.type('early words');
   answer.resolve();
   await waitForText('early words');
+
+  await enter('say one');
+  await page.getByRole('button', { name: 'Fork from here' }).last().click();
+  await page.keyboard.type('what if');
+  await waitForText('what if');
 });
 
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {

@@ -6,7 +6,7 @@ const FRESH_MS = 10_000;
 let typed = '';
 let typedAt = 0;
 
-/** Gathers what is typed while nothing has the focus, as after a click on a chat whose composer is yet to come. */
+/** Gathers what is typed while no text has the focus, as after a click on a chat whose composer is yet to come. */
 export function useTypedAhead(): void {
   useKeyDown(true, gather);
   useEffect(() => {
@@ -24,11 +24,19 @@ export function takeTypedAhead(): string {
 }
 
 function gather(event: KeyboardEvent): void {
-  if (event.target !== document.body || event.defaultPrevented) return;
+  const { key, target } = event;
+  // In a menu or a tree letters find an entry.
+  const isIdle = target instanceof Element && target.matches('body, a:not([role]), button:not([role])');
+  if (!isIdle || event.defaultPrevented) return;
   const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
-  const isLetter = [...event.key].length === 1 && !isCommand;
-  if (!isLetter && event.key !== 'Backspace') return;
+  const isLetter = [...key].length === 1 && !isCommand;
+  if (!isLetter && key !== 'Backspace') return;
   const before = takeTypedAhead();
-  typed = isLetter ? before + event.key : before.slice(0, -1);
+  if (key === ' ') {
+    // Alone it presses the button; among words it must not press it once more.
+    if (!before) return;
+    event.preventDefault();
+  }
+  typed = isLetter ? before + key : before.slice(0, -1);
   typedAt = Date.now();
 }
