@@ -92,6 +92,39 @@ test('a schedule that the editor cannot say survives a new name, runs by the clo
   await backend.call('DELETE', `/api/cron/jobs/${id}`);
 });
 
+test('a run that is slow to begin does not fetch who has gone on, and an editor outlives its deleted task', async () => {
+  const { id } = await addJob({
+    name: 'Slow',
+    schedule: { kind: 'cron', expr: '' },
+    execution_mode: 'new_conversation',
+  });
+  await app.visit(`/scheduled/${id}`);
+  const begin = Promise.withResolvers<void>();
+  await page.route(`**/${id}/run`, (route) => begin.promise.then(() => route.continue()));
+  await button('Run now').click();
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  begin.resolve();
+  await page.getByText('Task execution triggered').waitFor();
+  await page
+    .locator('aside')
+    .getByText(/^Slow \d\d/)
+    .waitFor();
+  assert.equal(app.currentRoute(), '/guid');
+
+  await app.visit(`/scheduled/${id}`);
+  await button('Edit').click();
+  await dialog.getByLabel('Prompt').fill('Long in\nthe making');
+  await backend.call('DELETE', `/api/cron/jobs/${id}`);
+  await main.getByText('Task not found').waitFor();
+  await button('Save').click();
+  await dialog.getByText('Failed to save').waitFor();
+  assert.equal(await dialog.getByLabel('Prompt').inputValue(), 'Long in\nthe making');
+  await button('Cancel').click();
+  await button('Confirm Exit').click();
+  await dialog.first().waitFor({ state: 'detached' });
+});
+
 test('an agent schedules a task only when the user agrees, also in the mode in which it never asks', async () => {
   using stub = await startProviderStub();
   const provider = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);

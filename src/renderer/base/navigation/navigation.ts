@@ -25,6 +25,17 @@ export function globalNavigate(target: To, options?: NavigateOptions): void {
   else console.warn('[navigation] globalNavigate called before Router mounted; ignoring.');
 }
 
+/**
+ * For what takes a while and then opens a page: the function leads there only from the page that is open now. Whoever has
+ * gone on meanwhile may be typing, and the rest of their words would land on the new page.
+ */
+export function navigateFromHere(): typeof globalNavigate {
+  const { hash } = location;
+  return (target, options) => {
+    if (location.hash === hash) globalNavigate(target, options);
+  };
+}
+
 /** For a link or a tray command that opened the window, and so arrives before there is a router. */
 export function navigateWhenReady(target: To): void {
   if (routerNavigate) globalNavigate(target);

@@ -5,7 +5,7 @@ import { useNavigate, useParams } from 'react-router';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../common/records/cron.ts';
 import { Button, Popconfirm, Tooltip, toast } from '../../base/kit/index.ts';
-import { conversationPath } from '../../base/navigation/navigation.ts';
+import { conversationPath, navigateFromHere } from '../../base/navigation/navigation.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
@@ -25,7 +25,10 @@ import { CronStatusTag } from './parts/TaskState.tsx';
 export function TaskDetailPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { job, loading, error, refetch, ...actions } = useCronJob(useParams().job_id);
+  const { job_id } = useParams();
+  const { job, loading, error, refetch, ...actions } = useCronJob(job_id);
+  // It outlives the task, so that nobody's words go when an agent or another window deletes it.
+  const [edited, setEdited] = useState<CronJob>();
   if (loading) return <LoadingState />;
 
   return (
@@ -35,7 +38,7 @@ export function TaskDetailPage() {
       </BackButton>
       {job ? (
         <>
-          <TaskHead job={job} />
+          <TaskHead job={job} onEdit={() => setEdited(job)} />
           <div className={styles.columns}>
             <RunHistory job={job} />
             <TaskFacts job={job} actions={actions} />
@@ -46,14 +49,13 @@ export function TaskDetailPage() {
       ) : (
         <EmptyState icon={CalendarX} text={t('cron.detail.notFound')} />
       )}
+      {edited?.id === job_id && <CronJobEditorModal editJob={job ?? edited} onClose={() => setEdited(undefined)} />}
     </Page>
   );
 }
 
-function TaskHead({ job }: { job: CronJob }) {
+function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
   const { t, i18n } = useTranslation();
-  const navigate = useNavigate();
-  const [isEditing, setEditing] = useState(false);
   const [isStarting, setStarting] = useState(false);
   const { last_status, last_error, next_run_at_ms } = job.state;
   const failure = last_status === 'error' && last_error?.trim() && (
@@ -66,6 +68,7 @@ function TaskHead({ job }: { job: CronJob }) {
   );
 
   function run(): void {
+    const navigate = navigateFromHere();
     setStarting(true);
     runNow(job)
       .then((id) => navigate(conversationPath(id)))
@@ -74,10 +77,11 @@ function TaskHead({ job }: { job: CronJob }) {
   }
 
   async function remove(): Promise<void> {
+    const navigate = navigateFromHere();
     try {
       await ipcBridge.cron.removeJob.invoke({ job_id: job.id });
       toast.success(t('cron.deleteSuccess'));
-      await navigate(SCHEDULED_PATH);
+      navigate(SCHEDULED_PATH);
     } catch (error) {
       toast.error(getErrorMessage(error));
     }
@@ -85,7 +89,7 @@ function TaskHead({ job }: { job: CronJob }) {
 
   const buttons = (
     <>
-      <IconButton icon={Pencil} label={t('common.edit')} onClick={() => setEditing(true)} />
+      <IconButton icon={Pencil} label={t('common.edit')} onClick={onEdit} />
       <Popconfirm
         title={t('cron.confirmDeleteWithConversations')}
         placement="bottomRight"
@@ -118,7 +122,6 @@ function TaskHead({ job }: { job: CronJob }) {
           </span>
         ) : null}
       </div>
-      {isEditing && <CronJobEditorModal editJob={job} onClose={() => setEditing(false)} />}
     </div>
   );
 }

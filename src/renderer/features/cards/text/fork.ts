@@ -3,7 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
-import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
+import { conversationPath, navigateFromHere } from '../../../base/navigation/navigation.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 
@@ -28,11 +28,12 @@ export function useForkConversation(conversationId: string) {
 
 /** Opens a copy of the conversation that ends with this message, or says why there can be none. */
 async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
+  const navigate = navigateFromHere();
   try {
     const { id } = await ipcBridge.conversation.fork.invoke({ conversation_id, message_id });
     if (!id) throw new Error('fork returned no conversation');
     eventBus.emit('chat.history.refresh');
-    globalNavigate(conversationPath(id));
+    navigate(conversationPath(id));
     // Only a head start: the fork's page reports an agent that cannot start.
     ipcBridge.conversation.ensureRuntime.invoke({ conversation_id: id }).catch(() => {});
   } catch (error) {

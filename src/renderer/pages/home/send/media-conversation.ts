@@ -1,6 +1,6 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
-import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
+import { conversationPath, navigateFromHere } from '../../../base/navigation/navigation.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { moveDraftIntoConversation } from '../../../features/media-composer/move-draft.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
@@ -16,6 +16,7 @@ export async function createMediaConversation(
   kind: MediaKind,
   request: MediaRequest,
 ): Promise<void> {
+  const navigate = navigateFromHere();
   const { dir } = draftStore.get();
   const conversation_overrides = { skill_ids: [], disabled_builtin_skill_ids: listAutoSkills(skills), mcp_ids: [] };
   const { id } = await ipcBridge.conversation.create.invoke({
@@ -31,6 +32,6 @@ export async function createMediaConversation(
   } finally {
     draftStore.set(EMPTY_DRAFT);
     eventBus.emit('chat.history.refresh');
-    globalNavigate(conversationPath(id));
+    navigate(conversationPath(id));
   }
 }
