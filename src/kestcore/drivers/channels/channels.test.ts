@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { globSync, readFileSync, statSync } from 'node:fs';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
 import { type Protocol, SECRET, startStandIn, WRONG_SECRET } from '../../../../test/support/chat-platforms/stand-in.ts';
@@ -9,6 +10,7 @@ import { registerScriptedAgent } from '../../../../test/support/scripted-convers
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import { READING_MS } from './chat/requests.ts';
 import { cutText } from './chat/text.ts';
 
 /** The real backend and the platform's real client, before a stand-in of the platform. */
@@ -217,11 +219,18 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   bot.write({ user: 43, text: 'yes', group: 'mentioning' });
   await bot.waitForText(/You said: yes/);
   assert.deepEqual(bot.findFiles('a.txt'), []);
+  await delay(READING_MS);
   bot.write({ text: 'Yes', group: 'mentioning' });
   await bot.waitForText(/I wrote a.txt/);
 
   bot.write({ text: 'write b.txt plum' });
   await bot.waitForText(/Write b.txt/);
+  // The one before, sent twice.
+  bot.write({ text: 'yes' });
+  await bot.waitForText(/came before this could be read.*Write b.txt/s);
+  await delay(READING_MS);
+  bot.write({ text: 'No, rather c.txt' });
+  await bot.waitForText(/was not passed on.*Write b.txt/s);
   bot.write({ text: 'no' });
   await bot.waitForText(/I left b.txt alone/);
 });

@@ -3,6 +3,8 @@ import { errorMessage } from '../../../../common/values.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
 
 const PATIENCE_MS = 10 * 60_000;
+/** A "yes" that comes sooner was written before its question could be read, such as one that was sent twice. */
+export const READING_MS = 1_500;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
 
@@ -14,14 +16,19 @@ export function followRequests(
   conversationId: string,
   say: (text: string) => void,
 ) {
-  let asked: { request: Confirmation; answers: AskAnswer[]; timer: NodeJS.Timeout } | undefined;
+  let asked: { request: Confirmation; answers: AskAnswer[]; saidAtMs: number; timer: NodeJS.Timeout } | undefined;
 
   function advance(): void {
     const open = sessions.listConfirmations(conversationId);
     if (open.some(({ id }) => id === asked?.request.id)) return;
     clearTimeout(asked?.timer);
     const [request] = open;
-    asked = request && { request, answers: [], timer: setTimeout(giveUp, PATIENCE_MS, request) };
+    asked = request && {
+      request,
+      answers: [],
+      saidAtMs: Date.now(),
+      timer: setTimeout(giveUp, PATIENCE_MS, request),
+    };
     if (request) say(describe(request, 0));
   }
 
@@ -52,9 +59,16 @@ export function followRequests(
       if (answers.length === request.questions?.length) settle(request, { answers });
       else say(describe(request, answers.length));
     } else if (NO.test(text)) settle(request, 'cancel');
-    else if (YES.test(text) && request.options.length > 0) settle(request, 'proceed_once');
-    else say(describe(request, answers.length));
+    else if (!YES.test(text) || request.options.length === 0) askAgain('This is no answer, and was not passed on.');
+    else if (Date.now() - asked.saidAtMs < READING_MS) askAgain('Your "yes" came before this could be read.');
+    else settle(request, 'proceed_once');
     return true;
+  }
+
+  function askAgain(reason: string): void {
+    if (!asked) return;
+    asked.saidAtMs = Date.now();
+    say(`${reason}\n\n${describe(asked.request, asked.answers.length)}`);
   }
 
   const removers = [
