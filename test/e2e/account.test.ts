@@ -287,6 +287,7 @@ test('a paired browser works as the account until the desktop signs out', async 
   await app.visit('/settings/webui');
   await app.page.getByRole('button', { name: /connection code/i }).click();
   const code = await app.page.getByRole('textbox', { name: /code/i }).inputValue();
+  await page.getByText('Your session has expired').waitFor();
   await page.getByLabel(/code/i).fill(` ${code} `);
   await button(page, 'Connect').click();
   await waitForCredits(page, /^10credits/);

@@ -2,6 +2,7 @@ import { type SubmitEvent, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { sendJson } from '../../../../common/backend-client/exchange.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
+import { hasSessionLapsed } from '../../../base/auth/session.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
 import { LOGIN_PATH } from '../../../base/navigation/navigation.ts';
@@ -14,7 +15,9 @@ export function RemotePairingForm() {
   const { t } = useTranslation();
   const { refresh } = useAuth();
   const [code, setCode] = useState(() => new URLSearchParams(location.hash.split('?')[1]).get('pair') ?? '');
-  const [phase, setPhase] = useState<'idle' | 'busy' | 'failed'>('idle');
+  const [phase, setPhase] = useState<'lapsed' | 'idle' | 'busy' | 'failed'>(() =>
+    hasSessionLapsed() ? 'lapsed' : 'idle',
+  );
   // The code leaves the address bar and the history.
   useEffect(() => history.replaceState(history.state, '', `#${LOGIN_PATH}`), []);
 
@@ -54,6 +57,7 @@ export function RemotePairingForm() {
           />
         )}
       </Field>
+      {phase === 'lapsed' && <Alert type="error" title={t('conversation.managedError.session.title')} />}
       {phase === 'failed' && <Alert type="error" title={t('settings.remote.failed')} />}
       <Button type="primary" htmlType="submit" size="large" disabled={!code.trim()} loading={phase === 'busy'}>
         {t('settings.remote.connect')}
