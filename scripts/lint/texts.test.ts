@@ -2,13 +2,21 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { findTextFaults } from './texts.ts';
 
-const english = { chat: { send: 'Send', files_one: 'A file', files_other: 'Files', mode: { auto: 'Auto' } } };
+const chat = {
+  send: 'Send',
+  files_one: 'A file',
+  files_other: 'Files',
+  mode: { auto: 'Auto' },
+  'mode.manual': 'Manual',
+};
+const english = { chat };
 
 for (const [source, isFault] of [
   ["t('chat.send')", false],
   ["i18n.t('chat.sent')", true],
   ["t('chat.files', { count })", false],
   ["t('chat.mode')", true],
+  ["t('chat.mode.manual')", true],
   [`t(\`chat.mode.\${mode}\`)`, false],
   [`t(\`chat.modes.\${mode}\`)`, true],
   ["useTranslation(undefined, { keyPrefix: 'chat' }); t('mode.auto')", false],

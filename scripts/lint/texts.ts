@@ -5,7 +5,6 @@ import { isRecord } from '../../src/common/values.ts';
 const UNTRANSLATED = [
   /^conversation\.taskSurface\.(checkpointLoadFailed|nextStage|paused|resume)/,
   /^conversation\.terminal\.(copy|errorOutput|output|showMoreLines|stopping)/,
-  /^settings\.assistant\.((dis)?connected|enableBot|telegramConfig|token)/,
   /^settings\.media\.admission/,
   /^settings\.memory\./,
   /^update\.errors\.downloadIntegrity/,
@@ -40,6 +39,9 @@ export function findTextFaults(sources: Record<string, string>, tables: Record<s
 
 function listKeys(table: LocaleTable, prefix = '', keys = new Set<string>()): Set<string> {
   for (const [name, value] of Object.entries(table)) {
+    const [group = ''] = name.split('.');
+    // Behind a group of that name, a key with dots is never found.
+    if (group !== name && isRecord(table[group])) continue;
     if (isRecord(value)) listKeys(value, `${prefix}${name}.`, keys);
     else keys.add(prefix + name.replace(PLURAL_ENDING, ''));
   }

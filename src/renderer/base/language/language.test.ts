@@ -33,7 +33,7 @@ test('keys with dots inside one level are found, also beside a text of the same 
     i18n.t('settings.channels.extension.requiredField'),
     english.settings['channels.extension.requiredField'],
   );
-  assert.equal(i18n.t('settings.assistant.tokenLocked', 'Locked'), 'Locked');
+  assert.equal(i18n.t('settings.assistant.tokenValid', 'Valid'), 'Valid');
 });
 
 test('values are inserted as they are', () => {
