@@ -5,6 +5,7 @@ import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
 import { createStore } from '../../../base/react/store.ts';
+import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
 import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
@@ -30,6 +31,8 @@ export async function startConversation(choices: NewConversation): Promise<void>
   isSendingStore.set(false);
   if (!id) return;
 
+  // While the conversation's page opens. That page asks again, and tells what fails.
+  ensureConversationRuntime(id).catch(() => {});
   if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
   const { input } = draftStore.get();
   // Somebody who went on to another draft meanwhile keeps that one. What was only typed on begins the next message.
