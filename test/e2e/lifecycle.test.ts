@@ -31,7 +31,7 @@ function killBackend(app: TestApplication): number {
 }
 
 describe('the application', { concurrency: 2 }, () => {
-  test('brings a killed backend back without a reload, three times in a minute and no more', async () => {
+  test('brings a killed backend back without a reload, three times in a minute, and then says that it is gone', async () => {
     await using app = await startApplication();
     const loadedAt = await app.page.evaluate(() => performance.timeOrigin);
     const countRestarts = () => app.getOutput().match(/\[kestcore\] (ready signal received|health ready)/g)?.length;
@@ -45,6 +45,7 @@ describe('the application', { concurrency: 2 }, () => {
     killBackend(app);
     await waitFor('the host to give up', () => app.getOutput().includes('restart limit exceeded'));
     assert.equal(app.getPids().backend, undefined);
+    await app.page.getByRole('dialog').getByRole('button', { name: 'Restart App' }).waitFor();
   });
 
   test('leaves no process behind when its host is killed, and starts again', async () => {

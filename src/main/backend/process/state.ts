@@ -28,8 +28,8 @@ export interface BackendTenancy {
 }
 
 /**
- * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final until
- * the account changes, since later crashes are the supervisor's matter.
+ * How the backend's start went: pending, then ready or failed. Failed can still turn ready. Ready is final until the
+ * account changes or the supervisor gives up, since most crashes are its matter alone.
  */
 export function createBackendState(
   storage: HostStorage,
@@ -71,6 +71,7 @@ export function createBackendState(
         allowPendingOnHealthTimeout: hasWindow,
         onHealthTimeout: markBackendStartupFailed,
         onPendingExit: markBackendStartupFailed,
+        onGivenUp: markBackendLost,
         onReady: (latePort) => markBackendReady(latePort, 'backendManager.lateReady'),
       };
       // The same port as before, if there was one: the host's calls go on meanwhile, and carry its secret.
@@ -107,7 +108,8 @@ export function createBackendState(
   async function restartWithRecovery(): Promise<void> {
     console.info('[Orvel Rure] User confirmed corrupted database backup and rebuild.');
     const source = 'backendManager.recoverCorruptedDatabase';
-    const options = { onReady: (port: number) => markBackendReady(port, `${source}.lateReady`) };
+    const onReady = (port: number) => markBackendReady(port, `${source}.lateReady`);
+    const options = { onReady, onGivenUp: markBackendLost };
     const flags = { recoverCorruptedDatabase: true };
     await backendManager.stop();
     try {
@@ -122,7 +124,8 @@ export function createBackendState(
   async function resume(): Promise<void> {
     isStopped = false;
     const onReady = (port: number) => markBackendReady(port, 'backendManager.resume');
-    onReady(await backendManager.start({ ...takePlace(), options: { onReady }, preferredPort: backendManager.port }));
+    const options = { onReady, onGivenUp: markBackendLost };
+    onReady(await backendManager.start({ ...takePlace(), options, preferredPort: backendManager.port }));
   }
 
   function markBackendReady(port: number, source: string): void {
@@ -149,6 +152,12 @@ export function createBackendState(
     if (info.reason === 'backend_startup_pending_slow') return;
     console.error('[Orvel Rure] Backend start failed:', error);
     await reportFailure(error);
+  }
+
+  /** Else the window would look well, and wait for answers without end. */
+  function markBackendLost(error: unknown): Promise<void> {
+    isReady = false;
+    return markBackendStartupFailed(error);
   }
 
   function setFailure(info: BackendStartupFailureInfo): void {

@@ -235,6 +235,8 @@ export class BackendLifecycleManager {
     if (restart.restartCount > MAX_RESTARTS) {
       this.#status = 'error';
       console.error('[kestcore] child exited unexpectedly; restart limit exceeded', context);
+      const error = this.#backend?.describeFailure('kestcore kept crashing', { stage: 'early_exit', ...end });
+      if (error) await giveUp(run, error);
       return;
     }
 
@@ -252,6 +254,7 @@ export class BackendLifecycleManager {
       const { stage, exitCode, signal }: Partial<StartupDetails> =
         error instanceof BackendStartupError ? error.details : {};
       if (stage === 'early_exit') await this.#handleCrash(run, { exitCode, signal });
+      else if (error instanceof BackendStartupError) await giveUp(run, error);
     }
   }
 }
@@ -279,6 +282,10 @@ function describeEnd(backend: BackendProcess, end: ProcessEnd, exitMessage: stri
 
 function throwIfStopped({ signal }: Supervision): void {
   if (signal.aborted) throw new BackendStartupCancelledError('kestcore startup cancelled before health check passed');
+}
+
+function giveUp({ options }: Supervision, error: BackendStartupError): Promise<void> {
+  return logFailure('handler of the last crash failed', () => options?.onGivenUp?.(error));
 }
 
 async function pause(ms: number, signal: AbortSignal): Promise<void> {

@@ -10,6 +10,8 @@ interface StartupDialogTraits {
   section: string;
   hasHint?: boolean;
   offersRebuild?: boolean;
+  /** Its text advises one. */
+  offersRestart?: boolean;
 }
 
 const KINDS = {
@@ -18,12 +20,12 @@ const KINDS = {
   database_newer_than_app: { section: 'databaseNewerThanApp' },
   local_data_repair: { section: 'localDataRepair' },
   recoverable_database_corruption: { section: 'recoverableDatabaseCorruption', hasHint: true, offersRebuild: true },
-  transient_concurrent_startup: { section: 'transientConcurrentStartup', hasHint: true },
-  startup_directory: { section: 'startupDirectory' },
-  disk_full: { section: 'diskFull' },
-  backend_exited: { section: 'exited' },
-  port_report_timeout: { section: 'portReportTimeout' },
-  startup_failed: { section: 'startupFailed' },
+  transient_concurrent_startup: { section: 'transientConcurrentStartup', hasHint: true, offersRestart: true },
+  startup_directory: { section: 'startupDirectory', offersRestart: true },
+  disk_full: { section: 'diskFull', offersRestart: true },
+  backend_exited: { section: 'exited', offersRestart: true },
+  port_report_timeout: { section: 'portReportTimeout', offersRestart: true },
+  startup_failed: { section: 'startupFailed', offersRestart: true },
   incompatible_runtime: { section: 'incompatibleRuntime' },
   package_architecture_mismatch: { section: 'packageArchitectureMismatch' },
 };

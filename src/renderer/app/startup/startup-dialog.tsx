@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getHostApi } from '../../../common/host-interface.ts';
 import { Button, type DialogHandle, dialog, toast } from '../../base/kit/index.ts';
 import { i18n } from '../../base/language/i18n.ts';
@@ -14,7 +15,7 @@ export function openStartupDialog(
   kind: StartupDialogKind = 'incomplete_installation',
   detail?: string,
 ): DialogHandle {
-  const { section, hasHint, offersRebuild } = STARTUP_DIALOG_KINDS[kind];
+  const { section, hasHint, offersRebuild, offersRestart } = STARTUP_DIALOG_KINDS[kind];
   const hint = hasHint ? i18n.t(`${STARTUP_TEXTS}.${section}.diagnosticsHint`) : detail;
   return dialog.error({
     title: i18n.t(`${STARTUP_TEXTS}.${section}.title`),
@@ -24,10 +25,21 @@ export function openStartupDialog(
         {hint && <p className={styles.hint}>{hint}</p>}
       </>
     ),
-    footer: offersRebuild ? <RebuildFooter /> : null,
+    footer: offersRebuild ? <RebuildFooter /> : offersRestart ? <RestartFooter /> : null,
     width: 520,
     keyboard: false,
   });
+}
+
+function RestartFooter() {
+  const { t } = useTranslation();
+  return (
+    <div className={styles.footer}>
+      <Button type="primary" onClick={() => ipcBridge.application.restart.invoke()}>
+        {t('common.tray.restart')}
+      </Button>
+    </div>
+  );
 }
 
 function RebuildFooter() {
