@@ -121,12 +121,12 @@ async function refreshImageServer(server: McpServer, resolution: ImageResolution
   if (!resolution.ok) {
     const facts = `server id: ${server.id}, reason: ${resolution.reason}`;
     console.warn(`[Migration] skipped image MCP env update because provider could not be resolved, ${facts}`);
-    return false;
   }
   if (server.transport.type !== 'stdio') return false;
-  const ownNames: string[] = Object.values(IMAGE_VARIABLES);
+  const ownNames: string[] = resolution.ok ? Object.values(IMAGE_VARIABLES) : [];
   const others = Object.entries(server.transport.env).filter(([name]) => !ownNames.includes(name));
-  const launch = launchImageServer({ ...Object.fromEntries(others), ...resolution.env });
+  // Its script lies in another folder after each update, whatever has become of the provider.
+  const launch = launchImageServer({ ...Object.fromEntries(others), ...(resolution.ok && resolution.env) });
   const { isTransportChanged, isJsonChanged } = await followLaunch(server, launch);
   const isChanged = isTransportChanged || isJsonChanged;
   console.info(
