@@ -14,7 +14,8 @@ export function createPlaces(files: FileService) {
   async function locateItem(ref: ExplorerFileRef): Promise<string> {
     const item = normalize(ref);
     if (!item.relative_path) throw new ApiError('FORBIDDEN', 'A folder of the project cannot itself be changed');
-    return join(await locateFolder(parentRef(item)), basename(item.relative_path));
+    const folder = await files.resolveForWriting({ kind: 'project', ...parentRef(item) });
+    return join(folder, basename(item.relative_path));
   }
 
   return { locateFolder, locateItem };

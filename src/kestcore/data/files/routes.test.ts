@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
@@ -88,6 +88,16 @@ test('of two saves over the same version only one succeeds', async (t) => {
   file.path = join(workspace, 'renamed/a.txt');
   assert.equal(await save('2'), 409);
   assert.deepEqual(readdirSync(workspace), ['a.txt']);
+});
+
+test('a save does not bring back the folder of a project that was moved away', async (t) => {
+  const { workspace } = createWorkspace(t, { 'src/a.txt': 'first' });
+  const file = { kind: 'project', pe_id: await openProject(workspace), relative_path: 'src/a.txt' };
+  renameSync(workspace, `${workspace}-moved`);
+  await assert.rejects(backend.call('PUT', '/api/fs/content', { file, data: 'mine' }), {
+    code: 'WORKSPACE_PATH_UNAVAILABLE',
+  });
+  assert.equal(existsSync(workspace), false);
 });
 
 test('a folder is listed whole, and what lies below it as far as is cheap', async (t) => {

@@ -62,7 +62,7 @@ export function fileRoutes(
       (body.encoding === 'dataurl' ? readDataUrl : readText)(await files.resolve(body.file)),
     ),
     route('PUT', '/api/fs/content', { body: fileBody.extend(text) }, async ({ body, request }) =>
-      writeText(await files.resolve(body.file), body.data, request.headers['if-match']),
+      writeText(await files.resolveForWriting(body.file), body.data, request.headers['if-match']),
     ),
     route('POST', '/api/fs/content/metadata', { body: fileBody }, async ({ body }) =>
       readMetadata(await files.resolve(body.file)),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { constants, copyFile, link, mkdir, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
@@ -34,7 +35,9 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
       // The conversation is named after the file in the form, so the place is known only at the end.
       const { fileName, conversationId } = await receiveUploadForm(request, part, maxBytes, signal);
       const workspace = conversationId && findWorkspace(conversationId);
-      return await store(part, workspace ? await resolveInside(workspace, UPLOADS_FOLDER) : sharedFolder, fileName);
+      // A workspace that was moved away must not come back with nothing but this file.
+      const isThere = workspace && existsSync(workspace);
+      return await store(part, isThere ? await resolveInside(workspace, UPLOADS_FOLDER) : sharedFolder, fileName);
     } finally {
       await rm(part, { force: true });
     }

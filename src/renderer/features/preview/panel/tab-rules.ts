@@ -47,13 +47,11 @@ export function getNamedFile({ metadata }: Tab): FileRef | undefined {
   return metadata?.fileRef && getFileRefPath(metadata.fileRef) ? metadata.fileRef : undefined;
 }
 
-export async function getSaveOutcome(saving: Promise<boolean>): Promise<SaveOutcome> {
+export async function getSaveOutcome(saving: Promise<boolean>, explain = getErrorMessage): Promise<SaveOutcome> {
   try {
     return { kind: (await saving) ? 'saved' : 'failed' };
   } catch (error) {
-    return isRecord(error) && error.status === 409
-      ? { kind: 'conflict' }
-      : { kind: 'failed', detail: getErrorMessage(error) };
+    return isRecord(error) && error.status === 409 ? { kind: 'conflict' } : { kind: 'failed', detail: explain(error) };
   }
 }
 

@@ -2,6 +2,9 @@ import { useState } from 'react';
 import { ABSENT_FILE_STAMP } from '../../../../common/records/preview.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { getWorkspacePathErrorCode } from '../../../state/failures/read.ts';
+import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { reloadTabContent, saveContent } from '../../../state/preview-tabs/disk.ts';
 import { BINARY_PREVIEW_TYPES } from '../../../state/preview-tabs/file-types.ts';
 import { clearTabUpdate, closeTab, switchTab } from '../../../state/preview-tabs/operations.ts';
@@ -64,7 +67,7 @@ export function useGuardedActions() {
 }
 
 async function saveAndTell(tabId?: string): Promise<boolean> {
-  const outcome = await getSaveOutcome(saveContent(tabId));
+  const outcome = await getSaveOutcome(saveContent(tabId), explainFailedSave);
   if (outcome.kind === 'conflict') {
     const text = isFileGone(tabId)
       ? `${i18n.t('common.saveFailed')}: ${i18n.t('conversation.workspace.preview.errors.notFound')}`
@@ -76,6 +79,10 @@ async function saveAndTell(tabId?: string): Promise<boolean> {
     toast.error([i18n.t('common.saveFailed'), outcome.detail].filter(Boolean).join(': '), { key: FAILURE_TOAST });
   }
   return outcome.kind === 'saved';
+}
+
+function explainFailedSave(error: unknown): string {
+  return getWorkspacePathErrorCode(error) ? formatConversationCreateError(error, i18n.t) : getErrorMessage(error);
 }
 
 /** There are no other changes to reload then, and the next save puts the file back. */
