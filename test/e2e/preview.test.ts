@@ -134,6 +134,22 @@ test('unsaved text outlives another conversation and a reload, also when storage
   assert.equal(chat.readFile('long.txt'), `${'line\r\n'.repeat(20_000)}mine`);
 });
 
+test('what was typed can be undone after a look at another file', async () => {
+  const { readFile } = await openChat({ 'a.txt': 'one\r\ntwo\r\n', 'b.txt': 'other' });
+  await openLink('a.txt');
+  await editor.click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await openLink('b.txt');
+  await openLink('a.txt');
+  await editor.click();
+  await page.keyboard.press('Control+z');
+  await waitForEditor('two');
+  await typeAtEnd('three');
+  await page.keyboard.press('Control+s');
+  await waitFor('the save', () => readFile('a.txt') === 'one\r\ntwo\r\nthree');
+});
+
 test('a deleted file closes its tab, but unsaved text stays and can be saved again', async () => {
   const chat = await openChat({ 'kept.txt': '\uFEFFone', 'gone.txt': 'two' });
   await openLink('kept.txt');

@@ -20,6 +20,8 @@ export interface CodeEditorProps extends ScrollSyncProps {
   language?: string;
   fileName?: string;
   readOnly?: boolean;
+  /** Names what is edited, so that undo outlives a look at something else. */
+  historyKey?: string;
   /** Shown while there is no text. */
   placeholder?: string;
   /** Where to put the cursor, counted from 1. */
@@ -46,10 +48,11 @@ function FileEditor(props: CodeEditorProps) {
   const onScroll = useEffectEvent(({ scrollTop, scrollHeight, clientHeight }: HTMLElement) =>
     props.onScroll?.(scrollTop, scrollHeight, clientHeight),
   );
-  const getValue = useEffectEvent(() => value);
+  const getStart = useEffectEvent(() => ({ text: value, historyKey: props.historyKey }));
   useLayoutEffect(() => {
     if (!box.current) return;
-    const created = createEditor(box.current, getValue(), (text) => onTyped(text));
+    const start = getStart();
+    const created = createEditor(box.current, start.text, (text) => onTyped(text), start.historyKey);
     created.scroller.addEventListener('scroll', () => onScroll(created.scroller), { passive: true });
     setEditor(created);
     return created.destroy;

@@ -1,5 +1,5 @@
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
-import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from '@codemirror/commands';
 import { bracketMatching, foldKeymap, indentOnInput } from '@codemirror/language';
 import { Compartment, type Extension, Transaction } from '@codemirror/state';
 import {
@@ -11,7 +11,7 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { clamp } from '../../../base/values/clamp.ts';
-import { keepLineBreaks, readWithBreaks, replaceLineBreaks } from './line-breaks.ts';
+import { getLineBreaks, keepLineBreaks, readWithBreaks, replaceLineBreaks } from './line-breaks.ts';
 import { SHARED_LOOK } from './look.ts';
 import { findReplacement, takeApart } from './text-change.ts';
 
@@ -27,9 +27,20 @@ const BASIC_SETUP: Extension = [
   keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...historyKeymap, ...foldKeymap, indentWithTab]),
 ];
 
+const REMEMBERED_EDITORS = 20;
+
+/** What can be undone in the editors that were left, by their key. It fits only the text that they had. */
+const leftHistories = new Map<string, { text: string; breaks: readonly string[]; past: unknown }>();
+
 export type Editor = ReturnType<typeof createEditor>;
 
-export function createEditor(parent: HTMLElement, initialText: string, onTyped: (text: string) => void) {
+/** With a `historyKey`, undo still works when the person has looked at something else in between. */
+export function createEditor(
+  parent: HTMLElement,
+  initialText: string,
+  onTyped: (text: string) => void,
+  historyKey?: string,
+) {
   const settings = new Compartment();
   let text = initialText;
   let parts = takeApart(text);
@@ -39,10 +50,19 @@ export function createEditor(parent: HTMLElement, initialText: string, onTyped: 
     text = parts.mark + readWithBreaks(state);
     onTyped(text);
   });
+  const last = leftHistories.get(historyKey ?? '');
+  const left = last?.text === text ? last : undefined;
   const view = new EditorView({
     parent,
     doc: parts.lines,
-    extensions: [BASIC_SETUP, SHARED_LOOK, keepLineBreaks(parts.breaks), settings.of([]), reportTyping],
+    extensions: [
+      left ? historyField.init(() => left.past) : [],
+      BASIC_SETUP,
+      SHARED_LOOK,
+      keepLineBreaks(left?.breaks ?? parts.breaks),
+      settings.of([]),
+      reportTyping,
+    ],
   });
 
   /** Takes a text that was not typed here, and says whether it is longer than the last. */
@@ -71,12 +91,21 @@ export function createEditor(parent: HTMLElement, initialText: string, onTyped: 
     if (!view.hasFocus) view.dispatch({ effects: EditorView.scrollIntoView(view.state.doc.length) });
   }
 
+  function destroy(): void {
+    if (historyKey) {
+      leftHistories.delete(historyKey);
+      leftHistories.set(historyKey, { text, breaks: getLineBreaks(view.state), past: view.state.field(historyField) });
+      for (const old of [...leftHistories.keys()].slice(0, -REMEMBERED_EDITORS)) leftHistories.delete(old);
+    }
+    view.destroy();
+  }
+
   return {
     scroller: view.scrollDOM,
     setText,
     jumpTo,
     followEnd,
     configure: (extension: Extension) => view.dispatch({ effects: settings.reconfigure(extension) }),
-    destroy: () => view.destroy(),
+    destroy,
   };
 }

@@ -24,6 +24,8 @@ const lineBreaks = StateField.define<readonly string[]>({
 
 export const keepLineBreaks = (breaks: readonly string[]) => lineBreaks.init(() => breaks);
 
+export const getLineBreaks = (state: EditorState) => state.field(lineBreaks);
+
 export function readWithBreaks(state: EditorState): string {
   const breaks = state.field(lineBreaks);
   if (areAlike(breaks)) return state.doc.sliceString(0, state.doc.length, breaks[0]);

@@ -1,10 +1,11 @@
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { CodeEditor } from '../../code-editor/CodeEditor.tsx';
 
-export function CodeTab({ tab: { content, metadata = {} }, onChange }: ViewerProps) {
+export function CodeTab({ tab: { id, title, content, metadata = {} }, onChange }: ViewerProps) {
   return (
     <CodeEditor
       value={content}
+      historyKey={`${id}:${title}`}
       onChange={onChange}
       language={metadata.language}
       fileName={metadata.file_name}

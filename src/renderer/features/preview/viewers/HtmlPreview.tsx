@@ -24,6 +24,7 @@ export function HtmlPreview({ tab, viewMode, isSplit, inspectMode, onChange }: V
           <HTMLEditor
             language="html"
             value={tab.content}
+            historyKey={`${tab.id}:${tab.title}`}
             readOnly={tab.metadata?.editable === false}
             onChange={onChange}
             {...sync}

@@ -23,6 +23,7 @@ export function MarkdownPreview({ tab, viewMode, isSplit, onChange }: ViewerProp
           <MarkdownEditor
             language="markdown"
             value={tab.content}
+            historyKey={`${tab.id}:${tab.title}`}
             readOnly={tab.metadata?.editable === false}
             onChange={onChange}
             {...sync}
