@@ -6,7 +6,7 @@ import card from '../parts/card.module.css';
 import { Disclosure } from '../parts/Disclosure.tsx';
 import { Note, StatusDot, type Tone } from '../parts/marks.tsx';
 import { useUnfolded } from '../parts/use-unfolded.ts';
-import { stripAnsi } from '../terminal/terminal-text.ts';
+import { readStepOutput } from '../terminal/terminal-text.ts';
 import { ImageDisplay } from '../tools/ImageDisplay.tsx';
 import styles from './activity.module.css';
 import type { StepStatus, ToolStepItem } from './tool-steps.ts';
@@ -51,7 +51,7 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
       {isOpen && hasDetails && (
         <div className={clsx(card.stack, styles.panel)}>
           {input && <CodeText label={t('conversation.contextUsage.input')}>{input}</CodeText>}
-          {output && <CodeText label={t('conversation.contextUsage.output')}>{stripAnsi(output)}</CodeText>}
+          {output && <CodeText label={t('conversation.contextUsage.output')}>{readStepOutput(output, t)}</CodeText>}
           {full.isLoading && <Note tone="neutral">{t('common.loading')}</Note>}
           {full.hasFailed && (
             <div className={card.actions}>

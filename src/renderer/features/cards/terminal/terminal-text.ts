@@ -3,6 +3,8 @@ import type { AcpTerminalOutputContent } from '../../../../common/records/tool-c
 import type { Tone } from '../parts/marks.tsx';
 
 export const TERMINAL_COLLAPSED_LINES = 12;
+// The window would stand still for a minute to lay out 30 MB.
+const MAX_STEP_OUTPUT_LENGTH = 2_000_000;
 
 const [ESC, BEL] = ['\u001b', '\u0007'];
 /** Colours and cursor moves, window titles and links, character sets. */
@@ -11,8 +13,15 @@ const ESCAPE_SEQUENCE = new RegExp(
   'g',
 );
 
-export function stripAnsi(text: string): string {
+function stripAnsi(text: string): string {
   return text.replace(ESCAPE_SEQUENCE, '');
+}
+
+/** The output of a step, and of an endless one its end. */
+export function readStepOutput(output: string, t: TFunction): string {
+  const isWhole = output.length <= MAX_STEP_OUTPUT_LENGTH;
+  const notice = isWhole ? '' : `…${t('conversation.terminal.truncated')}\n`;
+  return notice + stripAnsi(output.slice(-MAX_STEP_OUTPUT_LENGTH));
 }
 
 /** The output as plain lines, and its last ones for a finished card. */
