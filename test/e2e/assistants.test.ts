@@ -50,7 +50,7 @@ test('a new assistant is made once although its rules failed to save, and its ch
   await rules.fill('End every reply with BANANA');
   await page.route('**/assistant-rule/write', (route) => route.abort(), { times: 1 });
   await button('Create').click();
-  await page.getByText('Failed', { exact: true }).waitFor();
+  await page.getByText(/^Failed: ./).waitFor();
   await button('Save').click();
   await page.getByText('Created successfully').waitFor();
 
@@ -111,6 +111,21 @@ test('an assistant whose detail could not be loaded cannot be saved', async () =
   assert.ok(await button('Save').isDisabled());
   await button('Retry').click();
   await waitFor('the rules', async () => (await rules.inputValue()).includes('BANANA'));
+});
+
+test('what was written for an assistant that was deleted elsewhere can be saved as a new one', async () => {
+  const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', { name: 'Fleeting' });
+  await page.reload();
+  await openList();
+  await button('Fleeting').click();
+  await rules.fill('An hour of work');
+  await app.backend.call('DELETE', `/api/assistants/${id}`);
+  await button('Save').click();
+  await page.getByText('The selected assistant is no longer available').waitFor();
+  await button('Create').click();
+  const again = await waitFor('the new one', async () => (await named('Fleeting'))[0]);
+  await waitFor('its rules', async () => (await readDetail(again.id)).rules.content === 'An hour of work');
+  await app.backend.call('DELETE', `/api/assistants/${again.id}`);
 });
 
 test('saving an official assistant sends only what was changed, so its name still follows the language', async () => {

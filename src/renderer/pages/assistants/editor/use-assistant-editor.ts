@@ -3,6 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
+import { hasErrorCode } from '../../../../common/values.ts';
 import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
@@ -133,7 +134,8 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
       toast.success(i18n.t(opened.kind === 'edit' ? 'common.saveSuccess' : 'common.createSuccess'));
       return true;
     } catch (error) {
-      reportFailure('Failed to save assistant:', error);
+      if (store.get().activeAssistant && hasErrorCode(error, 'NOT_FOUND')) becomeNew();
+      else reportFailure('Failed to save assistant:', error);
       return false;
     } finally {
       set({ status: 'ready' });
@@ -153,6 +155,15 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
     }
     set({ activeAssistant, saved: { ...form, editContext: existing ? saved.editContext : '' } });
     return activeAssistant;
+  }
+
+  /** For one that was deleted elsewhere. What stands in the form can then be saved as another. */
+  function becomeNew(): void {
+    forgetUnsaved(target);
+    target = { kind: 'create' };
+    unsaved.set(keyOfTarget(target), { target, changes: store.get().form });
+    set({ activeAssistant: undefined, saved: buildForm(target, locale), isChanged: true });
+    toast.warning(i18n.t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title'));
   }
 
   async function updateRecord(assistant: Assistant, saved: AssistantForm, form: AssistantForm): Promise<Assistant> {

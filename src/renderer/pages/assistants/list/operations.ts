@@ -1,8 +1,7 @@
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
-import { toast } from '../../../base/kit/feedback.ts';
-import { i18n } from '../../../base/language/i18n.ts';
+import { toastFailure } from '../../../base/forms/feedback.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { moveAssistant } from '../../../state/assistants/assistant-helpers.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
@@ -20,7 +19,7 @@ export interface OrderedAssistants {
 
 export function reportFailure(logLine: string, error: unknown): void {
   console.error(logLine, error);
-  toast.error(i18n.t('common.failed'));
+  toastFailure('common.failed')(error);
 }
 
 export async function refreshAssistant(id: string, localeKey: string): Promise<void> {
