@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
+import type { Assistant } from '../../src/common/records/assistant.ts';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
@@ -216,6 +217,27 @@ test('the words for a picture are set aside by a new chat too, and come back wit
   await button('Planner').click();
   assert.equal(await input.inputValue(), 'A lighthouse');
   await input.fill('');
+});
+
+test('a message that is sent before the page knows the permissions of its assistant does not get more', async () => {
+  const agent_id = await openWithScriptedAgent('Loose');
+  const permission = { mode: 'fixed', value: 'plan' };
+  const draft = { name: 'Careful', agent_id, defaults: { permission } };
+  const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', draft);
+  await app.backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': id });
+  const known = Promise.withResolvers<void>();
+  await page.route(`**/api/assistants/${id}?*`, async (route) => {
+    await known.promise;
+    await route.continue();
+  });
+  await page.reload();
+  await button('Careful').waitFor();
+  await input.fill('options');
+  await input.press('Enter');
+  assert.equal(currentRoute(), '/guid');
+  known.resolve();
+  await page.getByText('mode=plan').waitFor();
+  await page.unroute(`**/api/assistants/${id}?*`);
 });
 
 test('what is typed on while the conversation is made begins its next message', async () => {

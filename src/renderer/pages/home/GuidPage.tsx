@@ -22,6 +22,7 @@ import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
 import { startConversation } from './send/start-conversation.ts';
+import { useSendOnceKnown } from './send/use-send-once-known.ts';
 
 const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
 
@@ -37,9 +38,12 @@ export function GuidPage() {
     hasStudio: hasMediaStudio(),
     shownId: useStore(handChoicesStore, ({ assistantId }) => assistantId),
   });
-  const detail = useAssistantDetail(assistant?.id, locale);
+  const { detail, isLoading: isLoadingDetail } = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
+  const { isWaiting, requestSend } = useSendOnceKnown(!isLoadingDetail && !choices.isLoadingModels, () => {
+    if (assistant) void startConversation({ ...choices, assistantId: assistant.id, locale });
+  });
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
   const [focusRequestKey, setFocusRequestKey] = useState(0);
@@ -100,7 +104,8 @@ export function GuidPage() {
               text={text}
               choices={choices}
               focusRequestKey={focusRequestKey}
-              onSend={assistant && (() => startConversation({ ...choices, assistantId: assistant.id, locale }))}
+              isWaiting={isWaiting}
+              onSend={assistant && requestSend}
             />
             {!commercial && setupNotice}
           </TextFocusContext>

@@ -25,8 +25,9 @@ export function assistantDetailKey(id: string, locale: string): string {
   return `guid.assistant.detail.${id}.${locale}`;
 }
 
-/** Nothing until loaded, and when it cannot be read. */
-export function useAssistantDetail(id: string | undefined, locale: string): AssistantDetail | undefined {
+/** Without a detail until it is loaded, and when it cannot be read. */
+export function useAssistantDetail(id: string | undefined, locale: string) {
   const load = () => (id ? ipcBridge.assistants.get.invoke({ id, locale }) : undefined);
-  return useSWR(id ? assistantDetailKey(id, locale) : null, load).data;
+  const { data, isLoading } = useSWR<AssistantDetail | undefined>(id ? assistantDetailKey(id, locale) : null, load);
+  return { detail: data, isLoading };
 }

@@ -28,6 +28,8 @@ interface GuidInputCardProps {
   text: RefObject<HTMLTextAreaElement | null>;
   choices: GuidChoices;
   focusRequestKey: number;
+  /** The message leaves in a moment. */
+  isWaiting: boolean;
   /** Absent while there is no assistant to talk to. */
   onSend: (() => void) | undefined;
 }
@@ -36,7 +38,7 @@ const fileSelector = createFileSelector((paths) => attachFiles(paths.map(makeLoc
 
 const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ path }) => makeUploadFileRef(path)));
 
-export function GuidInputCard({ text, choices, focusRequestKey, onSend }: GuidInputCardProps) {
+export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const intakeProps = useFileIntake(undefined, attachUploads);
@@ -76,7 +78,12 @@ export function GuidInputCard({ text, choices, focusRequestKey, onSend }: GuidIn
             />
           )}
           <SpeechInput onChange={(change) => changeDraft({ input: change(draftStore.get().input) })} />
-          <SendButton label={t('common.send')} isBusy={isSending} disabled={!send} onClick={() => send?.()} />
+          <SendButton
+            label={t('common.send')}
+            isBusy={isSending || isWaiting}
+            disabled={!send}
+            onClick={() => send?.()}
+          />
         </div>
       </ComposerPanel>
       <div className={clsx(styles.row, styles.footer)}>

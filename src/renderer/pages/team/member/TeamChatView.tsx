@@ -68,7 +68,7 @@ function TeamChatEmptyState({ member }: { member: TeamSlot }) {
     <div className={styles.empty} data-testid="team-chat-empty-state">
       <MemberAvatar member={member} size={48} />
       <h2 dir="auto">{member.assistant_name}</h2>
-      <p>{t(isLeader(member) ? 'team.emptyState.leaderGreeting' : 'team.emptyState.memberGreeting')}</p>
+      <p dir="auto">{t(isLeader(member) ? 'team.emptyState.leaderGreeting' : 'team.emptyState.memberGreeting')}</p>
       {isLeader(member) &&
         Object.entries(SUGGESTIONS).map(([name, icon]) => {
           const text = t(`team.emptyState.suggestions.${name}`);
