@@ -262,7 +262,7 @@ test('a sign-in outlasts a restart and a service that is away, and what is being
   service.accessTokens.clear();
   service.refreshTokens.clear();
   await app.visit('/settings/account');
-  await page.getByText('Your session expired').waitFor();
+  await page.getByText('Your session has expired').waitFor();
   await signIn(page, 'ada');
   assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a thought');
 });

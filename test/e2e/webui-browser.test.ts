@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream';
 import { after, test } from 'node:test';
 import type { BrowserContextOptions, Page, Route, WebSocketRoute } from 'playwright-core';
 import { readSpeechConfig, SPEECH_SETTING } from '../../src/common/records/speech.ts';
@@ -9,7 +12,7 @@ import { readSampleDocument } from '../support/preview-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
-import { PHONE, startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
+import { LAN_HOST, PHONE, startHeadless, startVisitorBrowser, submitLogin } from '../support/webui.ts';
 
 const [server, browser] = await Promise.all([startHeadless(), startVisitorBrowser()]);
 after(() => Promise.all([browser.stop(), server.stop()]));
@@ -62,6 +65,25 @@ test('a session that ends elsewhere leads the page to the login, and a new one b
   const { assistant } = await registerScriptedAgent(backend, [], 'Elsewhere');
   await backend.call('POST', '/api/conversations', { name: 'Heard at once', assistant: { id: assistant.id } });
   await page.locator('aside').getByText('Heard at once').waitFor();
+});
+
+test('a page under another port, whose sockets and changes the old sign-in cannot make, asks for a new one', async () => {
+  await using page = await openSignedIn();
+  const moved = createServer((client) => {
+    const behind = connect(Number(new URL(server.url).port), '127.0.0.1');
+    pipeline(client, behind, client, () => {});
+  }).listen(0, '127.0.0.1');
+  try {
+    await once(moved, 'listening');
+    // A refused socket leads to the sign-in too, but only when it is refused after the check of the user.
+    await page.routeWebSocket('**/ws', () => {});
+    await page.goto(`http://${LAN_HOST}:${Object(moved.address()).port}`);
+    await submitLogin(page, server.password);
+    await page.getByTestId('guid-input').waitFor();
+    assert.ok(await page.evaluate(async () => (await fetch('/api/auth/refresh', { method: 'POST' })).ok));
+  } finally {
+    moved.close();
+  }
 });
 
 test('a page hears each thing once, though it has two sockets', async () => {

@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { z } from 'zod';
 import type { BridgeEvent } from '../../../common/bridge/protocol.ts';
 import { ApiError } from '../../base/errors.ts';
+import type { BrowserSession } from '../../base/http/caller.ts';
 import { RawAnswer, type Route, type RouteContext, route, sendJson } from '../../base/http/route.ts';
 import { CLEARED_COOKIE, formatCookie, formatKnownCookie } from './cookie.ts';
 import type { AuthService } from './service.ts';
@@ -14,9 +15,10 @@ const usernameBody = z.object({ new_username: z.string() });
 const eventBody = z.object({ name: z.string(), data: z.unknown().optional() });
 
 export function authRoutes(auth: AuthService): Route[] {
-  const signedIn = (ticket?: Ticket, mark?: string) =>
+  const signedIn = (ticket?: Ticket & Partial<BrowserSession>, mark?: string) =>
     unwrapped(
-      { success: true, user: auth.getUser() },
+      // A page of another origin gets the cookie along, but could change nothing with it.
+      { success: true, user: auth.getUser(), origin: ticket?.origin ?? undefined },
       ticket ? formatCookie(ticket) : [],
       mark ? formatKnownCookie(mark) : [],
     );

@@ -75,7 +75,10 @@ export async function fetchCurrentUser(signal: AbortSignal): Promise<AuthUser | 
   try {
     let response = await ask();
     if (response.status === 401 && (await refreshSession())) response = await ask();
-    return response.ok ? readUser(await response.json()) : null;
+    const body: unknown = response.ok && (await response.json());
+    // A cookie is sent to every port of a host; after a move to another one, it no longer opens sockets.
+    const isOfOtherPage = isRecord(body) && typeof body.origin === 'string' && body.origin !== location.origin;
+    return isOfOtherPage ? null : readUser(body);
   } catch (error) {
     if (!signal.aborted) console.error('Failed to fetch current user:', error);
     return null;

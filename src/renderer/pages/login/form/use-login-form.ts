@@ -28,7 +28,7 @@ export function useLoginForm() {
   const [query] = useSearchParams();
   const [state, setState] = useState<FormState>(() => {
     const username = readStored(REMEMBERED_ACCOUNT_KEY) ?? '';
-    const lapse = hasSessionLapsed() && failure('settings.commerce.sessionExpired');
+    const lapse = hasSessionLapsed() && failure('conversation.managedError.session.title');
     const refusal = query.has(REFUSED_LINK_PARAMETER) && failure('login.errors.unknown');
     return {
       username,
