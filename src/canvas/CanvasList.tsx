@@ -39,7 +39,11 @@ export function CanvasList({ look, onOpen }: { look: CanvasLook; onOpen(id: stri
               className="plain remove"
               aria-label={doomedId === id ? undefined : texts.remove}
               title={texts.remove}
-              onClick={() => (doomedId === id ? host.remove(id).then(reload, fail) : setDoomedId(id))}
+              onClick={({ detail }) => {
+                // The second half of a double click confirms nothing.
+                if (doomedId !== id) setDoomedId(id);
+                else if (detail < 2) host.remove(id).then(reload, fail);
+              }}
               onBlur={() => setDoomedId(undefined)}
             >
               {doomedId === id ? texts.confirmRemove : <Trash2 size={16} aria-hidden />}

@@ -107,7 +107,10 @@ test('a canvas of one’s own is saved as it changes, behind a token, with nothi
     /"arrow"/.test(await (await fetch(`${address}api/canvases/${id}`)).text()),
   );
   await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  await canvas.getByRole('button', { name: 'Delete' }).dblclick();
+  await canvas.getByRole('button', { name: 'Confirm Delete' }).waitFor();
   await canvas.getByRole('button', { name: /^Sketch/ }).waitFor();
+  assert.equal((await fetch(`${address}api/canvases/${id}`)).status, 200);
   assert.equal((await fetch(new URL('/api/canvases', address))).status, 401);
   assert.deepEqual(outsideAnswers, []);
 });
