@@ -1,4 +1,4 @@
-import { type ReactNode, type SubmitEvent, useId, useState } from 'react';
+import { type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Alert } from '../kit/index.ts';
 import { getErrorMessage } from '../values/error-message.ts';
@@ -29,11 +29,18 @@ export function FormDialog(props: FormDialogProps) {
   const [phase, setPhase] = useState<'open' | 'saving' | 'closing'>('open');
   const [failure, setFailure] = useState<string>();
   const [typed] = useState(createTypedFields);
+  const lastFocused = useRef<Element>(null);
+  useEffect(() => {
+    if (phase === 'open' && lastFocused.current instanceof HTMLElement) lastFocused.current.focus();
+  }, [phase]);
   useHeldPage(() => phase !== 'closing' && typed.holdMoreThanALine());
 
   async function save(event: SubmitEvent): Promise<void> {
     event.preventDefault();
     if (phase !== 'open') return;
+    lastFocused.current = document.activeElement;
+    // The form is about to lose the keyboard, which must not go to the page behind.
+    event.currentTarget.closest<HTMLElement>('[role="dialog"]')?.focus();
     setPhase('saving');
     setFailure(undefined);
     try {
@@ -64,6 +71,8 @@ export function FormDialog(props: FormDialogProps) {
         spellCheck={false}
         onSubmit={save}
         onInput={typed.note}
+        // What is typed now would go with the dialog, unsaved.
+        inert={phase === 'saving'}
       >
         {children}
         {failure !== undefined && (
