@@ -60,7 +60,13 @@ test('a memory is added, edited and cleared', async () => {
   await button('Memory', page.locator('aside')).click();
   await button('Add memory').click();
   await dialog.getByRole('textbox').fill('Always answer in French');
-  await confirm('Save');
+  const release = Promise.withResolvers<void>();
+  await app.page.route('**/api/memory', (route) => release.promise.then(() => route.continue()));
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await dialog.locator('form[inert]').waitFor();
+  release.resolve();
+  await dialog.waitFor({ state: 'detached' });
+  await app.page.unroute('**/api/memory');
   await button('Edit memory').click();
   await dialog.getByLabel('Rule').check();
   await confirm('Save');

@@ -173,6 +173,8 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
   }
 
   function change(changes: Partial<AssistantForm>): void {
+    // It would go with the editor, unsaved.
+    if (store.get().status === 'saving') return;
     unsaved.set(keyOfTarget(target), { target, changes: { ...getChanges(), ...changes } });
     set({ form: { ...store.get().form, ...changes }, isChanged: true });
   }
