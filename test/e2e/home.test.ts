@@ -203,6 +203,7 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
 });
 
 test('the words for a picture are set aside by a new chat too, and come back with the studio', async () => {
+  await openWithScriptedAgent('Writer');
   const prompt = page.getByTestId('media-prompt');
   await chooseMediaAssistant(page, 'image-studio');
   await prompt.fill('A lighthouse');
@@ -214,7 +215,7 @@ test('the words for a picture are set aside by a new chat too, and come back wit
 
   await button('Bring it back').click();
   await waitFor('the words', async () => (await prompt.inputValue()) === 'A lighthouse');
-  await button('Planner').click();
+  await button('Writer').click();
   assert.equal(await input.inputValue(), 'A lighthouse');
   await input.fill('');
 });
