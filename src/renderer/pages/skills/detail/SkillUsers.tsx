@@ -42,13 +42,13 @@ export function SkillUsers({ skillName, assistants }: { skillName: string; assis
         ...(custom_skill_names?.includes(skillName) && { custom_skill_names: without(custom_skill_names) }),
       });
       toast.success(t('settings.skillsHub.detailAttachSuccess'));
-      await mutate(ASSISTANTS_KEY);
     } catch (error) {
       console.error('Failed to update assistant skills:', error);
       toast.error(t('settings.skillsHub.detailAttachError'));
-    } finally {
-      setBusy(false);
     }
+    // Also after a failure: the assistant may be gone. The cache keeps its own.
+    await mutate(ASSISTANTS_KEY).catch(() => {});
+    setBusy(false);
   }
 
   const attachLabel = t('settings.skillsHub.detailAddAssistant');
