@@ -19,8 +19,14 @@ export default defineConfig({
         // React DOM makes errors while it loads, and locating them takes the longer the larger their file is.
         'react-dom/client',
       ],
-      // The kit's dialogs import its form library, which we don't use and which doesn't say that it can be left out.
-      treeshake: { moduleSideEffects: [{ test: /@rc-component[\\/](form|async-validator)[\\/]/, sideEffects: false }] },
+      treeshake: {
+        moduleSideEffects: [
+          // The kit's dialogs import its form library, which we don't use and which doesn't say that it can be left out.
+          { test: /@rc-component[\\/](form|async-validator)[\\/]/, sideEffects: false },
+          // Else the first page would load each control that we have changed, whoever uses it.
+          { test: /[\\/]base[\\/]kit[\\/]\w+\.tsx$/, sideEffects: false },
+        ],
+      },
     },
     reportCompressedSize: false,
     // The entry holds what every route needs. `npm run bench` watches its compressed size.
