@@ -32,6 +32,8 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
   const lane = useRef<HTMLElement>(null);
   const list = useRef<VirtuosoHandle>(null);
   const [drawn, setDrawn] = useState({ startIndex: 0, endIndex: -1 });
+  // Without it the list would measure its place for some frames before it draws the first card.
+  const firstCount = Math.min(items.length, Math.ceil(innerHeight / CARD_HEIGHT_ESTIMATE_PX));
   const name = member?.assistant_name ?? t('team.activity.fallbackLane');
   const highlighted = items.findIndex((item) => item.kind === 'task' && item.task.id === highlightedId);
 
@@ -72,6 +74,7 @@ export function ActivityLaneColumn({ id, items, highlightedId, isLoadingMore, on
           data={items}
           computeItemKey={(_, item) => keyOf(item)}
           defaultItemHeight={CARD_HEIGHT_ESTIMATE_PX}
+          initialItemCount={firstCount}
           rangeChanged={setDrawn}
           context={more}
           components={LIST_PARTS}

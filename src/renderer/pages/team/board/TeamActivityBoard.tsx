@@ -8,17 +8,17 @@ import { ActivityControlBar } from './ActivityControlBar.tsx';
 import { ActivityLaneColumn } from './ActivityLaneColumn.tsx';
 import styles from './board.module.css';
 import { type ActivityControls, buildLanes, parseActivityControls } from './items.ts';
-import { TeamActivityContext, useTaskBlockerResolver, useTeamActivityFeed } from './use-activity.ts';
+import { type FeedKeeper, TeamActivityContext, useTaskBlockerResolver, useTeamActivityFeed } from './use-activity.ts';
 
 const HIGHLIGHT_MS = 1_500;
 
-export function TeamActivityBoard() {
+export function TeamActivityBoard({ feeds }: { feeds: FeedKeeper }) {
   const { t } = useTranslation();
   const { team_id, assistants } = useTeamTabs();
   const slotIds = useMemo(() => assistants.map(({ slot_id }) => slot_id), [assistants]);
   const storageKey = TEAM_STORAGE_PREFIXES.activityControls + team_id;
   const [controls, setControls] = useState(() => parseActivityControls(readStored(storageKey), slotIds));
-  const { items, paging, isLoading, error, loadMore } = useTeamActivityFeed(team_id, controls);
+  const { items, paging, isLoading, error, loadMore } = useTeamActivityFeed(feeds, controls);
   const resolve = useTaskBlockerResolver(team_id, items);
   const lanes = useMemo(() => buildLanes(items.values(), slotIds, controls), [items, slotIds, controls]);
   const [highlightedId, setHighlightedId] = useState<string>();

@@ -15,25 +15,56 @@ export const TeamActivityContext = createContext<{
   highlightTask(taskId: string): boolean;
 }>({ resolve: () => undefined, highlightTask: () => false });
 
-export function useTeamActivityFeed(team_id: string, { sortDirection: direction, contentFilter }: ActivityControls) {
-  const feed = useMemo(() => {
-    const query = { team_id, limit: ACTIVITY_PAGE_SIZE, direction, kind: KINDS[contentFilter] };
-    return createActivityFeed(direction, (cursor) =>
-      ipcBridge.team.listActivity.invoke({ ...query, cursor_ts: cursor?.ts, cursor_id: cursor?.id }),
-    );
-  }, [team_id, direction, contentFilter]);
+type Feed = ReturnType<typeof createActivityFeed>;
+type FeedChoice = Pick<ActivityControls, 'sortDirection' | 'contentFilter'>;
+export type FeedKeeper = ReturnType<typeof createFeedKeeper>;
 
-  useEffect(() => {
+/** Holds the board's last feed while the team is open, so that coming back to the board shows at once what is on it. */
+export function createFeedKeeper(team_id: string) {
+  let last: { choice: string; feed: Feed } | undefined;
+  let followed: { feed: Feed; stop(): void } | undefined;
+
+  function get({ sortDirection: direction, contentFilter }: FeedChoice): Feed {
+    const choice = `${direction} ${contentFilter}`;
+    if (last?.choice !== choice) {
+      const query = { team_id, limit: ACTIVITY_PAGE_SIZE, direction, kind: KINDS[contentFilter] };
+      const feed = createActivityFeed(direction, (cursor) =>
+        ipcBridge.team.listActivity.invoke({ ...query, cursor_ts: cursor?.ts, cursor_id: cursor?.id }),
+      );
+      last = { choice, feed };
+    }
+    return last.feed;
+  }
+
+  /** It goes on until another feed is followed, or `stop` is called. */
+  function follow(feed: Feed): void {
+    if (followed?.feed === feed) {
+      if (feed.get().error) void feed.loadMore();
+      return;
+    }
+    stop();
     feed.reset();
-    return stopTogether([
+    const stopListening = stopTogether([
       onTeamEvent(team_id, ipcBridge.team.mailboxChanged, ({ message }) => feed.receive({ kind: 'message', message })),
       onTeamEvent(team_id, ipcBridge.team.taskChanged, ({ task }) =>
         task ? feed.receive({ kind: 'task', task }) : feed.reset(),
       ),
       ipcBridge.realtime.reconnected.on(feed.reset),
     ]);
-  }, [team_id, feed]);
+    followed = { feed, stop: stopListening };
+  }
 
+  function stop(): void {
+    followed?.stop();
+    followed = undefined;
+  }
+
+  return { get, follow, stop };
+}
+
+export function useTeamActivityFeed(feeds: FeedKeeper, { sortDirection, contentFilter }: FeedChoice) {
+  const feed = useMemo(() => feeds.get({ sortDirection, contentFilter }), [feeds, sortDirection, contentFilter]);
+  useEffect(() => feeds.follow(feed), [feeds, feed]);
   return { ...useStore(feed), loadMore: feed.loadMore };
 }
 

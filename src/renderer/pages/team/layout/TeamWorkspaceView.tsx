@@ -15,6 +15,7 @@ import { usePreviewScope } from '../../../state/preview-tabs/use-preview-scope.t
 import { ConversationColorProvider } from '../../../state/teams/conversation-color.ts';
 import { useMemberConversation } from '../../../state/teams/team-cache.ts';
 import { TeamActivityBoard } from '../board/TeamActivityBoard.tsx';
+import { createFeedKeeper } from '../board/use-activity.ts';
 import { TeamMemberPane } from '../member/TeamMemberPane.tsx';
 import { isLeader } from '../model/members.ts';
 import { TeamStartFailure } from '../session/TeamStartFailure.tsx';
@@ -43,6 +44,9 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
   const leaderId = assistants.find(isLeader)?.conversation_id ?? '';
   const projectId = useLeadersProject(team, leaderId, active?.conversation_id);
   useActiveLease({ type: 'team', id: team.id });
+
+  const boardFeeds = useMemo(() => createFeedKeeper(team.id), [team.id]);
+  useEffect(() => boardFeeds.stop, [boardFeeds]);
 
   // As one text, since a list would be a new one at every change of the run.
   const startingIds = useStore(runView, ({ slotRezuBySlot }) =>
@@ -101,7 +105,7 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
           <div className={styles.page}>
             {warmup.phase === 'error' && <TeamStartFailure {...warmup} />}
             <div className={styles.body}>
-              {mode === 'board' && <TeamActivityBoard />}
+              {mode === 'board' && <TeamActivityBoard feeds={boardFeeds} />}
               {mode === 'single' && active && (
                 <TeamMemberPane
                   key={activeSlotId}
