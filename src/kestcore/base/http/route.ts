@@ -5,6 +5,8 @@ import type { DesktopCaller } from '../../../common/backend-protocol.ts';
 import { parseInput } from '../validation.ts';
 import { readJsonBody, readQuery } from './input.ts';
 
+const WORTH_PACKING_BYTES = 64 * 1024;
+
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /** Who asks: the desktop application, a signed-in browser, or nobody we know. */
@@ -94,10 +96,25 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
 }
 
 export function sendJsonText(response: ServerResponse, status: number, text: string | Buffer): void {
+  const body = typeof text === 'string' ? Buffer.from(text) : text;
+  const isPacked = body.length >= WORTH_PACKING_BYTES && acceptsZstd(response.req);
+  const sent = isPacked ? pack(body) : body;
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
-    'content-length': Buffer.byteLength(text),
+    'content-length': sent.length,
     'cache-control': 'no-store',
+    ...(isPacked && { 'content-encoding': 'zstd' }),
   });
-  response.end(text);
+  response.end(sent);
+}
+
+/** Our own windows do. Any other method would take longer than it saves them. */
+function acceptsZstd({ headers }: IncomingMessage): boolean {
+  return /\bzstd\b/.test(String(headers['accept-encoding']));
+}
+
+/** Lists repeat themselves: thousands of conversations shrink to a thirtieth, in a fraction of the time of sending them. */
+function pack(body: Buffer): Buffer {
+  const { constants, zstdCompressSync } = process.getBuiltinModule('node:zlib');
+  return zstdCompressSync(body, { params: { [constants.ZSTD_c_compressionLevel]: 1 } });
 }
