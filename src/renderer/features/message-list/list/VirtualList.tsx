@@ -5,6 +5,7 @@ import { useOpenMessages } from '../../../state/messages/context.ts';
 import { displayItemContains, displayItemKey } from '../../../state/messages/display-item.ts';
 import { TaskCheckpointBanner } from '../artifacts/TaskCheckpointBanner.tsx';
 import { getChatSurfaceWidthClass } from '../chat-surface.ts';
+import { expectHeights } from './expected-heights.ts';
 import type { Follower } from './follower.ts';
 import { MessageItem } from './MessageItem.tsx';
 import type { Display } from './use-display-items.ts';
@@ -22,7 +23,7 @@ export function VirtualList({
   const { t } = useTranslation();
   const { conversationId, loader } = useOpenMessages();
   const keys = useMemo(() => items.map(displayItemKey), [items]);
-  const [viewport] = useState(() => createViewport(follower));
+  const [viewport] = useState(() => createViewport(follower, expectHeights(items)));
   useStore(viewport.revision);
   const slice = viewport.sliceOf(keys);
 

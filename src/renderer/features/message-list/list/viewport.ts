@@ -17,8 +17,8 @@ import {
  * higher than assumed. Every correction is made before the browser paints: react-virtuoso, which serves lists of even
  * rows well, jumped by hundreds of pixels when scrolling up through items as uneven as messages.
  */
-export function createViewport(follower: Follower) {
-  const heights = new Map<string, number>();
+export function createViewport(follower: Follower, expectedHeights: ReadonlyMap<string, number>) {
+  const heights = new Map(expectedHeights);
   /** Rises when other items should be drawn than are. */
   const revision = createStore(0);
   let elements: { scroller: HTMLElement; items: HTMLElement } | undefined;

@@ -5,6 +5,8 @@ import { fetchAllConversationMessages } from '../../../state/messages/message-pa
 import type { Rows } from '../../../state/messages/rows.ts';
 import { type AnchorRailEntry, buildAnchorRailEntries, joinEntries } from './entries.ts';
 
+const OPENING_MS = 300;
+
 /** All questions of the conversation, also those of pages that are not loaded. */
 export function useAnchorRailEntries(rows: Rows): AnchorRailEntry[] {
   const { conversationId, loader } = useOpenMessages();
@@ -14,13 +16,20 @@ export function useAnchorRailEntries(rows: Rows): AnchorRailEntry[] {
   useEffect(() => {
     if (!hasMoreBefore) return;
     const fetching = new AbortController();
-    fetchAllConversationMessages(conversationId, { contentMode: 'compact', signal: fetching.signal }).then(
-      (all) => setFetched(buildAnchorRailEntries(all)),
-      () => {
-        // The rail still serves with the questions that are loaded.
-      },
-    );
-    return () => fetching.abort();
+    const options = { contentMode: 'compact', signal: fetching.signal } as const;
+    // Thousands of rows, which the messages in view must not wait for.
+    const start = setTimeout(() => {
+      fetchAllConversationMessages(conversationId, options).then(
+        (all) => setFetched(buildAnchorRailEntries(all)),
+        () => {
+          // The rail still serves with the questions that are loaded.
+        },
+      );
+    }, OPENING_MS);
+    return () => {
+      clearTimeout(start);
+      fetching.abort();
+    };
   }, [conversationId, hasMoreBefore]);
 
   return useMemo(() => joinEntries(fetched, buildAnchorRailEntries(rows)), [fetched, rows]);
