@@ -170,7 +170,7 @@ test('a fork knows only what was said before it, and the original stays whole', 
   const chat = await openChat();
   await chat.talk('remember apple');
   await chat.talk('remember pear');
-  await messages.getByTestId('assistant-message-actions').getByTestId('message-fork-button').waitFor();
+  await messages.getByTestId('assistant-message-actions').getByTestId('message-fork-button').first().waitFor();
   await page.reload();
   await messages.getByTestId('assistant-message-actions').getByTestId('message-fork-button').first().click();
   await waitFor('the fork to open', () => !page.url().includes(chat.id));

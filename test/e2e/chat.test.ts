@@ -122,7 +122,8 @@ test('a chosen mode and the reported usage outlast a reconnect of the agent', as
 });
 
 test('a message waits for the permission mode that was chosen before it, and stays when that fails', async () => {
-  await chat.open(agent);
+  // The other agent's assistant remembers the mode that was chosen above.
+  await chat.open(steerable);
   const sending = chat.composer.locator('[aria-busy][aria-label^=Send]');
   for (const isRefused of [true, false]) {
     const release = Promise.withResolvers<void>();
