@@ -76,11 +76,11 @@ async function measureStreaming(): Promise<Figure[]> {
       name: 'a 200 kB reply streaming into 5,000 rows',
       value: framesPerSecond,
       unit: 'frames/s',
-      aim: { atLeast: 57 },
+      aim: { atLeast: 58 },
     },
     { name: 'meanwhile, from a key to its paint (median)', value: median(keyMs), unit: 'ms', aim: { atMost: 50 } },
     { name: 'meanwhile, from a key to its paint (19 of 20)', value: slowKeyMs, unit: 'ms', aim: { atMost: 50 } },
-    { name: 'opening that conversation, to the end of the reply', value: openingMs, unit: 'ms', aim: { atMost: 300 } },
+    { name: 'opening that conversation, to the end of the reply', value: openingMs, unit: 'ms', aim: { atMost: 250 } },
   ];
 }
 

@@ -38,7 +38,7 @@ export async function measure(): Promise<Figure[]> {
       aim: { atMost: 20 },
     },
     { name: 'Six members streaming at once', value: framesPerSecond, unit: 'frames/s', aim: { atLeast: 45 } },
-    { name: 'A board of 5,000 items opened', value: boardMs, unit: 'ms', aim: { atMost: 300 } },
+    { name: 'A board of 5,000 items opened', value: boardMs, unit: 'ms', aim: { atMost: 200 } },
   ];
 }
 

@@ -20,14 +20,15 @@ const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>
 };
 
 function describe({ name, value, unit, aim }: Figure): string {
-  const format = (number: number) => `${Number(number.toPrecision(3))} ${unit}`;
-  const line = `  ${name.padEnd(72)}${format(value).padStart(12)}`;
-  if (!aim) return line;
-  const [bound, isMet] =
-    'atMost' in aim
-      ? [`at most ${format(aim.atMost)}`, value <= aim.atMost]
-      : [`at least ${format(aim.atLeast)}`, value >= aim.atLeast];
-  return `${line}   aim: ${bound}${isMet ? '' : '   MISSED'}`;
+  let digits = 3;
+  const format = (number: number) => `${Number(number.toPrecision(digits))} ${unit}`;
+  const print = () => `  ${name.padEnd(72)}${format(value).padStart(12)}`;
+  if (!aim) return print();
+  const [word, bound, isMet] =
+    'atMost' in aim ? ['at most', aim.atMost, value <= aim.atMost] : ['at least', aim.atLeast, value >= aim.atLeast];
+  // What just misses its aim must not look as if it met it.
+  while (!isMet && format(value) === format(bound)) digits += 1;
+  return `${print()}   aim: ${word} ${format(bound)}${isMet ? '' : '   MISSED'}`;
 }
 
 await Promise.all([ensureBrowser(), ensureBuilt()]);
