@@ -227,7 +227,8 @@ test('the title is renamed in place, and a conversation that is gone leads home 
   await app.backend.call('DELETE', `/api/conversations/${id}`);
   await page.getByText('Conversation not found or has been deleted').waitFor();
   await waitFor('the text', async () => (await page.getByTestId('guid-input').inputValue()) === 'Half a thought');
-  await chat.visit('gone');
+  // The address that was left a moment ago would do for the one that is waited for.
+  await Promise.all([page.waitForResponse(/\/conversations\/gone$/), chat.visit('gone')]);
   await page.waitForURL(/#\/guid$/);
 });
 
