@@ -10,6 +10,7 @@ import { registerScriptedAgent } from '../../../../test/support/scripted-convers
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import type { Confirmation } from '../../../common/records/confirmation.ts';
 import { READING_MS } from './chat/requests.ts';
 import { cutText } from './chat/text.ts';
 
@@ -190,6 +191,7 @@ test("an agent's questions are answered in the chat one by one, but never one fo
   ] as const) {
     bot.write({ text });
     await bot.waitForText(answer);
+    await delay(READING_MS);
   }
 });
 
@@ -233,6 +235,31 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   await bot.waitForText(/was not passed on.*Write b.txt/s);
   bot.write({ text: 'no' });
   await bot.waitForText(/I left b.txt alone/);
+});
+
+test('a "yes" that was written while the platform was out of reach allows nothing that was asked meanwhile', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'write a.txt pear ; write b.txt plum' });
+  await bot.waitForText(/Write a.txt/);
+  bot.setDown(true);
+  await bot.waitForStatus('reconnecting');
+  const [conversation] = await bot.listConversations();
+  const requests = `/api/conversations/${conversation?.id}/confirmations`;
+  const waitForRequest = (former?: string) =>
+    waitFor('a request', async () =>
+      (await bot.getBackend().call<Confirmation[]>('GET', requests)).find(({ id }) => id !== former),
+    );
+  const { id, call_id } = await waitForRequest();
+  await bot.getBackend().call('POST', `${requests}/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
+  await waitForRequest(id);
+  await delay(READING_MS);
+  bot.write({ text: 'yes' });
+  bot.setDown(false);
+  await bot.waitForText(/came before this could be read.*Write b.txt/s);
+  assert.deepEqual(bot.findFiles('b.txt'), []);
+  await delay(READING_MS);
+  bot.write({ text: 'yes' });
+  await bot.waitForText(/I wrote b.txt/);
 });
 
 test("a chat never runs unattended, gets no scheduling tools, and follows the platform's assistant", async () => {

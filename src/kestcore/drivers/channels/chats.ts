@@ -98,13 +98,14 @@ export function createChats(context: ChannelContext, send: Send) {
     const platform = chat.user.platform_type;
     const conversationId = await openConversation(context, chat.user, chatId);
 
-    function say(question: string): void {
-      for (const part of cutText(question, CATALOGUE[platform].maxTextLength)) {
-        chat
-          .inOrder(() => send(platform, address, part, chat.signal))
-          .catch((error: unknown) =>
-            console.warn(`[channels] A question on ${platform} was lost: ${errorMessage(error)}`),
-          );
+    async function say(question: string): Promise<boolean> {
+      const parts = cutText(question, CATALOGUE[platform].maxTextLength);
+      try {
+        await Promise.all(parts.map((part) => chat.inOrder(() => send(platform, address, part, chat.signal))));
+        return true;
+      } catch (error) {
+        console.warn(`[channels] A question on ${platform} was lost: ${errorMessage(error)}`);
+        return false;
       }
     }
 

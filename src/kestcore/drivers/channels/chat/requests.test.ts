@@ -23,7 +23,7 @@ test('a permission that nobody answers is denied after ten minutes, and a late "
       },
     },
     'c',
-    (text) => said.push(text),
+    async (text) => said.push(text) > 0,
   );
   onRequest.mock.calls[0]?.arguments[0](Object({ conversationId: 'c' }));
 

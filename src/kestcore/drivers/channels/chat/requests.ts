@@ -3,33 +3,47 @@ import { errorMessage } from '../../../../common/values.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
 
 const PATIENCE_MS = 10 * 60_000;
-/** A "yes" that comes sooner was written before its question could be read, such as one that was sent twice. */
+/** An answer that comes sooner was written before its question could be read, such as one that was sent twice. */
 export const READING_MS = 1_500;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
 
 export type ChatRequests = ReturnType<typeof followRequests>;
 
-/** Puts the requests of a running turn to the chat, one at a time. Their cards in the windows work as well. */
+interface Asked {
+  request: Confirmation;
+  answers: AskAnswer[];
+  /** While the question has not reached the chat, it cannot be answered there. */
+  arrivedAtMs?: number;
+  timer: NodeJS.Timeout;
+}
+
+/**
+ * Puts the requests of a running turn to the chat, one at a time. Their cards in the windows work as well. `say` resolves
+ * to whether the text has arrived, which takes as long as the platform is out of reach.
+ */
 export function followRequests(
   sessions: Pick<SessionService, 'answer' | 'listConfirmations' | 'onFrame' | 'onRequest'>,
   conversationId: string,
-  say: (text: string) => void,
+  say: (text: string) => Promise<boolean>,
 ) {
-  let asked: { request: Confirmation; answers: AskAnswer[]; saidAtMs: number; timer: NodeJS.Timeout } | undefined;
+  let asked: Asked | undefined;
 
   function advance(): void {
     const open = sessions.listConfirmations(conversationId);
     if (open.some(({ id }) => id === asked?.request.id)) return;
     clearTimeout(asked?.timer);
     const [request] = open;
-    asked = request && {
-      request,
-      answers: [],
-      saidAtMs: Date.now(),
-      timer: setTimeout(giveUp, PATIENCE_MS, request),
-    };
-    if (request) say(describe(request, 0));
+    asked = request && { request, answers: [], timer: setTimeout(giveUp, PATIENCE_MS, request) };
+    if (asked) ask(asked);
+  }
+
+  function ask(question: Asked, reason = ''): void {
+    question.arrivedAtMs = undefined;
+    const text = [reason, describe(question.request, question.answers.length)].filter(Boolean).join('\n\n');
+    void say(text).then((hasArrived) => {
+      if (hasArrived) question.arrivedAtMs = Date.now();
+    });
   }
 
   function settle({ id }: Confirmation, reply: Reply): void {
@@ -37,12 +51,12 @@ export function followRequests(
       sessions.answer(conversationId, id, reply);
       advance();
     } catch (error) {
-      say(errorMessage(error));
+      void say(errorMessage(error));
     }
   }
 
   function giveUp(request: Confirmation): void {
-    say('There was no answer, so the request was denied.');
+    void say('There was no answer, so the request was denied.');
     settle(request, 'cancel');
   }
 
@@ -54,21 +68,18 @@ export function followRequests(
     const question = isAnswerable(request) ? request.questions?.[answers.length] : undefined;
     const labels = question && readLabels(question, text);
 
-    if (question && labels) {
+    const isEarly = Date.now() - (asked.arrivedAtMs ?? Infinity) < READING_MS;
+
+    if (!labels && NO.test(text)) settle(request, 'cancel');
+    else if (!labels && (!YES.test(text) || request.options.length === 0)) {
+      ask(asked, 'This is no answer, and was not passed on.');
+    } else if (isEarly) ask(asked, 'Your answer came before this could be read.');
+    else if (question && labels) {
       answers.push({ id: question.id, question: question.question, labels });
       if (answers.length === request.questions?.length) settle(request, { answers });
-      else say(describe(request, answers.length));
-    } else if (NO.test(text)) settle(request, 'cancel');
-    else if (!YES.test(text) || request.options.length === 0) askAgain('This is no answer, and was not passed on.');
-    else if (Date.now() - asked.saidAtMs < READING_MS) askAgain('Your "yes" came before this could be read.');
-    else settle(request, 'proceed_once');
+      else ask(asked);
+    } else settle(request, 'proceed_once');
     return true;
-  }
-
-  function askAgain(reason: string): void {
-    if (!asked) return;
-    asked.saidAtMs = Date.now();
-    say(`${reason}\n\n${describe(asked.request, asked.answers.length)}`);
   }
 
   const removers = [
