@@ -1,8 +1,10 @@
 import { type ComponentType, createElement } from 'react';
+import { useLocation, useParams } from 'react-router';
 import { authStore } from '../../base/auth/session.ts';
 import { HOME_PATH } from '../../base/navigation/navigation.ts';
 import { lazyView } from '../../base/react/lazy-view.ts';
 import { GuidPage } from '../../pages/home/GuidPage.tsx';
+import { earlyChats } from '../../state/messages/early-chat.ts';
 
 // Every page but the first is a lazy view, so that its code is fetched only when its route is first shown.
 const SkillCenterPage = lazyView(() => import('../../pages/skills/SkillCenterPage.tsx'), 'SkillCenterPage');
@@ -15,7 +17,9 @@ export const LoginPage = lazyView(() => import('../../pages/login/LoginPage.tsx'
 export const PAGES: Record<string, ComponentType> = {
   '/guid': GuidPage,
   '/canvas': lazyView(() => import('../../pages/canvas/CanvasPage.tsx'), 'CanvasPage'),
-  '/conversation/:id': lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
+  '/conversation/:id': withEarlyMessages(
+    lazyView(() => import('../../pages/conversation/ConversationPage.tsx'), 'ConversationPage'),
+  ),
   '/team/:id': lazyView(() => import('../../pages/team/TeamPage.tsx'), 'TeamPage'),
   '/assistants': lazyView(() => import('../../pages/assistants/AssistantManagement.tsx'), 'AssistantManagement'),
   '/skills': SkillCenterPage,
@@ -49,6 +53,16 @@ export const PAGES: Record<string, ComponentType> = {
   ),
   '/test/components': lazyView(() => import('../../pages/showcase/TestShowcase.tsx'), 'TestShowcase'),
 };
+
+/** The requests set out with the one for the page's code, which drawing the lazy view sends. */
+function withEarlyMessages(page: ComponentType): ComponentType {
+  return () => {
+    const { id } = useParams();
+    const { key } = useLocation();
+    if (id) earlyChats.open(id, key);
+    return createElement(page);
+  };
+}
 
 /** The edition is known before the first page shows, and stays. */
 function byEdition(plain: ComponentType, ofAccount: ComponentType): ComponentType {

@@ -17,6 +17,7 @@ import { conversationCacheKey, getConversationOrNull } from '../../state/convers
 import { getConversationProjectId } from '../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../state/conversations/current-conversation.ts';
 import { getTeamIdFromExtra } from '../../state/conversations/team-id.ts';
+import { earlyChats } from '../../state/messages/early-chat.ts';
 import { usePreviewScope } from '../../state/preview-tabs/use-preview-scope.ts';
 import { setCurrentProjectId } from '../../state/projects/current-project.ts';
 import { useTeam } from '../../state/teams/team-cache.ts';
@@ -29,7 +30,11 @@ const MediaGenerationComposer = lazyView(
 export function ConversationPage() {
   const { t } = useTranslation();
   const { id = '' } = useParams();
-  const { data: conversation, error, mutate } = useSWR(conversationCacheKey(id), () => getConversationOrNull(id));
+  const {
+    data: conversation,
+    error,
+    mutate,
+  } = useSWR(conversationCacheKey(id), () => earlyChats.take(id, 'conversation') ?? getConversationOrNull(id));
 
   useEffect(() => {
     const subscriptions = [

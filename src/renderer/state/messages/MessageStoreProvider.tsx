@@ -1,9 +1,10 @@
-import { type PropsWithChildren, useLayoutEffect, useMemo } from 'react';
+import { type PropsWithChildren, useEffect, useLayoutEffect, useMemo } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { type OpenMessages, OpenMessagesContext } from './context.ts';
+import { earlyChats } from './early-chat.ts';
 import { followHistory } from './history/follow.ts';
 import { createHistoryLoader } from './history/loader.ts';
-import { fetchMessagePage } from './message-pages.ts';
+import { fetchMessagePage, type MessagePageOptions } from './message-pages.ts';
 import { createMessageStore } from './message-store.ts';
 
 /**
@@ -17,9 +18,18 @@ export function MessageStoreProvider({ conversation_id, children }: PropsWithChi
 function useMessageLstCache(conversationId: string): OpenMessages {
   const messages = useMemo(() => {
     const store = createMessageStore();
-    return { conversationId, store, loader: createHistoryLoader(conversationId, store, fetchMessagePage) };
+    return { conversationId, store, loader: createHistoryLoader(conversationId, store, fetchPage) };
   }, [conversationId]);
   // Ahead of all other effects: behind the start of the agent, the backend would answer it late.
   useLayoutEffect(() => followHistory(messages.conversationId, messages.store, messages.loader, ipcBridge), [messages]);
+  // Behind the effects of the chat inside, which hears everything from here on.
+  useEffect(() => {
+    if (earlyChats.hasMissedEvents(messages.conversationId)) void messages.loader.loadLatest();
+  }, [messages]);
   return messages;
+}
+
+function fetchPage(conversationId: string, options: MessagePageOptions) {
+  const isNewest = Object.keys(options).length === 0;
+  return (isNewest && earlyChats.take(conversationId, 'page')) || fetchMessagePage(conversationId, options);
 }
