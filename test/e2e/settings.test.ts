@@ -137,6 +137,19 @@ test('an own theme shows at once and after a reload, and deleting it leads back 
   assert.deepEqual((await readSettings())['theme.userThemes'], []);
 });
 
+test('Escape leads out of a dialog whose saving is never answered', async () => {
+  await openTab('Appearance');
+  await button('Add Theme').click();
+  await dialog.getByLabel('Name').fill('Lost');
+  const sent = page.waitForRequest((request) => request.method() === 'PUT');
+  await page.route('**/api/settings/client', () => {}, { times: 1 });
+  await button('Save', dialog).click();
+  await sent;
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await page.reload();
+});
+
 test('a time-out is stored within its limits, and a switch that cannot be stored goes back', async () => {
   await openTab('System');
   const timeout = page.getByLabel('LLM Prompt Timeout');

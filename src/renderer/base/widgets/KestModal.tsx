@@ -65,6 +65,8 @@ export function KestModal({
   className,
   style = {},
   children,
+  // The kit would take no Escape while something is saved, and the answer may never come.
+  confirmLoading,
   ...kitProps
 }: KestModalProps) {
   const titleId = useId();
@@ -105,7 +107,11 @@ export function KestModal({
         >
           {children}
         </div>
-        {footer === undefined ? <Footer render={() => <DefaultButtons {...kitProps} />} /> : toFooter(footer)}
+        {footer === undefined ? (
+          <Footer render={() => <DefaultButtons {...kitProps} confirmLoading={confirmLoading} />} />
+        ) : (
+          toFooter(footer)
+        )}
       </div>
     </Modal>
   );

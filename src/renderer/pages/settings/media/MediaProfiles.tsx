@@ -46,8 +46,8 @@ export function MediaProfiles({ kind }: { kind: MediaKind }) {
   }
 
   if (!isDesktopApp()) return <EmptyState icon={icon} text={t('settings.media.desktopOnly')} />;
-  if (error) return <FailedState error={error} onRetry={reload} />;
-  if (!profiles) return <Skeleton rows={4} />;
+  // A list that is only out of date stays, with the dialog in which somebody may be typing.
+  if (!profiles) return error ? <FailedState error={error} onRetry={reload} /> : <Skeleton rows={4} />;
 
   const buttons = (
     <div className={styles.line}>
