@@ -3,10 +3,17 @@ import { getBaseUrl } from './address.ts';
 
 export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
-export function sendJson(method: HttpMethod, path: string, body: unknown, headers?: Record<string, string>) {
-  if (body === undefined) return fetch(getBaseUrl() + path, { method, headers });
+export function sendJson(
+  method: HttpMethod,
+  path: string,
+  body: unknown,
+  headers?: Record<string, string>,
+  signal?: AbortSignal,
+) {
+  if (body === undefined) return fetch(getBaseUrl() + path, { method, headers, signal });
   return fetch(getBaseUrl() + path, {
     method,
+    signal,
     headers: { 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),
   });

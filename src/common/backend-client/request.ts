@@ -8,6 +8,9 @@ import { isAuthenticationPath, refreshSession } from './session.ts';
 
 const CATALOG_PATH = /^\/api\/(assistants|agents)([/?]|$)/;
 const LOGGED_BODY_LENGTH = 500;
+/** Changes to these take turns, so an answer that is lost would hold up all that follow. */
+const QUEUED_CALL = /^(GET|PUT) \/api\/(settings\/client|providers(\/[^/]+)?)(\?|$)/;
+const QUEUED_CALL_LIMIT_MS = 20_000;
 
 export interface RequestOptions {
   headers?: Record<string, string>;
@@ -29,12 +32,13 @@ export async function httpRequest(
   const headers = { ...options.headers, ...(!isPage() && globalThis.__orvelCoreHeaders?.()) };
   console.debug(label, previewForLog(body, LOGGED_BODY_LENGTH));
 
-  let response = await sendJson(method, path, body, headers);
+  const signal = QUEUED_CALL.test(`${method} ${path}`) ? AbortSignal.timeout(QUEUED_CALL_LIMIT_MS) : undefined;
+  let response = await sendJson(method, path, body, headers, signal);
   if (response.status === 401 && !isAuthenticationPath(path)) {
     console.debug(`${label} → 401, attempting session refresh`);
     if (await refreshSession()) {
       console.debug(`[httpBridge] session refreshed, replaying ${method} ${path}`);
-      response = await sendJson(method, path, body, headers);
+      response = await sendJson(method, path, body, headers, signal);
     }
   }
 

@@ -3,6 +3,7 @@ import { i18n } from '../language/i18n.ts';
 
 /** What `fetch` throws when nobody has answered, in the words of the browsers and of Node. */
 export function isConnectionFailure(value: unknown): boolean {
+  if (value instanceof DOMException) return value.name === 'TimeoutError';
   return value instanceof TypeError && /failed to fetch|networkerror|load failed|fetch failed/i.test(value.message);
 }
 
