@@ -156,6 +156,37 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await waitForText('what if');
 });
 
+test('what is typed right after a key of the window goes where the key leads, and not into the text left behind', async () => {
+  await openNewChat();
+  for (const [keys, code] of [
+    ['Control+f', 'MinimapPanel'],
+    ['Control+Shift+F', 'SearchDialog'],
+  ] as const) {
+    const arrival = Promise.withResolvers<void>();
+    await page.route(`**/assets/${code}-*.js`, (route) => arrival.promise.then(() => route.continue()));
+    await text.press(keys);
+    await page.keyboard.type('needle');
+    await page.keyboard.press('Enter');
+    arrival.resolve();
+    const field = page.getByRole('dialog').locator('input');
+    await waitFor('the words to arrive', async () => (await field.inputValue()) === 'needle');
+    assert.equal(await text.inputValue(), '');
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    await composer.locator('textarea:focus').waitFor();
+  }
+
+  const { id } = await createConversation(backend, { name: 'Next', assistant: { id: assistant.id } });
+  await page.locator('aside').getByText('Next', { exact: true }).waitFor();
+  const answer = Promise.withResolvers<void>();
+  await page.route(`**/api/conversations/${id}`, (route) => answer.promise.then(() => route.continue()));
+  await text.press('Control+Shift+Tab');
+  await page.keyboard.type('for the next');
+  answer.resolve();
+  await waitForText('for the next');
+  assert.equal(app.currentRoute(), `/conversation/${id}`);
+});
+
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {
   const chat = await openNewChat();
   (await interceptSend('refused')).release('fail');

@@ -9,6 +9,16 @@ export function blurActiveElement(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
+/**
+ * For keys that open a view with a text of its own: until its code has come, what is typed would go on in the text that
+ * has the focus, and Enter would send it. Returns what had the focus, and should have it again in the end.
+ */
+export function leaveFocus(): Element | null {
+  const left = document.activeElement;
+  blurActiveElement();
+  return left;
+}
+
 /** Keeps the composer from taking the keyboard right after the person opened something else. */
 export function suppressAutoFocus(durationMs = 700): void {
   suppressedUntil = Date.now() + Math.max(0, durationMs);

@@ -6,25 +6,42 @@ const FRESH_MS = 10_000;
 let typed = '';
 let typedAt = 0;
 
-/** Gathers what is typed while no text has the focus, as after a click on a chat whose composer is yet to come. */
+/**
+ * Gathers what is typed while no text has the focus, as after a click on a chat whose composer is yet to come, and
+ * puts it into the first field that takes the focus by itself.
+ */
 export function useTypedAhead(): void {
   useKeyDown(true, gather);
   useEffect(() => {
     const listening = new AbortController();
-    window.addEventListener('pointerdown', takeTypedAhead, { capture: true, signal: listening.signal });
+    const { signal } = listening;
+    window.addEventListener('pointerdown', takeTypedAhead, { capture: true, signal });
+    window.addEventListener('focusin', handOver, { signal });
     return () => listening.abort();
   }, []);
 }
 
-/** For the text that takes the focus by itself. */
+/** For a text that keeps its own state and takes the focus by itself. */
 export function takeTypedAhead(): string {
   const taken = Date.now() - typedAt < FRESH_MS ? typed : '';
   typed = '';
   return taken;
 }
 
+function handOver({ target: field }: FocusEvent): void {
+  if (!typed || !(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  // The composers, which add to a draft that may not be drawn yet, come first.
+  queueMicrotask(() => {
+    const early = document.activeElement === field && takeTypedAhead();
+    // The only way that a field takes for typing, with its selection replaced and undo.
+    if (early) document.execCommand('insertText', false, early);
+  });
+}
+
 function gather(event: KeyboardEvent): void {
   const { key, target } = event;
+  // The person goes to a field of their own choice.
+  if (key === 'Tab' && !event.defaultPrevented) takeTypedAhead();
   // In a menu or a tree letters find an entry.
   const isIdle = target instanceof Element && target.matches('body, a:not([role]), button:not([role])');
   if (!isIdle || event.defaultPrevented) return;

@@ -1,8 +1,8 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { MessageSearchHit } from '../../../common/records/message.ts';
 import { isDialogOpen } from '../../base/keyboard/dialogs.ts';
-import { blurActiveElement, suppressAutoFocus } from '../../base/keyboard/focus.ts';
+import { blurActiveElement, leaveFocus, suppressAutoFocus } from '../../base/keyboard/focus.ts';
 import { matchesShortcut } from '../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../base/keyboard/use-key-down.ts';
 import { conversationPath } from '../../base/navigation/navigation.ts';
@@ -21,15 +21,24 @@ interface ConversationSearchPopoverProps {
 export function ConversationSearchPopover({ renderTrigger, onSessionClick }: ConversationSearchPopoverProps) {
   const navigate = useNavigate();
   const [isOpen, setOpen] = useState(false);
-  const close = () => setOpen(false);
+  const opener = useRef<Element>(null);
+
+  function close(): void {
+    setOpen(false);
+    if (opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
+    opener.current = null;
+  }
 
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    if (!isDialogOpen()) setOpen(true);
+    if (isDialogOpen()) return;
+    opener.current = leaveFocus();
+    setOpen(true);
   });
 
   async function openHit({ conversation, message_id }: MessageSearchHit): Promise<void> {
+    opener.current = null;
     suppressAutoFocus();
     blurActiveElement();
     setOpen(false);

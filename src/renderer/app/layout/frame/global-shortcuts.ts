@@ -1,5 +1,6 @@
 import { useNavigate } from 'react-router';
 import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
+import { blurActiveElement } from '../../../base/keyboard/focus.ts';
 import {
   cycleConversation,
   isCtrlTabShortcut,
@@ -19,11 +20,17 @@ import { requestWorkspaceToggle } from '../../../state/events/workspace-events.t
 export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout): void {
   const navigate = useNavigate();
 
+  function open(path: string): void {
+    // What is typed from now on is meant for the page that opens.
+    if (location.hash !== `#${path}`) blurActiveElement();
+    void navigate(path);
+  }
+
   function openNeighbour(step: 1 | -1): void {
     // Not the route that React has drawn last: it lags behind quick presses.
     const currentId = getRouteConversationId(location.hash.slice(1).split('?', 1)[0] ?? '');
     const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
-    if (nextId) void navigate(conversationPath(nextId));
+    if (nextId) open(conversationPath(nextId));
   }
 
   useKeyDown(isDesktopApp(), (event) => {
@@ -33,7 +40,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
       if (!isDialogOpen()) openNeighbour(event.shiftKey ? -1 : 1);
     } else if (isNewChatShortcut(event)) {
       event.preventDefault();
-      if (!isDialogOpen()) void navigate(HOME_PATH);
+      if (!isDialogOpen()) open(HOME_PATH);
     } else if (isDialogOpen()) {
       return;
     } else if (matchesShortcut(event, { key: 'b', targetGuard: 'embedded-editor' })) {

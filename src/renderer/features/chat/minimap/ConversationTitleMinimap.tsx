@@ -2,6 +2,7 @@ import { Search } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
+import { leaveFocus } from '../../../base/keyboard/focus.ts';
 import { matchesShortcut } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { onPageEvent } from '../../../base/platform/page-events.ts';
@@ -9,6 +10,7 @@ import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { CHAT_SEARCH_PANEL_OPEN_EVENT } from '../../../state/messages/message-jump.ts';
+import type { OpenMinimap } from './use-title-minimap.ts';
 
 const MinimapPanel = lazyView(() => import('./MinimapPanel.tsx'), 'MinimapPanel');
 
@@ -23,12 +25,17 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
   const trigger = useRef<HTMLButtonElement>(null);
   const [keyword, setKeyword] = useState('');
   /** A new value for each opening, which reads the history anew. */
-  const [opening, setOpening] = useState<{ isSearch: boolean }>();
+  const [opening, setOpening] = useState<OpenMinimap['opening']>();
+
+  function openSearch(): void {
+    const left = leaveFocus();
+    setOpening((current) => ({ isSearch: true, opener: current ? current.opener : left }));
+  }
 
   useEffect(
     () =>
       onPageEvent(CHAT_SEARCH_PANEL_OPEN_EVENT, (detail) => {
-        if (detail.conversation_id === conversation_id) setOpening({ isSearch: true });
+        if (detail.conversation_id === conversation_id) openSearch();
       }),
     [conversation_id],
   );
@@ -37,7 +44,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    if (!isDialogOpen()) setOpening({ isSearch: true });
+    if (!isDialogOpen()) openSearch();
   });
 
   return (
@@ -51,7 +58,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
           tooltip={t('conversation.minimap.searchHint')}
           aria-haspopup="dialog"
           aria-expanded={opening !== undefined}
-          onClick={() => setOpening(opening ? undefined : { isSearch: false })}
+          onClick={() => setOpening(opening ? undefined : { isSearch: false, opener: trigger.current })}
         />
       )}
       {opening && (

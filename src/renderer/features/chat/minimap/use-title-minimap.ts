@@ -6,7 +6,8 @@ import { buildMinimapItems, filterMinimapItems, type MinimapItem, normalizeKeywo
 
 export interface OpenMinimap {
   conversationId: string;
-  opening: { isSearch: boolean };
+  /** `opener` gets the focus back. */
+  opening: { isSearch: boolean; opener: Element | null };
   trigger: RefObject<HTMLElement | null>;
   keyword: string;
   onKeywordChange(keyword: string): void;
@@ -18,7 +19,6 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
   const panel = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
   const composition = useRef<{ closesAtEnd: boolean }>(undefined);
-  const [opener] = useState(document.activeElement);
   const [isSearching, setSearching] = useState(opening.isSearch);
   const [chosenIndex, setActiveIndex] = useState(0);
 
@@ -34,7 +34,7 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
   }, [opening]);
 
   function close(): void {
-    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    if (opening.opener instanceof HTMLElement) opening.opener.focus({ preventScroll: true });
     onClose();
   }
 
