@@ -10,9 +10,17 @@ import { secretsOf } from './secret-fields.ts';
 const ERROR_TAIL_LENGTH = 2_000;
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
 
+const loadHttpTransport = () => import('@modelcontextprotocol/sdk/client/streamableHttp.js');
+const loadClient = () => import('@modelcontextprotocol/sdk/client/index.js');
+
+/** For a process that will surely connect to a server, and has nothing to do yet. */
+export async function prepareMcpClient(): Promise<void> {
+  await Promise.all([loadClient(), loadHttpTransport()]);
+}
+
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
 export async function connectMcpServer(address: McpTransport, signal: AbortSignal, cwd?: string) {
-  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
+  const { Client } = await loadClient();
   const client = new Client({ name: 'kestrix', version: '1' });
   let errorTail = '';
   const transport = await createTransport(address, cwd, (text) => {
@@ -53,7 +61,7 @@ async function createTransport(
     const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
     return new SSEClientTransport(new URL(address.url), options);
   }
-  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js');
+  const { StreamableHTTPClientTransport } = await loadHttpTransport();
   return new StreamableHTTPClientTransport(new URL(address.url), options);
 }
 

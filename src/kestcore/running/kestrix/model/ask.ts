@@ -9,7 +9,7 @@ import {
   type ToolSet,
 } from 'ai';
 import { createLanguageModel, providerOptionsOf } from '../../../../common/models/language-model.ts';
-import type { ModelAccess, Retry } from '../../../base/acp/kestrix-contract.ts';
+import type { ModelAccess, ModelChoice, Retry } from '../../../base/acp/kestrix-contract.ts';
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
 
@@ -40,6 +40,11 @@ export interface Answer {
   calls: RequestedCall[];
   usage: LanguageModelUsage;
   finishReason: FinishReason;
+}
+
+/** Loads the library of a provider that will soon be asked. Making a model sends nothing. */
+export async function prepareModel({ protocol, name }: ModelChoice): Promise<void> {
+  await createLanguageModel({ protocol, name, baseUrl: '', isFullUrl: false }, '');
 }
 
 /**

@@ -7,6 +7,7 @@ import {
   type SessionUpdate,
 } from '@agentclientprotocol/sdk/unstable';
 import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
+import { prepareModel } from '../model/ask.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { startMcpServers } from '../tools/mcp.ts';
 import type { Journal } from './journal.ts';
@@ -24,6 +25,7 @@ export async function startSession(
 ) {
   const { sessionId } = journal;
   let reportServers: (() => void) | undefined;
+  if (firstModel) void prepareModel(firstModel);
   const mcp = await startMcpServers(servers, workspace, () => reportServers?.());
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
