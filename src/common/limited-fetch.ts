@@ -3,6 +3,10 @@ const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
+export class AnswerTooLargeError extends Error {
+  override readonly name = 'AnswerTooLargeError';
+}
+
 /**
  * A `fetch` for servers that could send anything: an answer breaks off when it outgrows the limit, also one that only
  * grows while it is unpacked. In a stream of events, which may go on for days, the limit holds for each event, unless
@@ -20,7 +24,7 @@ export function limitAnswers(
     const measure = isStream && !isStreamOneAnswer ? createEventMeter() : createMeter();
     const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform(chunk, controller) {
-        if (measure(chunk) > maxBytes) controller.error(new Error('The answer of the server is too large'));
+        if (measure(chunk) > maxBytes) controller.error(new AnswerTooLargeError('The answer of the server is too large'));
         else controller.enqueue(chunk);
       },
     });

@@ -166,6 +166,7 @@ const providerFailureSchema = z.object({
     'USER_LLM_PROVIDER_INVALID_TOOL_SCHEMA',
     'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE',
     'USER_LLM_PROVIDER_EMPTY_RESPONSE',
+    'USER_LLM_PROVIDER_ENDLESS_RESPONSE',
     'KESTUI_STREAM_BROKEN',
   ]),
   /** The provider's own words, with every key taken out. */

@@ -1,4 +1,5 @@
 import { APICallError } from 'ai';
+import { AnswerTooLargeError } from '../../../../common/limited-fetch.ts';
 import { errorMessage, isRecord } from '../../../../common/values.ts';
 import type { ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
 import { withoutSecrets } from '../../../base/secrets/service.ts';
@@ -31,6 +32,7 @@ const ADVICE: Record<Cause, Advice> = {
   TIMEOUT: RETRY,
   GATEWAY_ERROR: RETRY,
   EMPTY_RESPONSE: RETRY,
+  ENDLESS_RESPONSE: inSettings('change_model', true),
   BROKE_OFF: RETRY,
 };
 
@@ -78,6 +80,8 @@ export class ModelError extends Error {
 
 export function toModelError(error: unknown, keys: readonly string[]): ModelError {
   if (error instanceof ModelError) return error;
+  const origin = error instanceof Error && error.cause !== undefined ? error.cause : error;
+  if (origin instanceof AnswerTooLargeError) return new ModelError('ENDLESS_RESPONSE', origin.message);
   const status = isRecord(error) && typeof error.statusCode === 'number' ? error.statusCode : undefined;
   // The provider had accepted the request, so neither the address nor the network before it is at fault.
   if (status === 200)
