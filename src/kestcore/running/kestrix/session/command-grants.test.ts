@@ -29,9 +29,24 @@ for (const [allowed, later, isCovered] of [
   ['grep a b', 'grep -f/etc/passwd b', false],
   ['cd src; cat a', 'cd; cat .ssh/id_rsa', false],
   ['cat /etc/hosts', 'cat /etc/hosts', true],
+  ['grep a b', `grep -n 'import .*(x|y)$' b; grep "a\\|b" c`, true],
+  ['cat a', String.raw`cat "\\"; touch b; cat "\\"`, false],
+  ['cat a', String.raw`cat 'a\'; touch b; cat 'c'`, false],
+  ['cat a', "cat a # '\ntouch b # '", false],
+  ['cat a', 'cat "$(touch b)"', false],
+  ['cat a', "'cat a' b", false],
+  ['cat a', "cat '/work/shop''2/b'", false],
+  ['cat a', 'cat .*/b', false],
+  ['jq . a', `jq 'import "/etc/a" as $a; $a' b`, false],
   ['cat /etc/hosts', 'cat a', false],
 ] as const) {
   test(`"always" for \`${allowed}\` ${isCovered ? 'covers' : 'does not cover'} \`${later}\``, () => {
     assert.equal(grantsOf(later).isSubsetOf(grantsOf(allowed)), isCovered);
   });
 }
+
+test('a workspace with blanks in its name is known by its path', () => {
+  const later = grantsToRun("cd '/work/my shop' && cat /work/my\\ shop/a", '/work/my shop');
+  assert.deepEqual(later, ['program:cd', 'program:cat']);
+  assert.notDeepEqual(grantsToRun('cat /work/my shop/a', '/work/my shop'), ['program:cat']);
+});
