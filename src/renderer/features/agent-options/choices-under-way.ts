@@ -18,7 +18,11 @@ export function trackChoice<Result>(conversationId: string, choice: Promise<Resu
  */
 export async function settleChoices(conversationId: string): Promise<void> {
   try {
-    await Promise.all(underWay.get(conversationId) ?? []);
+    while (underWay.has(conversationId)) {
+      await Promise.all(underWay.get(conversationId) ?? []);
+      // A leader's new mode then goes on to its team.
+      await new Promise((resolve) => setTimeout(resolve));
+    }
   } catch (cause) {
     throw new Error('What was chosen for this message could not be set', { cause });
   }

@@ -1,5 +1,7 @@
 import { createContext, use } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { toastFailure } from '../../base/forms/feedback.ts';
+import { trackChoice } from './choices-under-way.ts';
 import type { ConfigOptionsPort } from './config-options.ts';
 
 /** Tells the chats on a team's page to reach their agents through the team. */
@@ -26,7 +28,9 @@ export function createTeamConfig(
     leaderConversationId,
     propagateMode(session_mode) {
       // The leader's own change stands, and each member's pill shows what holds there.
-      team.setSessionMode.invoke({ team_id, session_mode }).catch(() => {});
+      trackChoice(leaderConversationId, team.setSessionMode.invoke({ team_id, session_mode })).catch(
+        toastFailure('agent.config.failed'),
+      );
     },
     configOptionsPort: {
       load: async (conversation_id) =>
