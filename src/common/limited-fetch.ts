@@ -24,7 +24,8 @@ export function limitAnswers(
     const measure = isStream && !isStreamOneAnswer ? createEventMeter() : createMeter();
     const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform(chunk, controller) {
-        if (measure(chunk) > maxBytes) controller.error(new AnswerTooLargeError('The answer of the server is too large'));
+        if (measure(chunk) > maxBytes)
+          controller.error(new AnswerTooLargeError('The answer of the server is too large'));
         else controller.enqueue(chunk);
       },
     });
