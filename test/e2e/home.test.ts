@@ -257,6 +257,32 @@ test('what is typed on while the conversation is made begins its next message', 
   await page.unroute('**/api/conversations');
 });
 
+test('a conversation that is slow to begin does not fetch who has gone on, and gets its message all the same', async () => {
+  await openWithScriptedAgent('Sloth');
+  const creation = Promise.withResolvers<void>();
+  await page.route('**/api/conversations', async (route) => {
+    await creation.promise;
+    await route.continue();
+  });
+  await input.fill('say Slept well');
+  await input.press('Enter');
+  await app.visit('/scheduled');
+  creation.resolve();
+  const row = page.locator('.orvel-history-row', { hasText: 'Slept well' });
+  await row.waitFor();
+  const { items } = await listConversations(app.backend);
+  const made = `/api/conversations/${items.find(({ name }) => name.includes('Slept well'))?.id}/messages`;
+  await waitFor('the answer', async () =>
+    JSON.stringify(await app.backend.call('GET', `${made}?content_mode=full`)).includes('"Slept well"'),
+  );
+  assert.equal(app.currentRoute(), '/scheduled');
+  await row.click();
+  await page.locator('.conversation-messages').getByText('Slept well', { exact: true }).waitFor();
+  await page.unroute('**/api/conversations');
+  await app.visit('/guid');
+  assert.equal(await input.inputValue(), '');
+});
+
 test('a conversation that starts without a text is named after its first message', async () => {
   await openWithScriptedAgent('Namer');
   await input.press('Enter');

@@ -30,10 +30,16 @@ export function globalNavigate(target: To, options?: NavigateOptions): void {
  * gone on meanwhile may be typing, and the rest of their words would land on the new page.
  */
 export function navigateFromHere(): typeof globalNavigate {
-  const { hash } = location;
+  const isStillHere = rememberPage();
   return (target, options) => {
-    if (location.hash === hash) globalNavigate(target, options);
+    if (isStillHere()) globalNavigate(target, options);
   };
+}
+
+/** The function tells whether the page that is open now still is. */
+export function rememberPage(): () => boolean {
+  const { hash } = location;
+  return () => location.hash === hash;
 }
 
 /** For a link or a tray command that opened the window, and so arrives before there is a router. */

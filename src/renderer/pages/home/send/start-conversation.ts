@@ -1,16 +1,19 @@
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
+import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
-import { conversationPath, globalNavigate } from '../../../base/navigation/navigation.ts';
+import { conversationPath, globalNavigate, rememberPage } from '../../../base/navigation/navigation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
+import { assertCreditAdmission } from '../../../features/composer/credit-admission.ts';
 import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
 import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
-import { formatConversationCreateError } from '../../../state/failures/word.ts';
+import { postMessage } from '../../../state/conversations/turn-requests.ts';
+import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
@@ -18,7 +21,10 @@ import { joinMediaServer } from './media-server.ts';
 
 export const isSendingStore = createStore(false);
 
-/** Makes a conversation of the draft and opens it. The draft stays as it is until that conversation exists. */
+/**
+ * Makes a conversation of the draft and opens it, unless the person has gone on meanwhile and may be typing elsewhere. The
+ * draft stays as it is until that conversation exists.
+ */
 export async function startConversation(choices: NewConversation): Promise<void> {
   if (isSendingStore.get()) return;
   if (choices.models.kind === 'provider' && !choices.models.current) {
@@ -26,17 +32,22 @@ export async function startConversation(choices: NewConversation): Promise<void>
     return;
   }
   const draft = draftStore.get();
+  const isStillHere = rememberPage();
   isSendingStore.set(true);
   const id = await createConversation(choices, draft);
   isSendingStore.set(false);
   if (!id) return;
 
-  // While the conversation's page opens. That page asks again, and tells what fails.
-  ensureConversationRuntime(id).catch(() => {});
-  if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
   const { input } = draftStore.get();
-  // Somebody who went on to another draft meanwhile keeps that one. What was only typed on begins the next message.
-  if (input.startsWith(draft.input)) {
+  const hasOtherDraft = !input.startsWith(draft.input);
+  const isAwaited = isStillHere() && !hasOtherDraft;
+  if (isAwaited) {
+    // While the conversation's page opens. That page asks again, and tells what fails.
+    ensureConversationRuntime(id).catch(() => {});
+    if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
+  } else if (draft.input.trim()) void sendWithoutPage(id, draft, choices);
+  // What was only typed on begins the next message.
+  if (!hasOtherDraft) {
     restoreToDraft(id, { input: input.slice(draft.input.length).trimStart(), files: [] });
     draftStore.set(EMPTY_DRAFT);
   }
@@ -44,7 +55,7 @@ export async function startConversation(choices: NewConversation): Promise<void>
   // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
   void mutate(ASSISTANTS_KEY);
-  globalNavigate(conversationPath(id));
+  if (isAwaited) globalNavigate(conversationPath(id));
 }
 
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
@@ -72,4 +83,20 @@ function handOver(type: 'kestrix' | 'acp', conversationId: string, { input, file
     // The storage is full or refused: the text waits in the conversation's composer.
     restoreToDraft(conversationId, { input, files });
   }
+}
+
+/** The conversation's page sends its first message, but here nobody opens it. */
+async function sendWithoutPage(id: string, { input, files }: GuidDraft, choices: NewConversation): Promise<void> {
+  try {
+    await assertCreditAdmission(findBilledModel(choices), choices.locale);
+    await postMessage({ conversation_id: id, input, files });
+  } catch (error) {
+    restoreToDraft(id, { input, files });
+    toast.error(getAgentErrorMessage(error, i18n.t));
+  }
+}
+
+function findBilledModel({ models, backend }: NewConversation): string | undefined {
+  if (models.kind === 'agent') return backend === 'codex' ? models.selectedId : undefined;
+  return backend === 'codex' || isManagedProviderId(models.current?.id) ? models.current?.use_model : undefined;
 }
