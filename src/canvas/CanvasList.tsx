@@ -15,7 +15,12 @@ export function CanvasList({ look, onOpen }: { look: CanvasLook; onOpen(id: stri
     <main className="list" dir={look.direction}>
       <header>
         <h1>{texts.title}</h1>
-        <button type="button" className="primary" onClick={() => host.create('').then(({ id }) => onOpen(id), fail)}>
+        <button
+          type="button"
+          className="primary"
+          // A double click makes one.
+          onClick={({ detail }) => detail < 2 && host.create('').then(({ id }) => onOpen(id), fail)}
+        >
           <Plus size={16} aria-hidden />
           {texts.create}
         </button>

@@ -98,7 +98,7 @@ test('a delivered text is edited on the canvas', async () => {
 
 test('a canvas of one’s own is saved as it changes, behind a token, with nothing from outside', async () => {
   await app.visit('/canvas');
-  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await canvas.getByRole('button', { name: 'New canvas' }).dblclick();
   await canvas.getByLabel('Name').fill('Sketch');
   await drawArrow();
   const address = (await page.locator('iframe[title="Canvas"]').getAttribute('src')) ?? '';
