@@ -185,6 +185,12 @@ test('what is typed right after a key of the window goes where the key leads, an
   answer.resolve();
   await waitForText('for the next');
   assert.equal(app.currentRoute(), `/conversation/${id}`);
+
+  const home = page.getByTestId('guid-input');
+  await text.press('Control+t');
+  await home.press('Control+t');
+  await page.keyboard.type('for a new chat');
+  await waitFor('the words at home', async () => (await home.inputValue()) === 'for a new chat');
 });
 
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {

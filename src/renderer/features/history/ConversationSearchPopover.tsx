@@ -32,7 +32,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    if (isDialogOpen()) return;
+    if (isOpen || isDialogOpen()) return;
     opener.current = leaveFocus();
     setOpen(true);
   });

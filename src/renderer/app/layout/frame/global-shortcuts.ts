@@ -21,8 +21,8 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
   const navigate = useNavigate();
 
   function open(path: string): void {
-    // What is typed from now on is meant for the page that opens.
-    if (location.hash !== `#${path}`) blurActiveElement();
+    // What is typed from now on is meant for the page that opens. The home page, too, begins anew.
+    blurActiveElement();
     void navigate(path);
   }
 
@@ -30,7 +30,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
     // Not the route that React has drawn last: it lags behind quick presses.
     const currentId = getRouteConversationId(location.hash.slice(1).split('?', 1)[0] ?? '');
     const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
-    if (nextId) open(conversationPath(nextId));
+    if (nextId && nextId !== currentId) open(conversationPath(nextId));
   }
 
   useKeyDown(isDesktopApp(), (event) => {
