@@ -1,7 +1,7 @@
 /**
  * What dpkg runs as root around an installation. It deletes the old version while somebody may still work with it: the
  * window would miss its pages, and agents their program. So a running version keeps its files until the next
- * installation that finds it ended.
+ * installation that finds it ended. With the package goes what runs: it could neither be used nor started anew.
  */
 export function describeMaintainerScripts(folder: string, version: string): Record<string, string> {
   const start = `#!/bin/sh
@@ -28,6 +28,16 @@ for kept in "$home"/.[0-9]*; do
     mv "$kept" "$old"
   fi
   rm -rf "$kept"
+done
+`,
+    prerm: `${start}[ "$1" = remove ] || exit 0
+for process in /proc/[0-9]*; do
+  case $(readlink "$process/exe") in "$home"/*) ;; *) continue ;; esac
+  ! grep -qaF src/main/main.ts "$process/cmdline" || kill "\${process#/proc/}"
+done
+for _ in $(seq 30); do
+  is_running "$home" || exit 0
+  sleep 0.5
 done
 `,
     postrm: `${start}case $1 in remove | purge) rm -rf "$home" ;; esac

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { buildRelease } from '../../scripts/release/build.ts';
+import { DATABASE_FILE } from '../../src/kestcore/base/database/open.ts';
 import { digestFile } from '../../src/main/services/updates/download.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
 import { callHost } from '../support/host-calls.ts';
@@ -87,4 +88,10 @@ test('an installed version finds the next one and restarts into it', {
   assert.equal(await page.evaluate('hostAPI.appVersion'), '1.0.0');
   await installed.install(first.packagePath);
   assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.0.0']);
+
+  // Nothing of it goes on when the package is removed, and what the person has stays.
+  await installed.remove();
+  await waitFor('it to quit', () => !app.findBackend());
+  assert.equal(existsSync(join(root, 'opt/orvel-rure')), false);
+  assert.ok(existsSync(join(app.userDataDir, 'kestui', DATABASE_FILE)));
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
@@ -21,17 +21,18 @@ export async function installPackage(packagePath: string, root: string) {
     DPKG_FORCE: 'not-root,depends,unsafe-io,script-chrootless,downgrade',
     PATH: `${process.env.PATH}:/usr/sbin:/sbin`,
   };
-  const install = (path: string) =>
-    run('dpkg', ['--log', join(root, 'dpkg.log'), '-i', path], { env: { ...process.env, ...env } });
+  const dpkg = (...args: string[]) =>
+    run('dpkg', ['--log', join(root, 'dpkg.log'), ...args], { env: { ...process.env, ...env } });
+  const install = (path: string) => dpkg('-i', path);
   await install(packagePath);
   const setWritable = (mode: string) => run('chmod', ['-R', mode, join(root, 'opt')]);
   await setWritable('a-w');
 
   // Root writes anywhere, until it gives that right up.
   const restraint = process.getuid?.() === 0 ? ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-all'] : [];
-  const unlock = async () => void (await setWritable('u+w'));
+  const unlock = async () => void (existsSync(join(root, 'opt')) && (await setWritable('u+w')));
   const command = [...restraint, join(root, 'usr/bin/orvel-rure')];
-  return { env, command, install, unlock, [Symbol.asyncDispose]: unlock };
+  return { env, command, install, remove: () => dpkg('-r', 'orvel-rure'), unlock, [Symbol.asyncDispose]: unlock };
 }
 
 /** Its pages lie in another place in each edition. */
