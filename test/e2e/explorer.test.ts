@@ -72,8 +72,6 @@ test('unsaved text goes on into a file that is renamed or moved', async () => {
   await enterName('lib');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await row('lib').dragTo(row('docs'));
-  await row('lib').and(panel.locator('[aria-selected="true"]')).waitFor();
-  await preview.locator('.cm-content').click();
   await page.keyboard.press('Control+s');
   await waitFor('the save', () => readFileSync(path('docs/lib/a.txt'), 'utf8') === 'mine');
   assert.equal(existsSync(path('src')), false);

@@ -1,7 +1,8 @@
-import { mkdir, readFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import type { ReadTextFileRequest, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
 import { hasErrorCode } from '../../../common/values.ts';
+import { makeFoldersFor } from '../folders.ts';
 import { replaceFile } from '../replace-file.ts';
 
 export type SessionFiles = ReturnType<typeof createSessionFiles>;
@@ -25,7 +26,7 @@ export function createSessionFiles(workspace: string, onWrite: (path: string, co
 
   async function write({ path, content }: WriteTextFileRequest): Promise<void> {
     const file = resolve(workspace, path);
-    await mkdir(dirname(file), { recursive: true });
+    await makeFoldersFor(file, workspace);
     replaceFile(file, content);
     onWrite(file, content);
   }

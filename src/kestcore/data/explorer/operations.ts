@@ -3,7 +3,7 @@ import { basename, dirname, join, parse } from 'node:path';
 import { childRef, type ExplorerFileRef } from '../../../common/records/explorer.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
-import { isInside } from '../files/confinement.ts';
+import { isInside } from '../../base/folders.ts';
 import { copyItem } from '../files/copy.ts';
 import { unlessUnreadable } from '../files/failures.ts';
 import type { Places } from './places.ts';

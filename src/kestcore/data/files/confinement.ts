@@ -1,7 +1,8 @@
 import { readlink, realpath } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
+import { isInside } from '../../base/folders.ts';
 
 const MAX_LINK_HOPS = 40;
 
@@ -13,11 +14,6 @@ export async function resolveInside(folder: string, path: string): Promise<strin
   const [realFolder, target] = await Promise.all([followLinks(resolve(folder)), followLinks(resolve(folder, path))]);
   if (!isInside(realFolder, target)) throw new ApiError('PATH_OUTSIDE_SANDBOX', `${path} is outside ${folder}`);
   return target;
-}
-
-export function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /** Like `realpath`, but also for what does not exist: a write would follow a dangling link, so this does too. */

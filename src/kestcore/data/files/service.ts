@@ -4,7 +4,7 @@ import type { FileRef } from '../../../common/records/file.ts';
 import { ApiError } from '../../base/errors.ts';
 import { resolveInside } from './confinement.ts';
 
-export { followLinks, isInside, resolveInside } from './confinement.ts';
+export { followLinks, resolveInside } from './confinement.ts';
 export { absolutePathSchema, fileRefSchema, pathSchema, projectEntrySchema } from './file-ref.ts';
 export { mediaTypeOf } from './media-types.ts';
 

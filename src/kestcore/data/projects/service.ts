@@ -8,9 +8,10 @@ import type { Project, ProjectEntry } from '../../../common/records/project.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
+import { isInside } from '../../base/folders.ts';
 import { nameTemporaryWorkspace } from '../../base/temporary-workspace.ts';
 import { unlessUnreadable } from '../files/failures.ts';
-import { followLinks, isInside, resolveInside } from '../files/service.ts';
+import { followLinks, resolveInside } from '../files/service.ts';
 import { createProjectStore, type StoredFolder } from './store.ts';
 
 /** Where a conversation works. */

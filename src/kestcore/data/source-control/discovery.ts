@@ -3,7 +3,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import type { ExplorerFileRef } from '../../../common/records/explorer.ts';
 import type { ScmHead, ScmRepository } from '../../../common/records/source-control.ts';
-import { isInside } from '../files/confinement.ts';
+import { isInside } from '../../base/folders.ts';
 import { unlessUnreadable } from '../files/failures.ts';
 import { walkFolders } from '../files/walk.ts';
 import type { StoredFolder } from '../projects/store.ts';

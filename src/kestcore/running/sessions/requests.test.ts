@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
@@ -42,6 +42,16 @@ for (const [index, { data, isAllowed }] of [
     assert.equal(existsSync(file) && readFileSync(file, 'utf8'), isAllowed && 'pear');
   });
 }
+
+test('what was allowed does not bring back a workspace that was moved away meanwhile', async () => {
+  const moving = await backend.openChat();
+  const sent = await moving.send('write src/late.txt pear');
+  const request = await moving.waitForRequest();
+  renameSync(moving.workspace, `${moving.workspace}-moved`);
+  await moving.confirm(request, 'allow');
+  await moving.outcomeOf(sent);
+  assert.equal(existsSync(moving.workspace), false);
+});
 
 test('a wrong or foreign answer leaves the request open; stop withdraws it and stores no card', async () => {
   const sent = await chat.send('write never.txt pear');

@@ -72,6 +72,26 @@ export async function showLiveContent(tabId: string, update: LiveFileContent): P
   await markIfChanged(tabId);
 }
 
+/** What these tabs have begun comes first, and what they begin meanwhile waits: their files get another place. */
+export async function withFilesAtRest<Result>(tabIds: readonly string[], work: () => Promise<Result>): Promise<Result> {
+  const end = Promise.withResolvers<void>();
+  const atRest = tabIds.map(
+    (tabId) =>
+      new Promise<void>((resolve) => {
+        void inTurn(tabId, () => {
+          resolve();
+          return end.promise;
+        });
+      }),
+  );
+  try {
+    await Promise.all(atRest);
+    return await work();
+  } finally {
+    end.resolve();
+  }
+}
+
 function holdsWholeText({ content_type, metadata = {} }: PreviewTab): boolean {
   return holdsText(content_type) && !metadata.oversized && !metadata.truncated && !metadata.missingFile;
 }

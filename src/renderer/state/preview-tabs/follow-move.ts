@@ -1,13 +1,32 @@
-import { parseExplorerKey, remapExplorerKey, toExplorerKey } from '../../../common/explorer-keys.ts';
+import { isKeyWithin, parseExplorerKey, remapExplorerKey, toExplorerKey } from '../../../common/explorer-keys.ts';
 import type { ExplorerFileRef } from '../../../common/records/explorer.ts';
 import { getLastSegment } from '../files/file-names.ts';
 import { makeProjectFileRef } from '../files/file-ref.ts';
+import { withFilesAtRest } from './disk.ts';
 import { getFileExtension } from './file-types.ts';
 import { previewStore } from './store.ts';
+import type { PreviewTab } from './tab.ts';
 import { changeTab } from './tabs/change.ts';
 
-/** The person has given a file or folder another place. What they type into its tabs goes there from now on. */
-export function followMove(from: ExplorerFileRef, to: ExplorerFileRef): void {
+/** Gives a file or folder another place. What is typed into its tabs, or saved meanwhile, goes there from now on. */
+export async function moveWithTabs(
+  from: ExplorerFileRef,
+  move: () => Promise<ExplorerFileRef>,
+): Promise<ExplorerFileRef> {
+  const isMoved = ({ metadata }: PreviewTab) =>
+    metadata?.fileRef?.kind === 'project' && isKeyWithin(toExplorerKey(metadata.fileRef), toExplorerKey(from));
+  const tabIds = previewStore
+    .get()
+    .tabs.filter(isMoved)
+    .map(({ id }) => id);
+  return withFilesAtRest(tabIds, async () => {
+    const to = await move();
+    followMove(from, to);
+    return to;
+  });
+}
+
+function followMove(from: ExplorerFileRef, to: ExplorerFileRef): void {
   for (const { id, metadata } of previewStore.get().tabs) {
     if (metadata?.fileRef?.kind !== 'project') continue;
     const key = toExplorerKey(metadata.fileRef);

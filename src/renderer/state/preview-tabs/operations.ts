@@ -56,7 +56,8 @@ function placeTab(
   const active = tabs.find((tab) => tab.id === activeTabId);
   const old = isAtLimit ? browserTabs[0] : replace && active && isReplaceable(active) ? active : undefined;
 
-  const id = old?.id ?? createId(content_type);
+  // A save of the last file that is still ending must not take the new one for its own.
+  const id = createId(content_type);
   const title = getTabTitle(content_type, metadata);
   const fresh = { id, title, content, content_type, metadata, isDirty: false, originalContent: content };
   return {

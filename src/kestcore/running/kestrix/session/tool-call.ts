@@ -3,8 +3,9 @@ import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/u
 import type { ToolResultPart } from 'ai';
 import { errorMessage } from '../../../../common/values.ts';
 import type { ToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { isInside } from '../../../base/folders.ts';
 import { untilAborted } from '../../../base/waiting.ts';
-import { followLinks, isInside } from '../../../data/files/service.ts';
+import { followLinks } from '../../../data/files/service.ts';
 import type { RequestedCall } from '../model/ask.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
 import { choicesFor, needsPermission } from './permissions.ts';

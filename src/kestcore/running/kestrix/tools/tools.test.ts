@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
@@ -118,6 +118,13 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   };
   assert.match(String(await session.call(write('notes.txt'))), /changed meanwhile/);
   assert.equal(readFileSync(file, 'utf8'), 'typed by the user');
+
+  session.decide = () => {
+    renameSync(session.cwd, `${session.cwd}-moved`);
+    return 'proceed_once';
+  };
+  assert.match(String(await session.call(write('new/file'))), /workspace .* was moved or deleted/);
+  assert.equal(existsSync(session.cwd), false);
 });
 
 test('files are read in pages and found by content or name', async () => {

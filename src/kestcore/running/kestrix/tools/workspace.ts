@@ -2,8 +2,9 @@ import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, relative, resolve } from 'node:path';
+import { isInside } from '../../../base/folders.ts';
 import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
-import { followLinks, isInside } from '../../../data/files/service.ts';
+import { followLinks } from '../../../data/files/service.ts';
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 
@@ -18,7 +19,7 @@ export async function locate(workspace: string, given: string) {
   const way = isInWorkspace ? relative(root, path) : path;
   const name = basename(root);
   const shown = way || (isTemporaryWorkspaceName(name) ? 'the workspace' : name);
-  return { place: { path, isInWorkspace }, way, shown };
+  return { root, place: { path, isInWorkspace }, way, shown };
 }
 
 /** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */

@@ -1,7 +1,6 @@
-import { mkdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
+import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
 import { locate, readText } from './workspace.ts';
@@ -52,17 +51,22 @@ export const editTool = defineTool(
 type Change = (text: string | undefined) => string;
 
 async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
-  const { shown, place } = await locate(context.workspace, given);
+  const { root, shown, place } = await locate(context.workspace, given);
   const title = `${verb} ${shown}`;
   try {
-    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, change)) };
+    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, root, change)) };
   } catch (error) {
     // Why a change cannot be made tells what the file holds, so hearing it takes the right to read the file.
     return { title, reach: { type: 'read', ...place }, run: () => Promise.reject(error) };
   }
 }
 
-async function planChange(file: string, shown: string, change: Change): Promise<Pick<Operation, 'preview' | 'run'>> {
+async function planChange(
+  file: string,
+  shown: string,
+  workspace: string,
+  change: Change,
+): Promise<Pick<Operation, 'preview' | 'run'>> {
   const oldText = await readIfPresent(file);
   const newText = change(oldText);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
@@ -71,7 +75,7 @@ async function planChange(file: string, shown: string, change: Change): Promise<
     async run() {
       // The request may have stood open for long, and the user approved the change against what was shown.
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
-      await mkdir(dirname(file), { recursive: true });
+      await makeFoldersFor(file, workspace);
       replaceFile(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },

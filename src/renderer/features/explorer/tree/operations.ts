@@ -6,7 +6,7 @@ import { copyText } from '../../../base/platform/clipboard.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { getFsMonitorClient } from '../../../state/explorer/fs-client.ts';
 import { makeProjectFileRef } from '../../../state/files/file-ref.ts';
-import { followMove } from '../../../state/preview-tabs/follow-move.ts';
+import { moveWithTabs } from '../../../state/preview-tabs/follow-move.ts';
 import type { DropOperation } from './drop-rules.ts';
 import { openProjectFile } from './open-file.ts';
 import { explorerStore } from './store.ts';
@@ -71,15 +71,18 @@ export async function submitName({ mode, item }: NameRequest, typed: string): Pr
   if (!name || target.relative_path === item.relative_path) return true;
   const client = getFsMonitorClient();
   try {
-    if (mode === 'rename') await client.request('fs/rename', { from: toRef(item), to: target });
-    else if (mode === 'newFile') await client.request('fs/createFile', { file: target });
+    if (mode === 'rename') {
+      await moveWithTabs(item, async () => {
+        await client.request('fs/rename', { from: toRef(item), to: target });
+        return target;
+      });
+    } else if (mode === 'newFile') await client.request('fs/createFile', { file: target });
     else await client.request('fs/mkdir', { dir: target });
   } catch {
     toast.error(text(`${mode}Failed`));
     return false;
   }
-  if (mode === 'rename') followMove(item, target);
-  else explorerStore.showItem(target);
+  if (mode !== 'rename') explorerStore.showItem(target);
   return true;
 }
 
@@ -122,13 +125,12 @@ function importFiles(target: ExplorerFileRef, paths: string[]): void {
 }
 
 function transfer(source: ExplorerFileRef, destination: ExplorerFileRef, operation: DropOperation): void {
-  getFsMonitorClient()
-    .request(`fs/${operation}`, { from: toRef(source), to_dir: destination })
-    .then(
-      ({ to }) => {
-        if (operation === 'move') followMove(source, to);
-        explorerStore.showItem(to);
-      },
-      failWith(text(`${operation}NodeFailed`)),
-    );
+  const request = async () => {
+    const { to } = await getFsMonitorClient().request(`fs/${operation}`, { from: toRef(source), to_dir: destination });
+    return to;
+  };
+  (operation === 'move' ? moveWithTabs(source, request) : request()).then(
+    explorerStore.showItem,
+    failWith(text(`${operation}NodeFailed`)),
+  );
 }
