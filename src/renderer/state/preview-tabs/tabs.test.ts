@@ -187,6 +187,18 @@ for (const { name, onDisk, stamp } of [
   });
 }
 
+test('a save that is still ending leaves the next file in its place alone', async (context) => {
+  begin(context);
+  answerRequests(context, ({ method, path }) => {
+    if (path.endsWith('metadata')) openPreview('other', 'code', file('g', 1), { replace: true });
+    return Response.json({ data: method === 'PUT' || (path.endsWith('metadata') ? { last_modified: 2 } : 'mine') });
+  });
+  openPreview('one', 'code', file('f'));
+  updateContent('mine');
+  await saveContent();
+  assert.deepEqual([contents(), tabs()[0]?.metadata?.lastModified], [['other'], 1]);
+});
+
 for (const [occasion, hear] of [
   ['the next save', () => saveContent()],
   ['the news of the change', () => markIfChanged(tabs()[0]?.id ?? '')],
