@@ -154,6 +154,14 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await page.getByRole('button', { name: 'Fork from here' }).last().click();
   await page.keyboard.type('what if');
   await waitForText('what if');
+
+  await page.getByRole('button', { name: 'Copy' }).last().click();
+  await page.keyboard.type('for nobody');
+  await page.keyboard.press('Control+t');
+  await page.locator('[data-testid="guid-input"]:focus').waitFor();
+  await page.keyboard.type('new');
+  assert.equal(await page.getByTestId('guid-input').inputValue(), 'new');
+  await page.getByTestId('guid-input').fill('');
 });
 
 test('what is typed right after a key of the window goes where the key leads, and not into the text left behind', async () => {

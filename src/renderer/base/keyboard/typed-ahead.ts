@@ -40,20 +40,21 @@ function handOver({ target: field }: FocusEvent): void {
 
 function gather(event: KeyboardEvent): void {
   const { key, target } = event;
-  // The person goes to a field of their own choice.
-  if (key === 'Tab' && !event.defaultPrevented) takeTypedAhead();
+  const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+  // The person goes on to a field of their own choice, or perhaps to another chat, for which the words were not meant.
+  if (isCommand || (key === 'Tab' && !event.defaultPrevented)) typed = '';
   // In a menu or a tree letters find an entry.
   const isIdle = target instanceof Element && target.matches('body, a:not([role]), button:not([role])');
-  if (!isIdle || event.defaultPrevented) return;
-  const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
-  const isLetter = [...key].length === 1 && !isCommand;
+  if (!isIdle || isCommand || event.defaultPrevented) return;
+  const letter = key === 'Enter' ? '\n' : key;
+  const isLetter = [...letter].length === 1;
   if (!isLetter && key !== 'Backspace') return;
   const before = takeTypedAhead();
-  if (key === ' ') {
+  if (!letter.trim()) {
     // Alone it presses the button; among words it must not press it once more.
     if (!before) return;
     event.preventDefault();
   }
-  typed = isLetter ? before + key : before.slice(0, -1);
+  typed = isLetter ? before + letter : before.slice(0, -1);
   typedAt = Date.now();
 }
