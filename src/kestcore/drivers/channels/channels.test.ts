@@ -10,6 +10,7 @@ import { registerScriptedAgent } from '../../../../test/support/scripted-convers
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import type { Assistant } from '../../../common/records/assistant.ts';
 import type { Confirmation } from '../../../common/records/confirmation.ts';
 import { READING_MS } from './chat/requests.ts';
 import { cutText } from './chat/text.ts';
@@ -276,11 +277,22 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: 'gone' });
   bot.write({ text: 'say hello' });
   await bot.waitForText(/no longer available/);
-  const { assistant } = await registerScriptedAgent(backend, [], 'Other');
+  const { agent, assistant } = await registerScriptedAgent(backend, [], 'Other');
   await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: assistant.id });
   bot.write({ text: 'say hello' });
   await bot.waitForText(/^hello$/);
   assert.equal((await bot.listConversations())[0]?.assistant?.id, assistant.id);
+
+  // Permissions that its owner has fixed for an assistant hold in a chat, too.
+  const defaults = { permission: { mode: 'fixed', value: 'plan' } };
+  const careful = await backend.call<Assistant>('POST', '/api/assistants', {
+    name: 'Careful',
+    agent_id: agent.id,
+    defaults,
+  });
+  await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: careful.id });
+  bot.write({ text: 'options' });
+  await bot.waitForText(/^[^{]*mode=plan/);
 });
 
 test('a crowd of strangers gets a limited number of codes, and a used code is refused', async () => {

@@ -9,7 +9,7 @@ import type { UserRow } from '../store.ts';
 
 /** The conversation of this user in this chat, ready for a message. What it throws is told in the chat. */
 export async function openConversation(context: ChannelContext, user: UserRow, chatId: string): Promise<string> {
-  const { conversations, store } = context;
+  const { assistants, conversations, store } = context;
   const { assistant, model } = chooseAssistant(context, store.readSettings(user.platform_type));
   const session = store.findSession(user.id, chatId);
   const former = session && conversations.getPlaced(session.conversation_id);
@@ -24,10 +24,17 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
     }
     store.saveSession({ ...session, last_activity: nowMs });
   } else {
+    const { permission } = assistants.get(assistant.id).defaults;
     const request = {
       name: `${CATALOGUE[user.platform_type].name} · ${user.display_name || user.platform_user_id}`,
-      // Not the mode that the owner used last with this assistant. An agent without this one keeps its own default.
-      assistant: { id: assistant.id, conversation_overrides: { permission: 'default', model: model?.model } },
+      assistant: {
+        id: assistant.id,
+        conversation_overrides: {
+          // Not the mode that the owner used last with this assistant. An agent without this one keeps its own default.
+          permission: permission.mode === 'fixed' ? permission.value : 'default',
+          model: model?.model,
+        },
+      },
       model,
       extra: { source: user.platform_type, channel_chat_id: chatId },
     };
