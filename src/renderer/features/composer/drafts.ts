@@ -65,6 +65,20 @@ export function takeDraftText(conversationId: string): string {
   return content;
 }
 
+/** To the end of what is there. Answers whether there was a text to move. */
+export function moveDraft(fromId: string, toId: string): boolean {
+  const moved = getSendBoxDraft(fromId);
+  if (!moved.content.trim()) return false;
+  dropDraft(fromId);
+  updateSendBoxDraft(toId, (draft) => ({
+    content: [draft.content, moved.content].filter(Boolean).join('\n\n'),
+    atPath: mergeSelectedFiles(draft.atPath, moved.atPath),
+    uploadFile: [...new Set([...draft.uploadFile, ...moved.uploadFile])],
+    sessions: [...draft.sessions, ...withoutSessions(moved.sessions, draft.sessions)],
+  }));
+  return true;
+}
+
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;
 }
