@@ -225,7 +225,13 @@ test('a message that is sent before the page knows the permissions of its assist
   const permission = { mode: 'fixed', value: 'plan' };
   const draft = { name: 'Careful', agent_id, defaults: { permission } };
   const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', draft);
-  await app.backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': id });
+  await app.backend.call('PUT', '/api/settings/client', { 'assistants.enabledOrder': [id] });
+  await page.reload();
+  await button('Careful').click();
+  await waitFor('the choice to be remembered', async () => {
+    const settings = await app.backend.call<Record<string, unknown>>('GET', '/api/settings/client');
+    return settings['guid.lastAssistantId'] === id;
+  });
   const known = Promise.withResolvers<void>();
   await page.route(`**/api/assistants/${id}?*`, async (route) => {
     await known.promise;
@@ -239,6 +245,50 @@ test('a message that is sent before the page knows the permissions of its assist
   known.resolve();
   await page.getByText('mode=plan').waitFor();
   await page.unroute(`**/api/assistants/${id}?*`);
+
+  // Nor when the page could not read them.
+  await page.route(`**/api/assistants/${id}?*`, (route) => route.abort());
+  await visit('/guid');
+  await page.reload();
+  await button('Careful').waitFor();
+  await input.fill('options');
+  await input.press('Enter');
+  await page.getByRole('alert').filter({ hasText: 'Could not reach' }).waitFor();
+  assert.equal(currentRoute(), '/guid');
+  await page.unroute(`**/api/assistants/${id}?*`);
+  await input.press('Enter');
+  await page.getByText('mode=plan').waitFor();
+});
+
+test('a message that is sent before there are assistants leaves when they come', async () => {
+  await openWithScriptedAgent('Early');
+  const listed = Promise.withResolvers<void>();
+  await page.route('**/api/assistants', async (route) => {
+    await listed.promise;
+    await route.continue();
+  });
+  await page.reload();
+  await input.fill('say Good morning');
+  await input.press('Enter');
+  await page.keyboard.type(' to all');
+  listed.resolve();
+  await page.locator('.conversation-messages').getByText('Good morning', { exact: true }).waitFor();
+  await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'to all');
+  await page.unroute('**/api/assistants');
+});
+
+test('a conversation whose creation got no answer is opened, and not made twice', async () => {
+  await openWithScriptedAgent('Deaf');
+  await page.route('**/api/conversations', async (route) => {
+    await app.backend.call('POST', '/api/conversations', route.request().postDataJSON());
+    await route.abort();
+  });
+  await input.fill('say Only once');
+  await input.press('Enter');
+  await page.locator('.conversation-messages').getByText('Only once', { exact: true }).waitFor();
+  await page.unroute('**/api/conversations');
+  const { items } = await listConversations(app.backend);
+  assert.equal(items.filter(({ name }) => name === 'say Only once').length, 1);
 });
 
 test('what is typed on while the conversation is made begins its next message', async () => {

@@ -30,7 +30,7 @@ const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.ts
 export function GuidPage() {
   const { t, i18n } = useTranslation();
   const locale = toAssistantLocale(i18n.language);
-  const { assistants } = useAssistantList();
+  const { assistants, isLoading: isLoadingAssistants } = useAssistantList();
   const [askedId, setAskedId] = useState<string>();
   const { commercial } = useAuth();
   const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), {
@@ -38,11 +38,15 @@ export function GuidPage() {
     hasStudio: hasMediaStudio(),
     shownId: useStore(handChoicesStore, ({ assistantId }) => assistantId),
   });
-  const { detail, isLoading: isLoadingDetail } = useAssistantDetail(assistant?.id, locale);
+  const { detail, load } = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
-  const { isWaiting, requestSend } = useSendOnceKnown(!isLoadingDetail && !choices.isLoadingModels, () => {
-    if (assistant) void startConversation({ ...choices, assistantId: assistant.id, locale });
+  const isLoading = assistant ? !detail || choices.isLoading : isLoadingAssistants;
+  const recipient = isLoading ? 'loading' : assistant && !choices.managedRefusal ? 'known' : 'refused';
+  const { isWaiting, requestSend } = useSendOnceKnown({
+    recipient,
+    load,
+    send: (draft) => assistant && void startConversation({ ...choices, assistantId: assistant.id, locale }, draft),
   });
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
@@ -105,7 +109,8 @@ export function GuidPage() {
               choices={choices}
               focusRequestKey={focusRequestKey}
               isWaiting={isWaiting}
-              onSend={assistant && requestSend}
+              hasAssistant={assistant !== undefined}
+              onSend={recipient === 'refused' ? undefined : requestSend}
             />
             {!commercial && setupNotice}
           </TextFocusContext>

@@ -27,7 +27,7 @@ export function assistantDetailKey(id: string, locale: string): string {
 
 /** Without a detail until it is loaded, and when it cannot be read. */
 export function useAssistantDetail(id: string | undefined, locale: string) {
-  const load = () => (id ? ipcBridge.assistants.get.invoke({ id, locale }) : undefined);
-  const { data, isLoading } = useSWR<AssistantDetail | undefined>(id ? assistantDetailKey(id, locale) : null, load);
-  return { detail: data, isLoading };
+  const load = async () => (id ? await ipcBridge.assistants.get.invoke({ id, locale }) : undefined);
+  const { data, mutate } = useSWR<AssistantDetail | undefined>(id ? assistantDetailKey(id, locale) : null, load);
+  return { detail: data, load: () => mutate(load(), { revalidate: false }) };
 }

@@ -8,9 +8,10 @@ import { isRecord } from '../../../common/values.ts';
 const NO_SERVERS: McpServer[] = [];
 
 /** Empty until loaded, and when it cannot be loaded. */
-export function useMcpServerCatalog(): McpServer[] {
+export function useMcpServerCatalog() {
   const onError = (error: unknown) => console.error('[GuidPage] Failed to load MCP catalog:', error);
-  return useSWR('mcp.catalog', loadMcpServerCatalog, { onError }).data?.allServers ?? NO_SERVERS;
+  const { data, isLoading } = useSWR('mcp.catalog', loadMcpServerCatalog, { onError });
+  return { mcpServers: data?.allServers ?? NO_SERVERS, isLoading };
 }
 
 /** The backend's servers, then the built-in ones that only the client settings name. */

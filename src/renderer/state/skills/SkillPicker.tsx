@@ -20,7 +20,7 @@ interface Props {
 
 export function SkillPicker(props: Props) {
   const { t } = useTranslation();
-  const available = useAvailableSkills(!props.skills);
+  const { skills: available } = useAvailableSkills(!props.skills);
   const title = t('settings.capabilitiesTab.skills');
   const [first, ...others] = props.value;
   const single = first === undefined ? title : getSkillDisplayName(first, t);

@@ -9,8 +9,9 @@ const NONE: SkillInfo[] = [];
 const listSkills = () => ipcBridge.fs.listAvailableSkills.invoke();
 
 /** Empty while it loads, when it cannot be loaded, and while it is not needed. */
-export function useAvailableSkills(isNeeded = true): SkillInfo[] {
-  return useSWR(isNeeded ? SKILLS_KEY : null, listSkills).data ?? NONE;
+export function useAvailableSkills(isNeeded = true) {
+  const { data: skills = NONE, isLoading } = useSWR(isNeeded ? SKILLS_KEY : null, listSkills);
+  return { skills, isLoading };
 }
 
 /** For views that show loading and failure. Each reads anew, since agents add skills too. */

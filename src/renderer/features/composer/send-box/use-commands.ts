@@ -18,7 +18,7 @@ export function useCommands(
   const { enableBtw, loading = false, loadedSkills = [], slash_commands = [], onSlashBuiltinCommand, onChange } = props;
   const { t } = useTranslation();
   const getMessages = useMessageSnapshotGetter();
-  const skills = useAvailableSkills(loadedSkills.length > 0);
+  const { skills } = useAvailableSkills(loadedSkills.length > 0);
 
   const btw = makeBuiltinCommand('btw', t('conversation.sideQuestion.description'));
   const commands = combineSlashCommands(

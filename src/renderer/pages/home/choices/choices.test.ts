@@ -48,6 +48,7 @@ test('what is not on offer is not chosen, unless the agent has not yet said what
   assert.equal(summarize(OFFERS, defaults, { mode: 'gone too' }), 'one/small undefined ask medium []');
   const unknown = { providers: [], modelInfo: null, modes: { options: [] }, thoughtLevel: null };
   assert.equal(summarize(unknown, defaults, {}), 'undefined/undefined gone gone undefined []');
+  assert.equal(summarize(unknown, defaults, { mode: 'plan' }), 'undefined/undefined gone plan undefined []');
 });
 
 test('a default is its fixed value, or what was used last', () => {

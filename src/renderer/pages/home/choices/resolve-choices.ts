@@ -81,10 +81,10 @@ function resolveProviderModel(
   return found && ({ ...found.provider, use_model: found.model } satisfies ProviderModel);
 }
 
-/** Nothing for an agent that has not told its modes yet: a guess would be remembered as the user's choice. */
+/** No guess for an agent that has not told its modes yet: it would be remembered as the user's choice. */
 function resolveMode({ options, currentMode }: RuntimeModeOptions, chosen?: string, defaultMode?: string) {
   const offered = findChoice(options, chosen) ?? findChoice(options, defaultMode ?? currentMode) ?? options[0];
-  return offered?.value ?? defaultMode;
+  return offered?.value ?? chosen ?? defaultMode;
 }
 
 function resolveLevel(option: RuntimeSelectOption, chosen?: string, defaultLevel?: string): RuntimeSelectOption {

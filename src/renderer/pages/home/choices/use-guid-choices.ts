@@ -14,7 +14,7 @@ import {
   parseRuntimeModelInfo,
   parseRuntimeModeOptions,
   parseRuntimeThoughtLevel,
-  useManagedAgents,
+  useManagedAgentsQuery,
 } from '../../../state/agents/agent-runtime-catalog.ts';
 import { getAssistantBackend, isKestrixAssistant } from '../../../state/agents/assistant-identity.ts';
 import { useMcpServerCatalog } from '../../../state/mcp/catalog.ts';
@@ -54,13 +54,14 @@ export type GuidChoices = ReturnType<typeof useGuidChoices>;
 /** Everything that can be chosen for a new conversation with this assistant, and what is chosen. */
 export function useGuidChoices(assistant: Assistant | undefined, detail: AssistantDetail | undefined) {
   const { t } = useTranslation();
-  const agent = useManagedAgents().find(({ id }) => id === assistant?.agent_id);
+  const { data: agents, isLoading: isLoadingAgents } = useManagedAgentsQuery();
+  const agent = agents?.find(({ id }) => id === assistant?.agent_id);
   const { commercial } = useAuth();
   const isManagedCodex = commercial && getAssistantBackend(assistant) === 'codex';
-  const { providers: allProviders, isLoading } = useModelProviderList();
+  const { providers: allProviders, isLoading: isLoadingModels } = useModelProviderList();
   const providers = commercial ? selectManagedProviders(allProviders) : allProviders;
-  const skills = useAvailableSkills();
-  const mcpServers = useMcpServerCatalog();
+  const { skills, isLoading: isLoadingSkills } = useAvailableSkills();
+  const { mcpServers, isLoading: isLoadingServers } = useMcpServerCatalog();
   const stored = useStore(handChoicesStore);
   const { effort = AUTO_EFFORT } = stored;
 
@@ -87,7 +88,7 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
       ? {
           kind: 'provider',
           providers,
-          isLoading,
+          isLoading: isLoadingModels,
           current: chosen.providerModel,
           onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
         }
@@ -105,7 +106,9 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
     agent,
     /** The key of the text that says why the account cannot start a conversation. */
     managedRefusal: commercial && lack ? `conversation.managedError.${lack}.body` : undefined,
-    isLoadingModels: isLoading,
+    isLoadingModels,
+    /** Until then something that was chosen, or is the assistant's own, may be missing here. */
+    isLoading: isLoadingModels || isLoadingAgents || isLoadingServers || isLoadingSkills,
     backend: getAssistantBackend(assistant),
     models,
     thoughtLevel: translateLevels(t, level),

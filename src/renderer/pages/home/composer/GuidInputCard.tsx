@@ -30,7 +30,8 @@ interface GuidInputCardProps {
   focusRequestKey: number;
   /** The message leaves in a moment. */
   isWaiting: boolean;
-  /** Absent while there is no assistant to talk to. */
+  hasAssistant: boolean;
+  /** Absent when there is nobody to talk to. */
   onSend: (() => void) | undefined;
 }
 
@@ -38,14 +39,14 @@ const fileSelector = createFileSelector((paths) => attachFiles(paths.map(makeLoc
 
 const attachUploads = (files: DroppedFileInfo[]) => attachFiles(files.map(({ path }) => makeUploadFileRef(path)));
 
-export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, onSend }: GuidInputCardProps) {
+export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, hasAssistant, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const intakeProps = useFileIntake(undefined, attachUploads);
   const isSending = useStore(isSendingStore);
   // The message would leave without the files that are still on their way.
   const isUploading = useIsUploading('sendbox', null);
-  const send = isUploading || choices.managedRefusal ? undefined : onSend;
+  const send = isUploading ? undefined : onSend;
 
   return (
     <div className={styles.card}>
@@ -70,7 +71,7 @@ export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, onSen
             />
           )}
           <span className={styles.space} />
-          {!isMobile && onSend && (
+          {!isMobile && hasAssistant && (
             <GuidModelSelector
               models={choices.models}
               thoughtLevelOption={choices.thoughtLevel}

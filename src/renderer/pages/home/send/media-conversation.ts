@@ -6,6 +6,7 @@ import { moveDraftIntoConversation } from '../../../features/media-composer/move
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import { draftStore, EMPTY_DRAFT } from '../composer/draft.ts';
+import { createConversationOnce } from './create-once.ts';
 import type { NewConversation } from './create-request.ts';
 
 const MAX_NAME_LENGTH = 60;
@@ -19,7 +20,7 @@ export async function createMediaConversation(
   const navigate = navigateFromHere();
   const { dir } = draftStore.get();
   const conversation_overrides = { skill_ids: [], disabled_builtin_skill_ids: listAutoSkills(skills), mcp_ids: [] };
-  const { id } = await ipcBridge.conversation.create.invoke({
+  const id = await createConversationOnce({
     name: request.prompt.slice(0, MAX_NAME_LENGTH),
     assistant: { id: assistantId, locale, conversation_overrides },
     extra: { workspace: dir, custom_workspace: dir !== '', media_studio: { kind } },

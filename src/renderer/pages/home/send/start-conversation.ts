@@ -1,5 +1,4 @@
 import { mutate } from 'swr';
-import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/feedback.ts';
@@ -16,6 +15,7 @@ import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
+import { createConversationOnce } from './create-once.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
 
@@ -23,15 +23,14 @@ export const isSendingStore = createStore(false);
 
 /**
  * Makes a conversation of the draft and opens it, unless the person has gone on meanwhile and may be typing elsewhere. The
- * draft stays as it is until that conversation exists.
+ * page keeps its text until that conversation exists.
  */
-export async function startConversation(choices: NewConversation): Promise<void> {
+export async function startConversation(choices: NewConversation, draft: GuidDraft): Promise<void> {
   if (isSendingStore.get()) return;
   if (choices.models.kind === 'provider' && !choices.models.current) {
     toast.warning(i18n.t('conversation.noModelConfigured'), { key: 'no-model' });
     return;
   }
-  const draft = draftStore.get();
   const isStillHere = rememberPage();
   isSendingStore.set(true);
   const id = await createConversation(choices, draft);
@@ -61,10 +60,7 @@ export async function startConversation(choices: NewConversation): Promise<void>
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
   try {
     await requireListedSkills(choices.skillNames);
-    const request = buildCreateRequest(await joinMediaServer(choices), draft);
-    const conversation = await ipcBridge.conversation.create.invoke(request);
-    if (!conversation?.id) throw new Error(i18n.t('conversation.createFailed'));
-    return conversation.id;
+    return await createConversationOnce(buildCreateRequest(await joinMediaServer(choices), draft));
   } catch (error) {
     console.error('Failed to send message:', error);
     // The page itself says so when the assistant is gone.

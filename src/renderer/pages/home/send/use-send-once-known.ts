@@ -1,17 +1,43 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import { toast } from '../../../base/kit/feedback.ts';
+import { i18n } from '../../../base/language/i18n.ts';
+import { useStore } from '../../../base/react/store.ts';
+import { formatConversationCreateError } from '../../../state/failures/word.ts';
+import { draftStore, type GuidDraft } from '../composer/draft.ts';
+
+interface FirstMessage {
+  /** Whether the page knows to whom it goes, and with which model and permissions; refused when it can go to nobody. */
+  recipient: 'loading' | 'known' | 'refused';
+  /** Asks anew for what the page could not learn. */
+  load(): Promise<unknown>;
+  send(draft: GuidDraft): void;
+}
 
 /**
  * Enter may come before the page knows with which model and permissions the assistant starts. The message then leaves
  * as soon as it does: what the page can only guess would be taken for the person's choice, and might allow more.
  */
-export function useSendOnceKnown(isKnown: boolean, send: () => void) {
-  const [isWaiting, setWaiting] = useState(false);
-  const sendNow = useEffectEvent(() => {
-    setWaiting(false);
-    send();
+export function useSendOnceKnown({ recipient, load, send }: FirstMessage) {
+  const [sentInput, setSentInput] = useState<string>();
+  const isSent = sentInput !== undefined;
+  // Typing on begins the next message. Who changes the sent words takes them back, and presses Enter again.
+  const isWaiting = useStore(draftStore, ({ input }) => isSent && input.startsWith(sentInput));
+
+  const settle = useEffectEvent(() => {
+    setSentInput(undefined);
+    if (isWaiting && recipient === 'known') send({ ...draftStore.get(), input: sentInput ?? '' });
   });
   useEffect(() => {
-    if (isWaiting && isKnown) sendNow();
-  }, [isWaiting, isKnown]);
-  return { isWaiting, requestSend: () => setWaiting(true) };
+    if (isSent && (!isWaiting || recipient !== 'loading')) settle();
+  }, [isSent, isWaiting, recipient]);
+
+  function requestSend(): void {
+    setSentInput(draftStore.get().input);
+    if (recipient !== 'loading') return;
+    load().catch((error: unknown) => {
+      setSentInput(undefined);
+      toast.error(formatConversationCreateError(error, i18n.t));
+    });
+  }
+  return { isWaiting, requestSend };
 }
