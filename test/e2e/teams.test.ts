@@ -156,20 +156,10 @@ test('a quote stays with its member while another streams, and one click wakes a
   await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
   await team.input('Ann').and(page.locator(':focus')).waitFor();
   await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
-});
 
-test('what is written to a member while another window removes it goes on in the next message', async () => {
-  await using app = await startApplication();
-  const { page } = app;
-  const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
-  const record = await createTeam(app.backend, { Lead: id, Ann: id });
-  const team = driveTeamPage(app);
-  await app.visit(`/team/${record.id}`);
-  await team.waitUntilReady();
-
-  await team.input('Ann').click();
+  // Another window removes her while she is written to.
   await page.keyboard.type('Count the pears');
-  await app.backend.call('DELETE', driveTeam(app.backend, record).pathOf('Ann'));
+  await app.backend.call('DELETE', calls.pathOf('Ann'));
   await page.getByText('Ann is no longer in the team.').waitFor();
   await page.keyboard.type(' and the apples');
   assert.equal(await team.input('Lead').inputValue(), 'Count the pears and the apples');
