@@ -7,7 +7,6 @@ import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
-import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
@@ -33,7 +32,6 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const [typed, setForm] = useState(opened);
   const [wasSubmitted, setSubmitted] = useState(false);
   const { presetAssistants: assistants, isLoading } = usePresetAssistants();
-  const agents = useManagedAgents();
   const providers = selectUsableProviders(useModelProviderList().providers);
   const kind = useHomeKind(editJob);
 
@@ -56,8 +54,12 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
     try {
       const job = editJob && (await ipcBridge.cron.getJob.invoke({ job_id: editJob.id }));
       const merged = job ? mergeChanges(opened, form, openTaskForm(job)) : form;
+      // Asked now: without the agent's own name for it, a task would not run with the permissions that it needs.
       const changed = isAssistantEditable
-        ? buildCronAgentConfig(merged, assistantOf(merged), { agents, providers })
+        ? buildCronAgentConfig(merged, assistantOf(merged), {
+            agents: await ipcBridge.acpConversation.getManagedAgents.invoke(),
+            providers,
+          })
         : undefined;
       await saveTask(merged, changed, job);
     } catch (cause) {
