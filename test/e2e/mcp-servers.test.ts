@@ -40,6 +40,29 @@ async function paste(mcpServers: object): Promise<void> {
   await button('Confirm', dialog).click();
 }
 
+test('a question about unsaved words goes when they have been saved meanwhile', async () => {
+  await app.visit('/settings/tools');
+  await button('Add MCP').click();
+  await choose('Import from JSON');
+  const release = Promise.withResolvers<void>();
+  await page.route('**/api/mcp/servers**', async (route) => {
+    if (route.request().method() === 'POST') await release.promise;
+    await route.continue();
+  });
+  await paste({ slow: { command: process.execPath, args: [MCP_SERVER_PATH] } });
+  await page.keyboard.press('Escape');
+  const question = page.getByRole('dialog', { name: 'Unsaved Changes' });
+  await question.waitFor();
+  release.resolve();
+  await row('slow').waitFor();
+  await question.waitFor({ state: 'detached' });
+  await page.unrouteAll({ behavior: 'wait' });
+  for (const { id } of await app.backend.call<McpServer[]>('GET', '/api/mcp/servers')) {
+    await app.backend.call('DELETE', `/api/mcp/servers/${id}`);
+  }
+  await page.reload();
+});
+
 test('pasted servers are saved and checked, and their results outlast the page', async () => {
   await app.visit('/settings/tools');
   await main.getByText('No MCP servers found').waitFor();

@@ -37,7 +37,14 @@ export function useHeldPage(hasLoss: () => boolean): void {
     if (isHeld) confirmLoss(true, leave);
     return isHeld;
   });
-  useEffect(() => holdPage((leave) => hold(leave)), []);
+  useEffect(() => {
+    const release = holdPage((leave) => hold(leave));
+    return () => {
+      release();
+      // A save that was under way has succeeded, and there is nothing left to ask about.
+      question?.destroy();
+    };
+  }, []);
 }
 
 /** Notes the fields in which the person types. One line is soon written again, and not worth a question. */
