@@ -151,7 +151,10 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await waitForText('early words');
 
   await enter('say one');
-  await page.getByRole('button', { name: 'Fork from here' }).last().click();
+  const forkOfReply = page.getByRole('button', { name: 'Fork from here' }).nth(1);
+  await forkOfReply.waitFor();
+  await stopButton.waitFor({ state: 'detached' });
+  await forkOfReply.click();
   await page.keyboard.type('what if');
   await waitForText('what if');
 
