@@ -5,7 +5,7 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { toast } from '../../base/kit/index.ts';
-import { HOME_PATH, teamPath } from '../../base/navigation/navigation.ts';
+import { conversationPath, HOME_PATH, isOpen, teamPath } from '../../base/navigation/navigation.ts';
 import type { GuidRouteState } from '../../base/navigation/route-state.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
@@ -103,6 +103,7 @@ function MissingConversation({ id }: { id: string }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const leave = useEffectEvent(() => {
+    if (!isOpen(conversationPath(id))) return;
     toast.warning(t('conversation.notFound'), { key: 'conversation-not-found' });
     const state: GuidRouteState = { prefillPrompt: takeDraftText(id), preservePrefillDraft: true };
     void navigate(HOME_PATH, { replace: true, state });

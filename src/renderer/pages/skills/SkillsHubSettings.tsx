@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 import { Button } from '../../base/kit/index.ts';
+import { isOpen } from '../../base/navigation/navigation.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { KestSearchInput } from '../../base/widgets/KestSearchInput.tsx';
 import { FailedState, Skeleton } from '../../base/widgets/states.tsx';
@@ -111,7 +112,7 @@ function useHighlight(skills: readonly SkillInfo[] | undefined, showTab: (tab: S
     if (!wanted) return;
     showTab(wanted.source === 'custom' ? 'custom' : 'official');
     setHighlighted(wanted.name);
-    void navigate(pathname, { replace: true, state });
+    if (isOpen(pathname)) void navigate(pathname, { replace: true, state });
   }, [wanted, showTab, navigate, pathname, state]);
 
   useEffect(() => {

@@ -13,9 +13,6 @@ type Cuts = number[] | 'whole';
 const ENDED_BY_BLANK_LINE = new Set(['paragraph', 'heading', 'table', 'blockquote', 'thematicBreak']);
 const LONG_LIST_CHARS = 600;
 const COSTLY_BLOCK_CHARS = 3_000;
-/** Fewer new characters seldom end a block, unless there is an empty line among them, or the target of a reference. */
-const NEXT_LOOK_CHARS = 300;
-const NOTABLE_LINE = /^[ \t>]*[\n[]/m;
 const VOID_TAGS = /^(area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i;
 
 /** For a text that grows: what was cut off before is not parsed again. */
@@ -23,18 +20,14 @@ export function createBlockSplitter(allowHtml: boolean): BlockSplitter {
   let settled: string[] = [];
   let settledText = '';
   let examinedText = '';
-  let parsedText = '';
   let isWhole = false;
 
-  function settle(lines: string, isComplete: boolean): void {
+  function settle(lines: string): void {
     if (!lines.startsWith(settledText)) [settled, settledText] = [[], ''];
-    const added = lines.startsWith(parsedText) ? lines.slice(parsedText.length) : lines;
-    const isWorthParsing = isComplete || added.length >= NEXT_LOOK_CHARS || NOTABLE_LINE.test(added);
-    if (isWorthParsing) parsedText = lines;
     let offset = settledText.length;
     isWhole &&= lines.startsWith(examinedText);
     while (!isWhole && offset < lines.length) {
-      const cuts = findCuts(lines.slice(offset), allowHtml, isWorthParsing);
+      const cuts = findCuts(lines.slice(offset), allowHtml);
       if (cuts === 'whole') isWhole = true;
       else if (cuts.length === 0) break;
       else {
@@ -51,7 +44,7 @@ export function createBlockSplitter(allowHtml: boolean): BlockSplitter {
   return (text, isComplete) => {
     // Half a line decides nothing: "#" is a heading, but "#tag" goes on with the paragraph above.
     const lines = isComplete ? `${text}\n` : text.slice(0, text.lastIndexOf('\n') + 1);
-    if (lines !== examinedText || (isComplete && lines !== parsedText)) settle(lines, isComplete);
+    if (lines !== examinedText) settle(lines);
     const blocks = isWhole ? [text] : [...settled, text.slice(settledText.length)];
     return blocks.filter((block) => /[^ \t\n]/.test(block));
   };
@@ -62,7 +55,7 @@ export function isCostlyToGrow(block: string): boolean {
   return block.length > COSTLY_BLOCK_CHARS && !readFence(block) && !groupTableRows(block);
 }
 
-function findCuts(lines: string, allowHtml: boolean, mayParse: boolean): Cuts {
+function findCuts(lines: string, allowHtml: boolean): Cuts {
   const blankLines = /^[ \t\n]*\n/.exec(lines);
   if (blankLines) return [blankLines[0].length];
 
@@ -74,8 +67,7 @@ function findCuts(lines: string, allowHtml: boolean, mayParse: boolean): Cuts {
   if (table && /^[ \t]*\n/.test(lines.slice(table.end))) return [table.end];
 
   const cut = findCutInParagraph(lines);
-  if (cut !== undefined) return [cut];
-  return mayParse ? findCutsByParsing(lines, allowHtml) : [];
+  return cut === undefined ? findCutsByParsing(lines, allowHtml) : [cut];
 }
 
 function findCutsByParsing(lines: string, allowHtml: boolean): Cuts {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { useLocation, useNavigate, useNavigationType } from 'react-router';
+import { isOpen } from '../../../base/navigation/navigation.ts';
 import { type GuidRouteState, parseGuidRouteState } from '../../../base/navigation/route-state.ts';
 
 /** Hears of each navigation to the page before it is drawn, then takes the state out of the history entry. */
@@ -18,6 +19,6 @@ export function useRouteState(listener: (state: GuidRouteState, isArrival: boole
   useLayoutEffect(() => hear(key), [key]);
 
   useEffect(() => {
-    if (state) void navigate({ pathname, search, hash }, { replace: true });
+    if (state && isOpen(pathname)) void navigate({ pathname, search, hash }, { replace: true });
   }, [state, pathname, search, hash, navigate]);
 }
