@@ -42,10 +42,13 @@ export function rememberPage(): () => boolean {
   return () => location.hash === hash;
 }
 
-/** For a page that leads on by itself: one that is being left may still be drawn, and must not fetch the person back. */
-export function isOpen(pathname: string): boolean {
-  return location.hash.slice(1).split(/[?#]/, 1)[0] === pathname;
+/** Not the route that React has drawn last, which lags behind quick steps. */
+export function getOpenPath(): string {
+  return location.hash.slice(1).split(/[?#]/, 1)[0] ?? '';
 }
+
+/** For a page that leads on by itself: one that is being left may still be drawn, and must not fetch the person back. */
+export const isOpen = (pathname: string): boolean => getOpenPath() === pathname;
 
 /** For a link or a tray command that opened the window, and so arrives before there is a router. */
 export function navigateWhenReady(target: To): void {

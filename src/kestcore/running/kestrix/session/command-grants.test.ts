@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { grantsToRun } from './command-grants.ts';
 
-const grantsOf = (command: string) => new Set(grantsToRun(command, '/work/shop'));
+const grantsOf = (command: string) => new Set(grantsToRun(command, '/home/ada/shop'));
 
 for (const [allowed, later, isCovered] of [
   ['ls -l | wc', 'wc a 2>&1; ls b >/dev/null', true],
@@ -20,10 +20,10 @@ for (const [allowed, later, isCovered] of [
   ['git status', "git -c alias.z='!touch b' z", false],
   ['tar -tf a.tar', 'tar -tf a.tar --to-command=b', false],
   ['cat a', './cat a', false],
-  ['cat a', "cat -n src/b /work/shop/c '/work/shop/d'", true],
+  ['cat a', "cat -n src/b /home/ada/shop/c '/home/ada/shop/d'", true],
   ['cat a', 'cat /etc/passwd', false],
   ['cat a', 'cat "/etc/passwd"', false],
-  ['cat a', 'cat /work/shop2/b', false],
+  ['cat a', 'cat /home/ada/shop2/b', false],
   ['cat a', 'cat ~/.ssh/id_rsa', false],
   ['cat a', "cat .''./b", false],
   ['grep a b', 'grep -f/etc/passwd b', false],
@@ -35,7 +35,7 @@ for (const [allowed, later, isCovered] of [
   ['cat a', "cat a # '\ntouch b # '", false],
   ['cat a', 'cat "$(touch b)"', false],
   ['cat a', "'cat a' b", false],
-  ['cat a', "cat '/work/shop''2/b'", false],
+  ['cat a', "cat '/home/ada/shop''2/b'", false],
   ['cat a', 'cat .*/b', false],
   ['jq . a', `jq 'import "/etc/a" as $a; $a' b`, false],
   ['cat /etc/hosts', 'cat a', false],
@@ -46,7 +46,7 @@ for (const [allowed, later, isCovered] of [
 }
 
 test('a workspace with blanks in its name is known by its path', () => {
-  const later = grantsToRun("cd '/work/my shop' && cat /work/my\\ shop/a", '/work/my shop');
+  const later = grantsToRun("cd '/home/ada/my shop' && cat /home/ada/my\\ shop/a", '/home/ada/my shop');
   assert.deepEqual(later, ['program:cd', 'program:cat']);
-  assert.notDeepEqual(grantsToRun('cat /work/my shop/a', '/work/my shop'), ['program:cat']);
+  assert.notDeepEqual(grantsToRun('cat /home/ada/my shop/a', '/home/ada/my shop'), ['program:cat']);
 });

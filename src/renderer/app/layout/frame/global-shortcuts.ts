@@ -8,7 +8,12 @@ import {
   matchesShortcut,
 } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
-import { conversationPath, getRouteConversationId, HOME_PATH } from '../../../base/navigation/navigation.ts';
+import {
+  conversationPath,
+  getOpenPath,
+  getRouteConversationId,
+  HOME_PATH,
+} from '../../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import type { Layout } from '../../../base/viewport/layout-context.ts';
 import { readExpandedWorkspaces } from '../../../features/history/expanded-workspaces.ts';
@@ -27,8 +32,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
   }
 
   function openNeighbour(step: 1 | -1): void {
-    // Not the route that React has drawn last: it lags behind quick presses.
-    const currentId = getRouteConversationId(location.hash.slice(1).split('?', 1)[0] ?? '');
+    const currentId = getRouteConversationId(getOpenPath());
     const nextId = currentId && cycleConversation(listVisibleIds(siderCollapsed), currentId, step);
     if (nextId && nextId !== currentId) open(conversationPath(nextId));
   }

@@ -1,33 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BridgeEmitter } from '../../../../common/bridge/endpoints.ts';
+import { createEmitter } from '../../../../../test/support/emitter.ts';
 import { createEarlyChats } from './early-chat.ts';
 
 type Events = Parameters<typeof createEarlyChats>[1];
 
-function emitter<Payload>(): BridgeEmitter<Payload> {
-  const listeners = new Set<(payload: Payload) => void>();
-  return {
-    on(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    emit(payload) {
-      for (const listener of listeners) listener(payload);
-    },
-  };
-}
-
 function create() {
   const events: Events = {
     conversation: {
-      userCreated: emitter(),
-      statusChanged: emitter(),
-      responseStream: emitter(),
-      turnCompleted: emitter(),
-      listChanged: emitter(),
+      userCreated: createEmitter(),
+      statusChanged: createEmitter(),
+      responseStream: createEmitter(),
+      turnCompleted: createEmitter(),
+      listChanged: createEmitter(),
     },
-    realtime: { reconnected: emitter() },
+    realtime: { reconnected: createEmitter() },
   };
   const asked: string[] = [];
   const page = { items: [], has_more_before: false, has_more_after: false };

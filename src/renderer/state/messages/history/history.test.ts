@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setImmediate as loadsToEnd } from 'node:timers/promises';
 import { piece, question, reply, row, textsOf, toolCall } from '../../../../../test/support/chat-rows.ts';
+import { createEmitter } from '../../../../../test/support/emitter.ts';
 import { fromApiTurnCompleted } from '../../../../common/api/turn-completed.ts';
-import type { BridgeEmitter } from '../../../../common/bridge/endpoints.ts';
 import type { ChatMessage, MessagePage } from '../../../../common/records/message.ts';
 import type { AcpToolCallUpdate } from '../../../../common/records/tool-call.ts';
 import type { MessagePageOptions } from '../message-pages.ts';
@@ -14,19 +14,6 @@ import { mergeLoadedMessages } from './reconcile.ts';
 
 const numbered = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, at) => reply(`r${from + at}`, undefined, { created_at: from + at }));
-
-function emitter<Payload>(): BridgeEmitter<Payload> {
-  const listeners = new Set<(payload: Payload) => void>();
-  return {
-    on(listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    emit(payload) {
-      for (const listener of listeners) listener(payload);
-    },
-  };
-}
 
 function pageOf(
   stored: ChatMessage[],
@@ -56,12 +43,12 @@ function open(stored: ChatMessage[], { isDown = false } = {}) {
   });
   const events: HistoryEvents = {
     conversation: {
-      userCreated: emitter(),
-      statusChanged: emitter(),
-      responseStream: emitter(),
-      turnCompleted: emitter(),
+      userCreated: createEmitter(),
+      statusChanged: createEmitter(),
+      responseStream: createEmitter(),
+      turnCompleted: createEmitter(),
     },
-    realtime: { reconnected: emitter() },
+    realtime: { reconnected: createEmitter() },
   };
   followHistory('c', store, loader, events);
   function stream(...messages: ChatMessage[]): void {
