@@ -48,7 +48,7 @@ export const files = {
   writeContent: httpPut<boolean, { file: FileRef; data: string; ifMatch?: number | null }>(
     '/api/fs/content',
     ({ file, data }) => ({ file, data }),
-    ({ ifMatch }) => (typeof ifMatch === 'number' ? { 'If-Match': String(ifMatch) } : undefined),
+    ({ ifMatch }) => (typeof ifMatch === 'number' ? { headers: { 'If-Match': String(ifMatch) } } : undefined),
   ),
   getContentMetadata: withResponseMap(
     httpPost<ApiFileMetadata, { file: FileRef }>('/api/fs/content/metadata'),

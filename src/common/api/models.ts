@@ -1,5 +1,6 @@
 import { httpDelete, httpGet, httpPost, httpPut, httpStub, withoutId } from '../backend-client/descriptors.ts';
 import { path } from '../backend-client/path.ts';
+import { QUEUED_CALL_TIMEOUT_MS } from '../backend-client/request.ts';
 import type {
   BedrockConfig,
   ModelList,
@@ -13,9 +14,11 @@ import type { ById } from './params.ts';
 const byId = ({ id }: ById) => path`/api/providers/${id}`;
 
 export const mode = {
-  listProviders: httpGet<ModelProvider[]>('/api/providers'),
+  listProviders: httpGet<ModelProvider[]>('/api/providers', { timeoutMs: QUEUED_CALL_TIMEOUT_MS }),
   createProvider: httpPost<ModelProvider, ModelProviderDraft>('/api/providers'),
-  updateProvider: httpPut<ModelProvider, ById & Partial<ModelProvider>>(byId, withoutId),
+  updateProvider: httpPut<ModelProvider, ById & Partial<ModelProvider>>(byId, withoutId, () => ({
+    timeoutMs: QUEUED_CALL_TIMEOUT_MS,
+  })),
   deleteProvider: httpDelete<void, ById>(byId),
   fetchProviderModels: httpPost<ModelList, ById & { try_fix?: boolean }>(
     (params) => `${byId(params)}/models`,

@@ -23,9 +23,9 @@ export function httpPost<Result = void, Params = void>(path: Path<Params>, toBod
 export function httpPut<Result = void, Params = void>(
   path: Path<Params>,
   toBody?: BodyMapper<Params>,
-  toHeaders?: (params: Params) => Record<string, string> | undefined,
+  toOptions?: (params: Params) => RequestOptions | undefined,
 ) {
-  return describe<Result, Params>('PUT', path, toBody, (params) => ({ headers: toHeaders?.(params) }));
+  return describe<Result, Params>('PUT', path, toBody, toOptions);
 }
 
 export function httpPatch<Result = void, Params = void>(path: Path<Params>, toBody?: BodyMapper<Params>) {

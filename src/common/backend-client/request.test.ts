@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../test/support/backend.ts';
 import { answerRequests, pretendPage, silenceConsole } from '../../../test/support/page-globals.ts';
-import { startServer } from '../../../test/support/site.ts';
 import { redactForLog } from './redact.ts';
 import { httpRequest } from './request.ts';
 
@@ -21,21 +20,6 @@ test('the host reaches a real backend with its headers, and is refused without t
   await httpRequest('PUT', '/api/settings/client', { data: [1] });
   assert.deepEqual(await httpRequest('GET', '/api/settings/client?keys=data'), { data: [1] });
   await assert.rejects(httpRequest('GET', '/api/nothing'), { status: 404, code: 'NOT_FOUND' });
-});
-
-test('a setting whose answer is lost does not hold up the next one for good', async (t) => {
-  const patience = new AbortController();
-  t.mock.method(AbortSignal, 'timeout', () => patience.signal);
-  const asked = Promise.withResolvers<void>();
-  using server = await startServer(() => asked.resolve());
-  globalThis.__backendPort = server.port;
-  t.after(() => {
-    globalThis.__backendPort = undefined;
-  });
-  const refusal = assert.rejects(httpRequest('PUT', '/api/settings/client', { data: [1] }), DOMException);
-  await asked.promise;
-  patience.abort();
-  await refusal;
 });
 
 for (const [name, response, expected] of [

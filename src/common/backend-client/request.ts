@@ -8,15 +8,16 @@ import { isAuthenticationPath, refreshSession } from './session.ts';
 
 const CATALOG_PATH = /^\/api\/(assistants|agents)([/?]|$)/;
 const LOGGED_BODY_LENGTH = 500;
-/** Changes to these take turns, so an answer that is lost would hold up all that follow. */
-const QUEUED_CALL = /^(GET|PUT) \/api\/(settings\/client|providers(\/[^/]+)?)(\?|$)/;
-const QUEUED_CALL_LIMIT_MS = 20_000;
+/** For calls that take turns, since an answer that is lost would hold up all that follow. */
+export const QUEUED_CALL_TIMEOUT_MS = 20_000;
 
 export interface RequestOptions {
   headers?: Record<string, string>;
   /** Failures that the caller expects; they are logged at debug level only. */
   silentStatuses?: readonly number[];
   responseType?: 'blob';
+  /** Without it, a call waits for as long as the connection holds. */
+  timeoutMs?: number;
   /** For texts that will be edited and saved, in which the product's name must not replace the user's words. */
   isVerbatim?: boolean;
 }
@@ -32,7 +33,7 @@ export async function httpRequest(
   const headers = { ...options.headers, ...(!isPage() && globalThis.__orvelCoreHeaders?.()) };
   console.debug(label, previewForLog(body, LOGGED_BODY_LENGTH));
 
-  const signal = QUEUED_CALL.test(`${method} ${path}`) ? AbortSignal.timeout(QUEUED_CALL_LIMIT_MS) : undefined;
+  const signal = options.timeoutMs ? AbortSignal.timeout(options.timeoutMs) : undefined;
   let response = await sendJson(method, path, body, headers, signal);
   if (response.status === 401 && !isAuthenticationPath(path)) {
     console.debug(`${label} → 401, attempting session refresh`);

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { CLIENT_SETTINGS_PATH, configService } from '../../../common/backend-client/config-service.ts';
-import { httpRequest } from '../../../common/backend-client/request.ts';
+import { httpRequest, QUEUED_CALL_TIMEOUT_MS } from '../../../common/backend-client/request.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isRecord } from '../../../common/values.ts';
 
@@ -17,7 +17,8 @@ export function useClientSetting(key: string): unknown {
 
 /** Asks the backend, since another window may have changed it. */
 export async function getClientSetting(key: string): Promise<unknown> {
-  const settings = await httpRequest('GET', `${CLIENT_SETTINGS_PATH}?keys=${encodeURIComponent(key)}`);
+  const path = `${CLIENT_SETTINGS_PATH}?keys=${encodeURIComponent(key)}`;
+  const settings = await httpRequest('GET', path, undefined, { timeoutMs: QUEUED_CALL_TIMEOUT_MS });
   return isRecord(settings) ? settings[key] : undefined;
 }
 
@@ -49,7 +50,7 @@ export async function changeClientSetting(key: string, change: Change): Promise<
   return inTurn(async () => {
     try {
       const changed = change(await getClientSetting(key));
-      await httpRequest('PUT', CLIENT_SETTINGS_PATH, { [key]: changed });
+      await httpRequest('PUT', CLIENT_SETTINGS_PATH, { [key]: changed }, { timeoutMs: QUEUED_CALL_TIMEOUT_MS });
       // A secret comes back as its mask.
       state.stored = await getClientSetting(key).catch(() => changed);
       return state.stored;
