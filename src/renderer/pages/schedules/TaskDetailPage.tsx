@@ -13,7 +13,7 @@ import { Page, PageHeading } from '../../base/widgets/Page.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { getAgentErrorMessage } from '../../state/failures/word.ts';
 import { useCronJob } from '../../state/schedules/job-lists.ts';
-import { SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
+import { isCronJobFailing, SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
 import { formatCronTime } from '../../state/schedules/wording.ts';
 import { runNow } from './detail/actions.ts';
 import styles from './detail/detail.module.css';
@@ -57,8 +57,8 @@ export function TaskDetailPage() {
 function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
   const { t, i18n } = useTranslation();
   const [isStarting, setStarting] = useState(false);
-  const { last_status, last_error, next_run_at_ms } = job.state;
-  const failure = last_status === 'error' && last_error?.trim() && (
+  const { last_error, next_run_at_ms } = job.state;
+  const failure = isCronJobFailing(job) && last_error?.trim() && (
     <>
       <strong>{t('cron.lastError')}</strong>
       <p className={styles.prompt} dir="auto">

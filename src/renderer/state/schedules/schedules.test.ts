@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { answerRequests, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getLocalTimeZone, repairCronTimeZonesOnBoot } from './time-zone.ts';
-import { describeCronExpression } from './wording.ts';
+import { describeCronExpression, describeCronSchedule } from './wording.ts';
 
 silenceConsole();
 
@@ -25,6 +25,16 @@ for (const [expression, sentence] of [
     );
   });
 }
+
+test("a time of day in another zone is not read as one of the reader's own", () => {
+  const describe = (expr: string, tz: string) =>
+    describeCronSchedule({ schedule: { kind: 'cron', expr, tz, description: expr } }, (key, values = {}) =>
+      i18n.t(key, values),
+    );
+  assert.equal(describe('0 9 * * *', 'Pacific/Niue'), 'Every day at 09:00 (Pacific/Niue)');
+  assert.equal(describe('0 9 * * *', getLocalTimeZone()), 'Every day at 09:00');
+  assert.equal(describe('0 * * * *', 'Pacific/Niue'), 'Every hour');
+});
 
 test('only a task without a time zone is repaired, once, and only in its schedule', async (t) => {
   const schedule = { kind: 'cron', expr: '0 9 * * *', description: '' };

@@ -8,6 +8,23 @@ export function getLocalTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone?.trim() || 'UTC';
 }
 
+/** The zone in which a schedule names a time of day, when that is not the reader's own. */
+export function getForeignTimeZone(schedule: CronSchedule): string | undefined {
+  if (schedule.kind !== 'cron' || !schedule.tz) return undefined;
+  const [, ...hourAndDays] = schedule.expr.trim().split(/\s+/);
+  if (hourAndDays.length !== 4 || hourAndDays.every((field) => field === '*')) return undefined;
+  return toKnownTimeZone(schedule.tz) === getLocalTimeZone() ? undefined : schedule.tz;
+}
+
+/** Some zones have several names. One that this runtime doesn't know stays as it is. */
+function toKnownTimeZone(timeZone: string): string {
+  try {
+    return new Intl.DateTimeFormat('en', { timeZone }).resolvedOptions().timeZone;
+  } catch {
+    return timeZone;
+  }
+}
+
 export function buildCronSchedule(expr: string, description: string): CronSchedule {
   return { kind: 'cron', expr, tz: getLocalTimeZone(), description };
 }

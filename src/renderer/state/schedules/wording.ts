@@ -1,5 +1,6 @@
 import type { CronJob } from '../../../common/records/cron.ts';
 import { formatDate, formatDateTime } from '../../base/language/format.ts';
+import { getForeignTimeZone } from './time-zone.ts';
 
 type Translate = (key: string, values: Record<string, string>) => string;
 
@@ -23,8 +24,11 @@ export function describeCronExpression(expression: string | undefined, t: Transl
 }
 
 export function describeCronSchedule({ schedule }: Pick<CronJob, 'schedule'>, t: Translate): string {
-  if (schedule.kind === 'cron') return describeCronExpression(schedule.expr, t) ?? schedule.description;
-  return schedule.everyMs === HOUR_MS ? t('cron.page.scheduleDesc.hourly', {}) : schedule.description;
+  if (schedule.kind === 'every')
+    return schedule.everyMs === HOUR_MS ? t('cron.page.scheduleDesc.hourly', {}) : schedule.description;
+  const wording = describeCronExpression(schedule.expr, t) ?? schedule.description;
+  const timeZone = getForeignTimeZone(schedule);
+  return timeZone ? `${wording} (${timeZone})` : wording;
 }
 
 export function formatCronTime(time: number | undefined, locale: string): string {

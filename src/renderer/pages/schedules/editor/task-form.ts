@@ -7,7 +7,7 @@ import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
-import { buildCronSchedule } from '../../../state/schedules/time-zone.ts';
+import { buildCronSchedule, getForeignTimeZone } from '../../../state/schedules/time-zone.ts';
 import { describeCronExpression } from '../../../state/schedules/wording.ts';
 import { readScheduleChoice, type ScheduleChoice, toCronExpression } from './expressions.ts';
 
@@ -32,13 +32,18 @@ export function openTaskForm(job: CronJob | undefined): TaskForm {
     prompt: job?.target.payload.text ?? '',
     executionMode: job ? job.target.execution_mode || 'existing' : 'new_conversation',
     isQueueProtected: job?.state.queue_enabled ?? false,
-    schedule: job?.schedule.kind === 'every' ? undefined : readScheduleChoice(job?.schedule.expr ?? ''),
+    schedule: job ? openSchedule(job.schedule) : readScheduleChoice(''),
     assistantId: config?.assistant_id,
     modelId: config?.model_id ?? config?.model?.model,
     providerId: config?.model?.provider_id,
     configOptions: config?.config_options,
     workspace: config?.workspace ?? '',
   };
+}
+
+function openSchedule(schedule: CronSchedule): ScheduleChoice | undefined {
+  if (schedule.kind === 'every' || getForeignTimeZone(schedule)) return undefined;
+  return readScheduleChoice(schedule.expr);
 }
 
 /** The keys of the messages for the fields that are not filled in. */
