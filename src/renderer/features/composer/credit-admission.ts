@@ -1,5 +1,6 @@
 import type { CreditAdmission } from '../../../common/api/account.ts';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { isManagedProviderId } from '../../../common/records/model.ts';
 import { formatCredits } from '../../state/account/credits.ts';
 import { ADMISSION_REFUSED } from '../../state/failures/word.ts';
 
@@ -18,6 +19,15 @@ const UNKNOWN_REFUSAL: Wording = [
   'Model and credit availability could not be checked.',
   '暂时无法确认模型和积分状态，请稍后重试。',
 ];
+
+/** The account pays for what Codex uses, and for the models of its own providers. */
+export function findBilledModel(
+  backend: string | undefined,
+  model: string | undefined,
+  providerId?: string,
+): string | undefined {
+  return backend === 'codex' || isManagedProviderId(providerId) ? model : undefined;
+}
 
 /** Fails, with a sentence for the person, only when the account refuses the model in so many words. */
 export async function assertCreditAdmission(model: string | undefined, locale: string): Promise<void> {

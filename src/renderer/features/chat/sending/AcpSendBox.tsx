@@ -4,6 +4,7 @@ import { AcpModelSelector } from '../../agent-options/AcpModelSelector.tsx';
 import { isRuntimeConfigSetting } from '../../agent-options/config-options.ts';
 import { buildModelEntries } from '../../agent-options/model-entries.tsx';
 import { useAcpModelInfo } from '../../agent-options/use-acp-model-info.ts';
+import { findBilledModel } from '../../composer/credit-admission.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
 import { ContextUsageIndicator } from '../usage/ContextUsageIndicator.tsx';
 import { mergeUsage, unlessUnused } from '../usage/token-usage.ts';
@@ -28,7 +29,7 @@ export function AcpSendBox({ chat }: { chat: OpenChat }) {
       chat={chat}
       recipient={chat.agentName || chat.backend}
       hasModel
-      billedModel={chat.backend === 'codex' ? currentModelId : undefined}
+      billedModel={findBilledModel(chat.backend, currentModelId)}
       modelSelector={<AcpModelSelector {...source} />}
       modelEntries={buildModelEntries(tools, t)}
       sendButtonPrefix={<SessionUsageRing chat={chat} />}

@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
-import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { readStored } from '../../../base/platform/local-storage.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
@@ -15,6 +14,7 @@ import { buildModelEntries } from '../../agent-options/model-entries.tsx';
 import { findProviderModel, listProviderModels, toModelEntryId } from '../../agent-options/model-menu.ts';
 import { useAcpModelInfo } from '../../agent-options/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../agent-options/use-kestrix-model-selection.ts';
+import { findBilledModel } from '../../composer/credit-admission.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
 import { ChatSendBox } from './ChatSendBox.tsx';
 
@@ -53,7 +53,7 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
       chat={chat}
       recipient={chat.agentName || ENGINE_NAME}
       hasModel={Boolean(model?.use_model)}
-      billedModel={isManagedProviderId(model?.id) ? model?.use_model : undefined}
+      billedModel={findBilledModel(chat.backend, model?.use_model, model?.id)}
       modelSelector={
         <KestrixModelSelector
           selection={selection}

@@ -1,12 +1,11 @@
 import { mutate } from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
-import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { conversationPath, globalNavigate, rememberPage } from '../../../base/navigation/navigation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
-import { assertCreditAdmission } from '../../../features/composer/credit-admission.ts';
+import { assertCreditAdmission, findBilledModel } from '../../../features/composer/credit-admission.ts';
 import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
@@ -82,17 +81,20 @@ function handOver(type: 'kestrix' | 'acp', conversationId: string, { input, file
 }
 
 /** The conversation's page sends its first message, but here nobody opens it. */
-async function sendWithoutPage(id: string, { input, files }: GuidDraft, choices: NewConversation): Promise<void> {
+async function sendWithoutPage(
+  id: string,
+  { input, files }: GuidDraft,
+  { models, backend, locale }: NewConversation,
+): Promise<void> {
   try {
-    await assertCreditAdmission(findBilledModel(choices), choices.locale);
+    const billedModel =
+      models.kind === 'agent'
+        ? findBilledModel(backend, models.selectedId)
+        : findBilledModel(backend, models.current?.use_model, models.current?.id);
+    await assertCreditAdmission(billedModel, locale);
     await postMessage({ conversation_id: id, input, files });
   } catch (error) {
     restoreToDraft(id, { input, files });
     toast.error(getAgentErrorMessage(error, i18n.t));
   }
-}
-
-function findBilledModel({ models, backend }: NewConversation): string | undefined {
-  if (models.kind === 'agent') return backend === 'codex' ? models.selectedId : undefined;
-  return backend === 'codex' || isManagedProviderId(models.current?.id) ? models.current?.use_model : undefined;
 }
