@@ -8,12 +8,11 @@ export function isInside(folder: string, path: string): boolean {
 }
 
 /**
- * Makes the folders that an agent's new file lacks, but never the workspace: one that was moved or deleted while the
- * agent works would come back with nothing but this file, and the work would be in two places.
+ * Makes the folders that an agent's new file lacks, but never one of its project: a project folder that was moved or
+ * deleted while the agent works would come back with nothing but this file, and the work would be in two places.
  */
-export async function makeFoldersFor(file: string, workspace: string): Promise<void> {
-  if (isInside(workspace, file) && !existsSync(workspace)) {
-    throw new Error(`The workspace ${workspace} was moved or deleted, so nothing can be written there`);
-  }
+export async function makeFoldersFor(file: string, projectFolders: readonly string[]): Promise<void> {
+  const lost = projectFolders.find((folder) => isInside(folder, file) && !existsSync(folder));
+  if (lost) throw new Error(`The project folder ${lost} was moved or deleted, so nothing can be written there`);
   await mkdir(dirname(file), { recursive: true });
 }

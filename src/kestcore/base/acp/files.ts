@@ -11,7 +11,11 @@ export type SessionFiles = ReturnType<typeof createSessionFiles>;
  * Reads and writes for an agent. Not confined to the workspace: attachments and skills lie outside it, and the agent,
  * which runs with the user's rights anyway, has asked for permission before it calls.
  */
-export function createSessionFiles(workspace: string, onWrite: (path: string, content: string) => void) {
+export function createSessionFiles(
+  workspace: string,
+  listProjectFolders: () => readonly string[],
+  onWrite: (path: string, content: string) => void,
+) {
   /** Nothing when there is no such file. */
   async function read({ path, line, limit }: ReadTextFileRequest): Promise<string | undefined> {
     try {
@@ -26,7 +30,7 @@ export function createSessionFiles(workspace: string, onWrite: (path: string, co
 
   async function write({ path, content }: WriteTextFileRequest): Promise<void> {
     const file = resolve(workspace, path);
-    await makeFoldersFor(file, workspace);
+    await makeFoldersFor(file, [workspace, ...listProjectFolders()]);
     replaceFile(file, content);
     onWrite(file, content);
   }

@@ -60,6 +60,8 @@ export const promptMetaSchema = z.object({
   rules: z.string().optional(),
   /** The files and folders that the rules tell the model to read. Reading them needs no permission. */
   readablePaths: z.array(z.string()).optional(),
+  /** The real paths of the folders that belong to the project. None is made anew once it is gone. */
+  projectFolders: z.array(z.string()).optional(),
 });
 
 export type PromptMeta = z.infer<typeof promptMetaSchema>;

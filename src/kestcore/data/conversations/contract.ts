@@ -62,6 +62,8 @@ export interface ConversationService {
   getPlaced(id: string): PlacedConversation;
   /** Also decrypts what the agent is started with. */
   getLaunchable(id: string): LaunchableConversation;
+  /** The real paths of its project's folders: the workspace, and what the user has attached. */
+  listFolders(id: string): string[];
   /** Merges keys into `extra` (`undefined` removes one). Windows are told only with `announce`. */
   patchExtra(id: string, patch: Record<string, unknown>, options?: { announce?: boolean }): void;
   /** A title made by the agent; ignored once the user has named the conversation. */

@@ -217,6 +217,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
     getPlaced,
     getLaunchable: (id) => ({ ...getPlaced(id), launch: requireLaunch(id) }),
+    listFolders: (id) => projects.listFolders(requireStored(id).record.project_id).map(({ path }) => path),
 
     async clone(record) {
       if (!record.id || !store.find(record.id)) return create(record);

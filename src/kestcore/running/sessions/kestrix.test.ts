@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { createLongCommand } from '../../../../test/support/chat.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import {
@@ -52,6 +53,20 @@ test('the engine starts while somebody writes, ends when no message comes, and s
   using stub = await startProviderStub();
   await (await openChat(stub)).talk('Hello');
   assert.deepEqual(findEngines(), prepared);
+});
+
+test('an attached folder that was moved away is not made anew by a write', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const folder = `${chat.workspace}-attached`;
+  mkdirSync(folder);
+  const { project_id } = await chat.read();
+  await backend.call('POST', `/api/projects/${project_id}/folders`, { uri: pathToFileURL(folder).href });
+  renameSync(folder, `${folder}-moved`);
+  stub.reply({ toolCalls: [{ name: 'WriteFile', input: { path: join(folder, 'a.txt'), content: 'pear' } }] });
+  await chat.talk('Write it');
+  assert.match(lastRequestOf(stub), /was moved or deleted/);
+  assert.equal(existsSync(folder), false);
 });
 
 for (const { mode, asked } of [

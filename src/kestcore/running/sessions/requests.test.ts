@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { after, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import type { ConfirmationRemoved } from '../../../common/records/confirmation.ts';
 
@@ -43,15 +44,23 @@ for (const [index, { data, isAllowed }] of [
   });
 }
 
-test('what was allowed does not bring back a workspace that was moved away meanwhile', async () => {
-  const moving = await backend.openChat();
-  const sent = await moving.send('write src/late.txt pear');
-  const request = await moving.waitForRequest();
-  renameSync(moving.workspace, `${moving.workspace}-moved`);
-  await moving.confirm(request, 'allow');
-  await moving.outcomeOf(sent);
-  assert.equal(existsSync(moving.workspace), false);
-});
+for (const place of ['workspace', 'attached folder']) {
+  test(`what was allowed does not bring back the ${place} that was moved away meanwhile`, async () => {
+    const moving = await backend.openChat();
+    const folder = place === 'workspace' ? moving.workspace : `${moving.workspace}-attached`;
+    if (folder !== moving.workspace) {
+      mkdirSync(folder);
+      const { project_id } = await moving.read();
+      await backend.call('POST', `/api/projects/${project_id}/folders`, { uri: pathToFileURL(folder).href });
+    }
+    const sent = await moving.send(`write ${relative(moving.workspace, folder) || '.'}/src/late.txt pear`);
+    const request = await moving.waitForRequest();
+    renameSync(folder, `${folder}-moved`);
+    await moving.confirm(request, 'allow');
+    await moving.outcomeOf(sent);
+    assert.equal(existsSync(folder), false);
+  });
+}
 
 test('a wrong or foreign answer leaves the request open; stop withdraws it and stores no card', async () => {
   const sent = await chat.send('write never.txt pear');

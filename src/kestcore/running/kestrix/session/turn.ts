@@ -32,6 +32,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   await using turnEnd = new AsyncDisposableStack();
   const context: ToolContext = {
     workspace,
+    projectFolders: turn.projectFolders,
     signal,
     turnEnd,
     showPlan: (entries) => tell({ sessionUpdate: 'plan', entries }),

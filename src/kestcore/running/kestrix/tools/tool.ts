@@ -3,6 +3,8 @@ import { z } from 'zod';
 
 export interface ToolContext {
   workspace: string;
+  /** Real paths. A write makes none of them anew. */
+  projectFolders?: readonly string[];
   /** Aborted when the turn is stopped. */
   signal: AbortSignal;
   /** What is deferred here runs when the turn is over. */

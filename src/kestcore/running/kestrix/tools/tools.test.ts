@@ -123,7 +123,7 @@ test('an edit changes exactly what was shown, or nothing', async () => {
     renameSync(session.cwd, `${session.cwd}-moved`);
     return 'proceed_once';
   };
-  assert.match(String(await session.call(write('new/file'))), /workspace .* was moved or deleted/);
+  assert.match(String(await session.call(write('new/file'))), /folder .* was moved or deleted/);
   assert.equal(existsSync(session.cwd), false);
 });
 

@@ -53,8 +53,9 @@ type Change = (text: string | undefined) => string;
 async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
   const { root, shown, place } = await locate(context.workspace, given);
   const title = `${verb} ${shown}`;
+  const folders = [root, ...(context.projectFolders ?? [])];
   try {
-    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, root, change)) };
+    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, folders, change)) };
   } catch (error) {
     // Why a change cannot be made tells what the file holds, so hearing it takes the right to read the file.
     return { title, reach: { type: 'read', ...place }, run: () => Promise.reject(error) };
@@ -64,7 +65,7 @@ async function prepareChange(verb: string, given: string, context: ToolContext, 
 async function planChange(
   file: string,
   shown: string,
-  workspace: string,
+  projectFolders: readonly string[],
   change: Change,
 ): Promise<Pick<Operation, 'preview' | 'run'>> {
   const oldText = await readIfPresent(file);
@@ -75,7 +76,7 @@ async function planChange(
     async run() {
       // The request may have stood open for long, and the user approved the change against what was shown.
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
-      await makeFoldersFor(file, workspace);
+      await makeFoldersFor(file, projectFolders);
       replaceFile(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },

@@ -75,7 +75,11 @@ export async function startAgentSession(
     },
   });
   const liveFiles = createLiveFiles(context, workspace);
-  const files = createSessionFiles(workspace, (path) => void liveFiles.announce(path));
+  const files = createSessionFiles(
+    workspace,
+    () => conversations.listFolders(conversation.id),
+    (path) => void liveFiles.announce(path),
+  );
   const terminals = createTerminals(workspace, (group) => {
     context.registry.track(group, { conversation_id: conversation.id, agent_type: conversation.type });
     return requireListener()?.watchTerminal() ?? (() => {});

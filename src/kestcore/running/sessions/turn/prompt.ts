@@ -51,6 +51,7 @@ export async function buildPrompt(
             ...(await findSkills([...launch.skills, ...message.skillNames])).map(({ folder }) => folder),
             ...launch.defaultFiles,
           ],
+          projectFolders: context.conversations.listFolders(conversationId),
         })
       : undefined,
   };
