@@ -14,6 +14,17 @@ export interface OpenOptions {
   replace?: boolean;
   /** Whose tabs it joins: those of the scope in which it was asked for, when the reading took a while. */
   scopeKey?: string | null;
+  /** From `turnTo`, at the moment in which it was asked for. */
+  wish?: symbol;
+}
+
+const latestWishes = new Map<string | null, symbol>();
+
+/** The person wants to see something else now. What they wanted before, and is still being read, stays in the back. */
+export function turnTo(scopeKey: string | null): symbol {
+  const wish = Symbol('wish');
+  latestWishes.set(scopeKey, wish);
+  return wish;
 }
 
 /** Opens a tab, or shows the one that has this file already. */
@@ -21,10 +32,14 @@ export function openPreview(
   content: string,
   content_type: PreviewContentType,
   metadata?: PreviewTabMetadata,
-  { replace = false, scopeKey = previewStore.get().scopeKey }: OpenOptions = {},
+  { replace = false, scopeKey = previewStore.get().scopeKey, wish = turnTo(scopeKey) }: OpenOptions = {},
 ): void {
   const before = previewStore.get();
-  const place = (set: TabSet) => placeTab(set, content, content_type, metadata, replace);
+  const isLate = latestWishes.get(scopeKey) !== wish;
+  function place(set: TabSet): TabSet {
+    const next = placeTab(set, content, content_type, metadata, replace && !isLate);
+    return isLate && set.activeTabId ? { ...next, activeTabId: set.activeTabId } : next;
+  }
   if (scopeKey !== before.scopeKey) {
     if (scopeKey !== null) changeLeftScope(scopeKey, place);
     return;
@@ -36,7 +51,7 @@ export function openPreview(
     activeTabId,
     ...(content_type === 'browser' && tabs.length === before.tabs.length && { browserTabLimitHitAt: Date.now() }),
   });
-  if (activeTabId && !getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
+  if (!isLate && activeTabId && !getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
 }
 
 function placeTab(
@@ -86,6 +101,7 @@ export function closeTab(tabId: string): void {
 }
 
 export function switchTab(activeTabId: string): void {
+  turnTo(previewStore.get().scopeKey);
   changePreview({ activeTabId });
 }
 
