@@ -37,8 +37,15 @@ test('a team is made, works while one member waits for permission, and finishes 
     for (const name of ['Ann', 'Lead', 'Bob']) await dialog.getByRole('button', { name, exact: true }).click();
     await dialog.getByRole('button', { name: 'Set as Leader' }).first().click();
     await dialog.getByPlaceholder('Team name').fill('Crew');
+    // The answer is lost on the way, which makes no second team.
+    await page.route('**/api/teams', async (route) => {
+      await app.backend.call('POST', '/api/teams', route.request().postDataJSON());
+      await route.abort();
+    });
     await dialog.getByRole('button', { name: 'Confirm Create' }).click();
     await team.waitUntilReady();
+    await page.unroute('**/api/teams');
+    assert.equal((await app.backend.call<unknown[]>('GET', '/api/teams')).length, 1);
     await team.pane('Lead').getByText("Hi, I'm the Leader").waitFor();
 
     const task = callTool('create_task', { subject: 'Count the pears', owner: 'Bob', description: 'say Nine pears' });

@@ -40,9 +40,10 @@ const toMessageBody = ({ input, files }: Message) => ({ content: input, files })
 
 export const team = {
   create: withResponseMap(
-    httpPost<ApiTeam, { name: string; agents: TeamMemberDraft[]; workspace?: string }>(
+    httpPost<ApiTeam, { id?: string; name: string; agents: TeamMemberDraft[]; workspace?: string }>(
       '/api/teams',
-      ({ name, agents, workspace }) => ({
+      ({ id, name, agents, workspace }) => ({
+        id,
         name,
         agents: agents.map(toApiTeamAgent),
         workspace: workspace || undefined,

@@ -4,7 +4,8 @@ import { pathSchema } from '../files/service.ts';
 import { mcpServerRefSchema } from '../mcp/service.ts';
 
 const names = z.array(z.string());
-const id = z.string().regex(/^[\w-]{1,128}$/, 'An id is made of letters, digits, "-" and "_"');
+/** Of what a window names itself, so that it can look for it when no answer came. */
+export const chosenIdSchema = z.string().regex(/^[\w-]{1,128}$/, 'An id is made of letters, digits, "-" and "_"');
 const model = z.object({ provider_id: z.string().trim().min(1), model: z.string().trim().min(1) });
 
 // Windows keep settings of their own in `extra`, so only what the backend reads is checked.
@@ -38,7 +39,7 @@ const overrides = z
   .partial();
 
 export const creationSchema = z.object({
-  id: id.optional(),
+  id: chosenIdSchema.optional(),
   type: z.string().optional(),
   name: z.string().default(''),
   assistant: z

@@ -12,6 +12,14 @@ export interface MemberRequest {
   [formerField: string]: unknown;
 }
 
+export interface TeamRequest {
+  /** Given by a window that may have to look for the team. */
+  id?: string;
+  name: string;
+  agents: MemberRequest[];
+  workspace?: string;
+}
+
 interface Place {
   team: { id: string; name: string; session_mode: string | null };
   /** The folder that the user chose. */

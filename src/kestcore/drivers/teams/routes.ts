@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
+import { chosenIdSchema } from '../../data/conversations/schemas.ts';
 import { fileRefSchema, pathSchema } from '../../data/files/service.ts';
 import type { TeamService } from './service.ts';
 
@@ -18,7 +19,12 @@ const member = z.looseObject({
   model: z.string().optional(),
   assistant_id: z.string().optional(),
 });
-const creation = z.object({ name, agents: z.array(member), workspace: pathSchema.optional() });
+const creation = z.object({
+  id: chosenIdSchema.optional(),
+  name,
+  agents: z.array(member),
+  workspace: pathSchema.optional(),
+});
 const activityQuery = z.object({
   limit: limit(100),
   direction: z.enum(['asc', 'desc']).default('desc'),

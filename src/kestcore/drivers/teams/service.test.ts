@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { after, test } from 'node:test';
 import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
 import {
@@ -15,7 +16,7 @@ import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { AssistantDetail } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { SidebarGroup } from '../../../common/records/sidebar.ts';
-import type { TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
+import type { Team, TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
 import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
 
 const backend = await startScriptedBackend();
@@ -266,6 +267,21 @@ test('an archived team is stopped, stands in the archive as one item, and comes 
 
   await call('POST', `/api/sidebar/team/${team.id}/unarchive`);
   assert.equal(await team.ask('Ann', 'say Back'), 'Back');
+});
+
+test('a team that is asked for twice under one id is made once', async () => {
+  const id = randomUUID();
+  const agents = [{ role: 'lead', assistant_id: direct }];
+  const count = async () => (await call<unknown[]>('GET', '/api/teams')).length;
+  const before = await count();
+  const order = () => call('POST', '/api/teams', { id, name: 'Crew', agents });
+  const answers = await Promise.allSettled([order(), order()]);
+  await assert.rejects(order(), { code: 'CONFLICT' });
+  assert.deepEqual(answers.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+  assert.equal(await count(), before + 1);
+  const { assistants } = await call<Team>('GET', `/api/teams/${id}`);
+  assert.equal(assistants.length, 1);
+  await call('DELETE', `/api/teams/${id}`);
 });
 
 test('a request that names no usable team makes nothing', async () => {

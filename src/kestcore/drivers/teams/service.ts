@@ -5,7 +5,7 @@ import type { ActivityQuery, StoredSlot, StoredTeam } from '../../data/teams/sto
 import { createEngine, type Engine } from './engine.ts';
 import type { Entry } from './ledger.ts';
 import { createMemberActions } from './member-actions.ts';
-import { createMember, type MemberRequest, requireAssistant, titleOf } from './members.ts';
+import { createMember, type MemberRequest, requireAssistant, type TeamRequest, titleOf } from './members.ts';
 import type { TeamParts } from './parts.ts';
 import { isFromUser } from './progress.ts';
 import { describeAvailability, describeRun, describeStatus, describeWork } from './reports.ts';
@@ -103,17 +103,19 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
     }
   }
 
-  async function create({ name, agents, workspace }: { name: string; agents: MemberRequest[]; workspace?: string }) {
+  async function create({ id = randomUUID(), name, agents, workspace }: TeamRequest) {
     for (const request of agents) requireAssistant(parts, request);
     if (agents.filter(({ role }) => role === 'lead').length !== 1) {
       throw new ApiError('BAD_REQUEST', 'A team needs exactly one leader');
     }
-    const team = { id: randomUUID(), name, session_mode: null };
+    const team = { id, name, session_mode: null };
     const slots: StoredSlot[] = [];
     try {
       for (const request of agents) {
         slots.push(await createMember(parts, { team, workspace, besideId: slots[0]?.conversation_id }, request));
       }
+      // Not sooner: the same request may have been sent twice, and both may be under way.
+      if (store.find(id)) throw new ApiError('CONFLICT', 'A team with this id exists');
     } catch (error) {
       await removeConversations(slots);
       throw error;

@@ -4,6 +4,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Team } from '../../../../common/records/team.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Button, Input, toast } from '../../../base/kit/index.ts';
+import { makeOnce } from '../../../base/transport/make-once.ts';
 import { generateId } from '../../../base/values/id.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
@@ -13,6 +14,11 @@ import { type TeamAssistantOption, toMemberSpec, useTeamSelectableAssistants } f
 import { TeamAssistantPicker, TeamAssistantPickerPopover } from '../TeamAssistantPicker.tsx';
 import styles from './create.module.css';
 import { type MemberPick, TeamMemberDraftList } from './TeamMemberDraftList.tsx';
+
+const createTeamOnce = makeOnce({
+  create: ipcBridge.team.create.invoke,
+  find: (id) => ipcBridge.team.get.invoke({ id }),
+});
 
 /** Open for as long as it is mounted, so that each opening starts with a fresh form. */
 export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team): void; onClosed(): void }) {
@@ -34,7 +40,7 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
     setPhase('saving');
     try {
       const specs = members.map((member) => toMemberSpec(member.assistant, member === leader ? 'leader' : 'teammate'));
-      onCreated(await ipcBridge.team.create.invoke({ name, workspace, agents: await Promise.all(specs) }));
+      onCreated(await createTeamOnce({ name, workspace, agents: await Promise.all(specs) }));
       setPhase('closing');
     } catch (error) {
       toast.error(formatConversationCreateError(error, t));

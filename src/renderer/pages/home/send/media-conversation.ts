@@ -20,7 +20,7 @@ export async function createMediaConversation(
   const navigate = navigateFromHere();
   const { dir } = draftStore.get();
   const conversation_overrides = { skill_ids: [], disabled_builtin_skill_ids: listAutoSkills(skills), mcp_ids: [] };
-  const id = await createConversationOnce({
+  const { id } = await createConversationOnce({
     name: request.prompt.slice(0, MAX_NAME_LENGTH),
     assistant: { id: assistantId, locale, conversation_overrides },
     extra: { workspace: dir, custom_workspace: dir !== '', media_studio: { kind } },

@@ -59,7 +59,8 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
   try {
     await requireListedSkills(choices.skillNames);
-    return await createConversationOnce(buildCreateRequest(await joinMediaServer(choices), draft));
+    const request = buildCreateRequest(await joinMediaServer(choices), draft);
+    return (await createConversationOnce(request)).id;
   } catch (error) {
     console.error('Failed to send message:', error);
     // The page itself says so when the assistant is gone.
