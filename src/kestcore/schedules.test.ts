@@ -227,6 +227,22 @@ test('"Run now" fails when no run has begun', async (t) => {
   assert.equal(schedules.get(id).state.last_status, 'error');
 });
 
+test('of the runs that wait behind a question which nobody answers for an hour, one is made up for', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const home = await createConversation(client, { assistant: { id: assistant.id } });
+  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+  await sessions.send(home.id, { content: 'wait' });
+  const send = t.mock.method(sessions, 'send');
+  await schedules.pass(MINUTE_MS);
+  await waitFor('the first run to wait', () => send.mock.callCount() === 1);
+  await schedules.pass(60 * MINUTE_MS);
+  sessions.cancel(home.id, undefined);
+  await waitForEnds(id);
+  // Refused at first, and taken once the conversation was free.
+  assert.equal(send.mock.callCount(), 2);
+  assert.equal(schedules.get(id).state.next_run_at_ms, NOON + 50_000 + 61 * MINUTE_MS);
+});
+
 for (const paused of ['a task', 'all tasks']) {
   test(`pausing ${paused} drops the runs that wait behind a turn`, async (t) => {
     const schedules = await startOnTestClock(t);
@@ -234,7 +250,8 @@ for (const paused of ['a task', 'all tasks']) {
     const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
     await sessions.send(home.id, { content: 'wait' });
     const send = t.mock.method(sessions, 'send');
-    await schedules.pass(2 * MINUTE_MS);
+    await schedules.pass(MINUTE_MS);
+    await schedules.runNow(id);
     await waitFor('both runs to wait', () => send.mock.callCount() === 2);
     if (paused === 'all tasks') sessions.cancelAll();
     else {

@@ -34,6 +34,11 @@ export function createRuns(context: ScheduleContext) {
     return last !== undefined && conversations.get(last.id).runtime?.is_processing === true;
   }
 
+  /** Whether a run of this task waits behind another turn, such as one whose question nobody has answered. */
+  function isWaiting(jobId: string): boolean {
+    return queued.values().some((run) => open.get(run) === jobId);
+  }
+
   /**
    * Resolves with the run's conversation once its prompt is in there or waits behind another turn, and rejects when it
    * comes to neither. The outcome is also recorded in the task.
@@ -185,5 +190,5 @@ export function createRuns(context: ScheduleContext) {
     for (const run of queued) if (open.get(run) === jobId) run.abort();
   }
 
-  return { start, isWorking, abandon, dropQueued };
+  return { start, isWorking, isWaiting, abandon, dropQueued };
 }
