@@ -125,6 +125,18 @@ test('a run that is slow to begin does not fetch who has gone on, and an editor 
   await dialog.first().waitFor({ state: 'detached' });
 });
 
+test('a task whose provider was deleted says so before its next run fails', async () => {
+  using stub = await startProviderStub();
+  const { id } = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);
+  const agent_config = { assistant_id: 'generated-kestrix', model: { provider_id: id, model: STUB_MODEL } };
+  const schedule = { kind: 'cron', expr: '0 3 * * *' };
+  const job = await addJob({ name: 'Nightly', schedule, execution_mode: 'new_conversation', agent_config });
+  await backend.call('DELETE', `/api/providers/${id}`);
+  await app.visit('/scheduled');
+  await main.getByRole('img', { name: `${STUB_MODEL} is no longer available` }).waitFor();
+  await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
+});
+
 test('an agent schedules a task only when the user agrees, also in the mode in which it never asks', async () => {
   using stub = await startProviderStub();
   const provider = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);

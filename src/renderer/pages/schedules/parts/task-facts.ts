@@ -7,6 +7,7 @@ import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+import { useProvidersQuery } from '../../../state/models/model-providers.ts';
 
 export const EXECUTION_MODES = {
   new_conversation: { label: 'cron.page.form.newConversation', description: 'cron.detail.executionModeDescriptionNew' },
@@ -32,10 +33,14 @@ export function useHomeConversation(job: CronJob | undefined) {
 export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMeta): string | undefined {
   const { t } = useTranslation();
   const obstacle = useAgentObstacle(assistant);
+  const { data: providers } = useProvidersQuery();
   const isOngoing = job.target.execution_mode !== 'new_conversation';
   // An ongoing conversation goes on without the assistant with which it began.
   const home = useHomeConversation(isLost && isOngoing ? job : undefined);
-  if (!isLost) return obstacle;
+  const model = isOngoing ? undefined : job.metadata.agent_config?.model;
+  const isModelLost = model && providers?.every(({ id, enabled }) => id !== model.provider_id || enabled === false);
+  if (!isLost)
+    return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model: model.model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
 }
 
