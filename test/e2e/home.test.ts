@@ -260,6 +260,30 @@ test('a message that is sent before the page knows the permissions of its assist
   await page.getByText('mode=plan').waitFor();
 });
 
+test('a new chat has the permissions that were used last, also when it is begun before the page has asked for them', async () => {
+  await openWithScriptedAgent('Tamed');
+  await page.getByTestId('mode-selector').click();
+  await choice('YOLO').click();
+  await input.fill('options');
+  await input.press('Enter');
+  await page.getByText('mode=yolo').waitFor();
+  await page.getByTestId('mode-selector').click();
+  await choice('Plan').click();
+  await page.getByTestId('mode-selector').filter({ hasText: 'Plan' }).waitFor();
+
+  const asked = Promise.withResolvers<void>();
+  await page.route('**/api/assistants/*?*', async (route) => {
+    await asked.promise;
+    await route.continue();
+  });
+  await button('New Chat').click();
+  await input.fill('options');
+  await input.press('Enter');
+  asked.resolve();
+  await page.getByText('mode=plan').waitFor();
+  await page.unroute('**/api/assistants/*?*');
+});
+
 test('a message that is sent before there are assistants leaves when they come', async () => {
   await openWithScriptedAgent('Early');
   const listed = Promise.withResolvers<void>();

@@ -38,10 +38,10 @@ export function GuidPage() {
     hasStudio: hasMediaStudio(),
     shownId: useStore(handChoicesStore, ({ assistantId }) => assistantId),
   });
-  const { detail, load } = useAssistantDetail(assistant?.id, locale);
+  const { detail, isCurrent, load } = useAssistantDetail(assistant?.id, locale);
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
-  const isLoading = assistant ? !detail || choices.isLoading : isLoadingAssistants;
+  const isLoading = assistant ? !isCurrent || choices.isLoading : isLoadingAssistants;
   const recipient = isLoading ? 'loading' : assistant && !choices.managedRefusal ? 'known' : 'refused';
   const { isWaiting, requestSend } = useSendOnceKnown({
     recipient,

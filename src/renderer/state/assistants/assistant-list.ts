@@ -1,7 +1,7 @@
-import { useMemo } from 'react';
+import { useMemo, useState } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import type { Assistant, AssistantDetail } from '../../../common/records/assistant.ts';
+import type { Assistant } from '../../../common/records/assistant.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { isBuiltinCodexAssistant } from '../agents/assistant-identity.ts';
 
@@ -25,9 +25,21 @@ export function assistantDetailKey(id: string, locale: string): string {
   return `guid.assistant.detail.${id}.${locale}`;
 }
 
-/** Without a detail until it is loaded, and when it cannot be read. */
+/**
+ * Without a detail until it is loaded, and when it cannot be read. A former visit's is shown meanwhile, but its defaults
+ * may have changed since: `isCurrent` once it was asked for on this one.
+ */
 export function useAssistantDetail(id: string | undefined, locale: string) {
-  const load = async () => (id ? await ipcBridge.assistants.get.invoke({ id, locale }) : undefined);
-  const { data, mutate } = useSWR<AssistantDetail | undefined>(id ? assistantDetailKey(id, locale) : null, load);
-  return { detail: data, load: () => mutate(load(), { revalidate: false }) };
+  const [openedAtMs] = useState(() => performance.now());
+
+  async function load() {
+    const askedAtMs = performance.now();
+    return id ? { askedAtMs, detail: await ipcBridge.assistants.get.invoke({ id, locale }) } : undefined;
+  }
+  const { data, mutate } = useSWR(id ? assistantDetailKey(id, locale) : null, load, { dedupingInterval: 0 });
+  return {
+    detail: data?.detail,
+    isCurrent: data !== undefined && data.askedAtMs >= openedAtMs,
+    load: () => mutate(load(), { revalidate: false }),
+  };
 }
