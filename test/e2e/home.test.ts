@@ -315,9 +315,9 @@ test('a conversation whose creation got no answer is opened, and not made twice'
   assert.equal(items.filter(({ name }) => name === 'say Only once').length, 1);
 });
 
-test('what is typed on while the conversation is made begins its next message', async () => {
+test('what is added while the conversation is made begins its next message, and a new chat waits for its turn', async () => {
   await openWithScriptedAgent('Waiter');
-  const creation = Promise.withResolvers<void>();
+  let creation = Promise.withResolvers<void>();
   await page.route('**/api/conversations', async (route) => {
     await creation.promise;
     await route.continue();
@@ -325,9 +325,29 @@ test('what is typed on while the conversation is made begins its next message', 
   await input.fill('say First');
   await input.press('Enter');
   await page.keyboard.type(' and then');
+  await input.evaluate((area) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['Late'], 'forgotten.txt'));
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByText('forgotten.txt').waitFor();
   creation.resolve();
   await page.locator('.conversation-messages').getByText('say First', { exact: true }).waitFor();
   await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'and then');
+  await driveChatPage(app).composer.getByText('forgotten.txt').waitFor();
+
+  creation = Promise.withResolvers<void>();
+  await visit('/guid');
+  await input.fill('say Second');
+  await input.press('Enter');
+  await button('New Chat').click();
+  await button('Bring it back').waitFor();
+  await input.fill('say Third');
+  await input.press('Enter');
+  creation.resolve();
+  await page.locator('.conversation-messages').getByText('say Third', { exact: true }).waitFor();
+  assert.equal(await button('Bring it back').count(), 0);
+  await page.locator('.orvel-history-row', { hasText: 'say Second' }).waitFor();
   await page.unroute('**/api/conversations');
 });
 

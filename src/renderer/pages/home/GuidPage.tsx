@@ -21,7 +21,7 @@ import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
-import { startConversation } from './send/start-conversation.ts';
+import { leavingInputStore, startConversation } from './send/start-conversation.ts';
 import { useSendOnceKnown } from './send/use-send-once-known.ts';
 
 const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
@@ -42,7 +42,8 @@ export function GuidPage() {
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
   const isLoading = assistant ? !isCurrent || choices.isLoading : isLoadingAssistants;
-  const recipient = isLoading ? 'loading' : assistant && !choices.managedRefusal ? 'known' : 'refused';
+  const isBusy = useStore(leavingInputStore) !== undefined;
+  const recipient = isLoading || isBusy ? 'loading' : assistant && !choices.managedRefusal ? 'known' : 'refused';
   const { isWaiting, requestSend } = useSendOnceKnown({
     recipient,
     load,

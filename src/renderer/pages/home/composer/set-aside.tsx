@@ -9,7 +9,8 @@ import { draftStore } from './draft.ts';
 const KEY = 'draft-set-aside';
 const NOTICE_SECONDS = 20;
 
-onSignOut(() => notice.close(KEY));
+export const withdrawOffer = () => notice.close(KEY);
+onSignOut(withdrawOffer);
 
 /** Call it before something else takes the place of the draft. The person's own words can then be had back. */
 export function offerDraftBack(): void {
@@ -19,7 +20,7 @@ export function offerDraftBack(): void {
   const restoreFirstDrafts = rememberFirstDrafts();
 
   function bringBack(): void {
-    notice.close(KEY);
+    withdrawOffer();
     offerDraftBack();
     restoreFirstDrafts();
     handChoicesStore.set(choices);

@@ -14,29 +14,31 @@ import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
+import { withdrawOffer } from '../composer/set-aside.tsx';
 import { createConversationOnce } from './create-once.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
 
-export const isSendingStore = createStore(false);
+/** The words of the message whose conversation is being made. */
+export const leavingInputStore = createStore<string | undefined>(undefined);
 
 /**
  * Makes a conversation of the draft and opens it, unless the person has gone on meanwhile and may be typing elsewhere. The
  * page keeps its text until that conversation exists.
  */
 export async function startConversation(choices: NewConversation, draft: GuidDraft): Promise<void> {
-  if (isSendingStore.get()) return;
+  if (leavingInputStore.get() !== undefined) return;
   if (choices.models.kind === 'provider' && !choices.models.current) {
     toast.warning(i18n.t('conversation.noModelConfigured'), { key: 'no-model' });
     return;
   }
   const isStillHere = rememberPage();
-  isSendingStore.set(true);
+  leavingInputStore.set(draft.input);
   const id = await createConversation(choices, draft);
-  isSendingStore.set(false);
+  leavingInputStore.set(undefined);
   if (!id) return;
 
-  const { input } = draftStore.get();
+  const { input, files } = draftStore.get();
   const hasOtherDraft = !input.startsWith(draft.input);
   const isAwaited = isStillHere() && !hasOtherDraft;
   if (isAwaited) {
@@ -44,9 +46,12 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
     ensureConversationRuntime(id).catch(() => {});
     if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
   } else if (draft.input.trim()) void sendWithoutPage(id, draft, choices);
-  // What was only typed on begins the next message.
+  // A new chat that was begun meanwhile has set these words aside.
+  if (hasOtherDraft) withdrawOffer();
+  // What was only added meanwhile begins the next message.
   if (!hasOtherDraft) {
-    restoreToDraft(id, { input: input.slice(draft.input.length).trimStart(), files: [] });
+    const added = files.filter((file) => !draft.files.includes(file));
+    restoreToDraft(id, { input: input.slice(draft.input.length).trimStart(), files: added });
     draftStore.set(EMPTY_DRAFT);
   }
   if (draft.dir) touchWorkspaceUpdateTime(draft.dir);

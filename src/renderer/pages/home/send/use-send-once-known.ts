@@ -4,9 +4,13 @@ import { i18n } from '../../../base/language/i18n.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { draftStore, type GuidDraft } from '../composer/draft.ts';
+import { leavingInputStore } from './start-conversation.ts';
 
 interface FirstMessage {
-  /** Whether the page knows to whom it goes, and with which model and permissions; refused when it can go to nobody. */
+  /**
+   * Whether the page knows to whom it goes, and with which model and permissions, and no other message is leaving;
+   * refused when it can go to nobody.
+   */
   recipient: 'loading' | 'known' | 'refused';
   /** Asks anew for what the page could not learn. */
   load(): Promise<unknown>;
@@ -32,7 +36,11 @@ export function useSendOnceKnown({ recipient, load, send }: FirstMessage) {
   }, [isSent, isWaiting, recipient]);
 
   function requestSend(): void {
-    setSentInput(draftStore.get().input);
+    const { input } = draftStore.get();
+    const leavingInput = leavingInputStore.get();
+    // The same message again, or words that will go on in its conversation.
+    if (leavingInput !== undefined && input.startsWith(leavingInput)) return;
+    setSentInput(input);
     if (recipient !== 'loading') return;
     load().catch((error: unknown) => {
       setSentInput(undefined);
