@@ -80,6 +80,10 @@ test('a team is made, works while one member waits for permission, and finishes 
   await using app = await startApplication({ userDataDir: folder.path });
   await app.visit(route);
   await driveTeamPage(app).said('Lead', 'All done');
+  await driveTeamPage(app)
+    .pane('Ann')
+    .getByText(/The team goes on by itself, so there is nothing to send again/)
+    .waitFor();
   await app.page.locator('[data-testid="team-row"][data-running="false"]').waitFor();
 });
 

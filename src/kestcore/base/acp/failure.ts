@@ -41,6 +41,7 @@ const ADVICE_BY_CODE = {
   KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_TOO_MANY_FILES: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
+  KESTUI_TEAM_RESUMES: { ownership: 'kestui' },
   KESTUI_INTERNAL_ERROR: {
     ownership: 'kestui',
     retryable: true,

@@ -7,6 +7,7 @@ import { registerScriptedAgent } from '../../../../test/support/scripted-convers
 import { createTeam, driveTeam, mailTo } from '../../../../test/support/teams.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { MessagePage } from '../../../common/records/message.ts';
 
 const KILLS = 20;
 const MEMBERS = ['Lead', 'Ann', 'Bob'];
@@ -55,6 +56,12 @@ test('kills at any moment of a busy run lose no mail, double none, and leave no 
         [],
       );
       assert.equal((await team.getWork(name))?.state, 'idle');
+      const { items } = await backend.call<MessagePage>(
+        'GET',
+        `/api/conversations/${team.slot(name).conversation_id}/messages?limit=200`,
+      );
+      const failures = items.flatMap((row) => (row.type === 'tips' ? (row.content.error?.code ?? []) : []));
+      assert.deepEqual([...new Set(failures)], ['KESTUI_TEAM_RESUMES']);
     }
     assert.match(await team.ask('Ann', 'recall'), /quince/);
 

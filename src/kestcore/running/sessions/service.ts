@@ -17,7 +17,7 @@ import type { Reply } from './requests/open-request.ts';
 import { CONSENT_VALUES, type ConsentValues, consentRequest } from './requests/permission.ts';
 import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
-import { INTERRUPTED } from './turn/outcome.ts';
+import { interruptionOf } from './turn/outcome.ts';
 import { markInterruptedTurns } from './turn/recovery.ts';
 import {
   type Draft,
@@ -212,7 +212,7 @@ export function startSessionService(parts: SessionParts) {
 
   async function stop(): Promise<void> {
     isStopping = true;
-    const halts = lives.values().map((live) => live.halt(INTERRUPTED));
+    const halts = lives.entries().map(([id, live]) => live.halt(interruptionOf(conversations.find(id))));
     await Promise.all([...halts, ...cleanUps, connections.endPreparation()]);
   }
 

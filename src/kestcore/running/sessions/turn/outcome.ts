@@ -1,4 +1,5 @@
 import type { PromptResponse, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
+import type { ApiConversation } from '../../../../common/records/conversation.ts';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage, TokenBreakdown } from '../../../../common/records/usage.ts';
 import { agentFailure } from '../../../base/acp/service.ts';
@@ -21,10 +22,11 @@ const CUT_SHORT_CODES: Partial<Record<StopReason, string>> = {
 
 const NEARLY_FULL = 0.9;
 
-export const INTERRUPTED = agentFailure(
-  'KESTUI_STREAM_BROKEN',
-  'The reply was interrupted because the application stopped',
-).info;
+/** For a turn that the application's own end has cut off. A team finishes its work after the next start, unasked. */
+export function interruptionOf(conversation: Pick<ApiConversation, 'extra'> | undefined): TipErrorInfo {
+  const code = conversation?.extra.team_id ? 'KESTUI_TEAM_RESUMES' : 'KESTUI_STREAM_BROKEN';
+  return agentFailure(code, 'The reply was interrupted because the application stopped').info;
+}
 
 export const FORCED_STOP_TIP: TipsMessageContent = {
   type: 'warning',

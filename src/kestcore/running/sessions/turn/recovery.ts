@@ -3,7 +3,7 @@ import { isDiskFull } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import { endUnfinished, errorRowId, toErrorTip } from '../transcript/row-changes.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
-import { INTERRUPTED } from './outcome.ts';
+import { interruptionOf } from './outcome.ts';
 
 const ROOM_CHECK_MS = 5_000;
 
@@ -18,10 +18,10 @@ interface Parts extends Pick<SessionContext, 'sendFrame'> {
 
 /** Closes the turns that were running when the backend was killed. */
 export function markInterruptedTurns(
-  context: Pick<SessionContext, 'artifacts' | 'messages' | 'sendFrame' | 'store'>,
+  context: Pick<SessionContext, 'artifacts' | 'conversations' | 'messages' | 'sendFrame' | 'store'>,
 ): void {
   for (const { conversation_id, turn_id } of context.store.listOpenTurns()) {
-    endCutTurn(context, conversation_id, turn_id, INTERRUPTED);
+    endCutTurn(context, conversation_id, turn_id, interruptionOf(context.conversations.find(conversation_id)));
   }
 }
 
