@@ -62,7 +62,8 @@ export interface PageConsoleLine {
 
 export interface PageDialog {
   type: 'dialog';
-  kind: 'alert' | 'confirm' | 'prompt';
+  /** "beforeunload" comes without a message: the page holds what nobody has saved, and is about to be left. */
+  kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
   message: string;
   defaultText: string;
 }

@@ -325,7 +325,7 @@ export type ViewReport =
   | { type: 'console'; text: string; level: number; line: number; source: string }
   | { type: 'title' | 'favicon' | 'cursor' | 'copied' | 'downloaded' | 'download-failed'; value: string }
   /** The page stands still until `answerDialog`. */
-  | { type: 'dialog'; kind: 'alert' | 'confirm' | 'prompt'; message: string; defaultText: string }
+  | { type: 'dialog'; kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string; defaultText: string }
   | { type: 'file-chooser'; allowsMultiple: boolean };
 
 export interface ViewEvents {

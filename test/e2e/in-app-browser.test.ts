@@ -103,6 +103,19 @@ test('what would open a window stays in the view, Back returns, and a tab behind
   await site.takeNote('typed kept!');
 });
 
+test('a page that holds unsaved work is left only when the person agrees', async () => {
+  await browser.openFromReply(site.origin, 'Sign in');
+  await browser.clickRow('guard');
+  const answer = (name: string) => panel.getByRole('alertdialog').getByRole('button', { name }).click();
+  await browser.address.fill(`${site.origin}/other`);
+  await browser.address.press('Enter');
+  await answer('Cancel');
+  await waitFor('the address of the page', async () => (await browser.address.inputValue()) === `${site.origin}/`);
+  await browser.clickRow('link');
+  await answer('Confirm');
+  await browser.waitForTitle('Other');
+});
+
 for (const [place, folder] of [
   ['a chat', undefined],
   ['a chat of a project', join(home.path, 'shop')],

@@ -104,6 +104,11 @@ export function followNavigation(
     /** Reports in turn with the news of the loads: a title must not come before the end of the page before. */
     tell,
     load,
+    /** The page was not left after all, though windows show the next address already. */
+    stay(): void {
+      noteAddress(url);
+      tell({ type: 'loading-stopped' });
+    },
     async reload(): Promise<void> {
       await prepareToLeave();
       await page.send('Page.reload', {}).catch(ignoreIfGone);

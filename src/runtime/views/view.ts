@@ -46,11 +46,15 @@ export async function attachView(connection: Connection, targetId: string, dispo
     title = '';
     pendingUrl = undefined;
   });
+  let isAskedToStay = false;
   page.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt: defaultText = '' }) => {
-    if (kind === 'beforeunload') void answerDialog(true);
-    else report({ type: 'dialog', kind, message, defaultText });
+    isAskedToStay = kind === 'beforeunload';
+    report({ type: 'dialog', kind, message, defaultText });
   });
-  page.on('Page.javascriptDialogClosed', () => report({ type: 'dialog-closed' }));
+  page.on('Page.javascriptDialogClosed', ({ result }) => {
+    report({ type: 'dialog-closed' });
+    if (isAskedToStay && !result) navigation.stay();
+  });
 
   const screen = createScreen(page, (picture) => events.emit('frame', picture));
   const prepareToLeave = watchForStuckPage(page, targetId, () => void close());

@@ -36,7 +36,7 @@ export function PageQuestion({
       >
         {host && <bdi className={styles.asker}>{host}</bdi>}
         <p id={messageId} dir="auto">
-          {message}
+          {kind === 'beforeunload' ? t('preview.unsavedChangesMessage') : message}
         </p>
         {kind === 'prompt' && (
           <Input
