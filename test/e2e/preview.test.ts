@@ -216,7 +216,8 @@ test('a change and a table of a reply open in tabs, whose menu closes them', asy
   await button('side-by-side').click();
   await panel.getByText('three').dblclick();
   await page.getByRole('menuitem', { name: 'Add to chat' }).click();
-  assert.equal(await view.input.inputValue(), 'three');
+  await page.keyboard.type('?');
+  assert.equal(await view.input.inputValue(), 'three?');
 
   await messages.locator('.markdown-table').getByRole('button', { name: 'View in preview panel' }).click();
   await panel.getByRole('region', { name: 'table.csv' }).getByRole('columnheader').first().waitFor();

@@ -1,5 +1,6 @@
 import type { PreviewContentType, PreviewTabMetadata } from '../../../common/records/preview.ts';
 import { generateId } from '../../base/values/id.ts';
+import { eventBus } from '../events/event-bus.ts';
 import { BLANK_PAGE_URL, isWebPage, MAX_BROWSER_TABS } from './browser-tabs.ts';
 import { changeLeftScope } from './scope.ts';
 import { changePreview, previewStore } from './store.ts';
@@ -140,11 +141,14 @@ export function setSendBoxHandler(handler: typeof sendBoxHandler): void {
 
 export function addToSendBox(text: string): void {
   sendBoxHandler?.(text);
+  // What comes next is the question about it.
+  eventBus.emit('sendbox.focus');
 }
 
 /** The composer holds one picked element at a time. */
 export function addDomSnippet(tag: string, html: string): void {
   changePreview({ domSnippets: [{ id: createId('snippet'), tag, html }] });
+  eventBus.emit('sendbox.focus');
 }
 
 export function removeDomSnippet(id: string): void {
