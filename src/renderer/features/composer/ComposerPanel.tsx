@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
+import { getWritingDirection, isLongText } from './long-text.ts';
 import { useOwnHeight } from './use-own-height.ts';
 
 /** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
@@ -35,17 +36,23 @@ export function ComposerTextArea({
   onKeyDown,
   ref,
   ...textAreaProps
-}: ComponentProps<'textarea'> & { minRows?: number; maxRows?: number }) {
+}: ComponentProps<'textarea'> & { value: string; minRows?: number; maxRows?: number }) {
   const areaRef = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle<HTMLTextAreaElement | null, HTMLTextAreaElement | null>(ref, () => areaRef.current, []);
-  useOwnHeight(areaRef, textAreaProps.value);
-  const style: CSSProperties = { minBlockSize: `${minRows}lh`, maxBlockSize: `min(${maxRows}lh, 35vh)` };
+  const { value } = textAreaProps;
+  useOwnHeight(areaRef, value);
+  const style: CSSProperties = {
+    minBlockSize: `${minRows}lh`,
+    maxBlockSize: `min(${maxRows}lh, 35vh)`,
+    // Each line in a direction of its own.
+    unicodeBidi: value && !isLongText(value) ? 'plaintext' : undefined,
+  };
   return (
     <textarea
       ref={areaRef}
       rows={minRows}
       // Empty, it follows the page, so that the placeholder does.
-      dir={textAreaProps.value ? 'auto' : undefined}
+      dir={value ? getWritingDirection(value) : undefined}
       className={clsx(styles.text, className)}
       style={style}
       onKeyDown={(event) => isComposing(event) || onKeyDown?.(event)}

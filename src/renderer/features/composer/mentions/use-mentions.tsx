@@ -5,6 +5,7 @@ import type { SelectedSession } from '../../../state/conversations/selected-sess
 import { eventBus, isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { mergeSelectedFiles, type SelectedFile } from '../../../state/files/selected-file.ts';
 import { editText, type TextEdit } from '../edit-text.ts';
+import { isLongText } from '../long-text.ts';
 import { FileMentionMenu, SessionMentionMenu } from '../mention-menus.tsx';
 import {
   findFileMentions,
@@ -75,7 +76,9 @@ export function useMentions(
     menu: open?.menu,
     hintKey: sessions.isOffered ? 'conversation.sendbox.hintWithSessions' : 'conversation.sendbox.hint',
     /** Stands just before the text area. */
-    highlight: ranges.length > 0 && !isComposing && <HighlightLayer text={value} ranges={ranges} />,
+    highlight: ranges.length > 0 && !isComposing && !isLongText(value) && (
+      <HighlightLayer text={value} ranges={ranges} />
+    ),
     onKeyDown: (event: KeyboardEvent) => open?.onKeyDown(event) ?? false,
     inputProps: {
       onSelect: followCaret,
