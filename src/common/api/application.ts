@@ -23,6 +23,12 @@ interface ApiSystemInfo extends Pick<SystemInfo, 'platform' | 'arch'> {
 
 export type FormerThing = 'settings' | 'models' | 'mcpServers' | 'assistants' | 'channels';
 
+export interface FailedUpgrade {
+  file: string;
+  /** What could still be read of it has been taken over; another start changes nothing. */
+  isDamaged: boolean;
+}
+
 export const application = {
   restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
   /** Toggles them, and answers whether they are open afterwards. */
@@ -49,7 +55,7 @@ export const application = {
   getGpuStatus: buildProvider<SuccessAnswer<GpuStatus>>('app.get-gpu-status'),
   setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
   /** Where a former version's history lies that could not be taken over: by the host, or later by the backend. */
-  getFailedUpgrade: buildProvider<string | null>('app.get-failed-upgrade'),
+  getFailedUpgrade: buildProvider<FailedUpgrade | null>('app.get-failed-upgrade'),
   /** What else could not be taken over. The answer comes once that has been tried. */
   getFailedHandOver: buildProvider<FormerThing[]>('app.get-failed-hand-over'),
   getStoppedImport: httpGet<{ stopped_at: string | null }>('/api/legacy-import'),

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { isRecord } from '../../../common/values.ts';
+import { isDamage, sqliteCodeOf } from '../../../common/sqlite-errors.ts';
 import { StartupError } from '../process/startup-error.ts';
 import { type Database, wrapConnection } from './database.ts';
 import { SCHEMA_STEPS } from './schema.ts';
@@ -11,9 +11,7 @@ const LOCK_FILE = 'kestcore.lock';
 const SUSPECT_FILE = 'kestcore.db.suspect';
 
 const SQLITE_BUSY = 5;
-const SQLITE_CORRUPT = 11;
 const SQLITE_CONSTRAINT = 19;
-const SQLITE_NOTADB = 26;
 
 /** Takes the data folder for this process alone and brings its database to the present schema. */
 export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SCHEMA_STEPS): Database {
@@ -120,14 +118,4 @@ function migrate(connection: DatabaseSync, steps: readonly string[]): void {
 
 function dataError(stage: string, cause: unknown): StartupError {
   return new StartupError('BOOTSTRAP_DATA_INIT_FAILED', stage, cause);
-}
-
-export function isDamage(error: unknown): boolean {
-  const code = sqliteCodeOf(error);
-  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
-}
-
-function sqliteCodeOf(error: unknown): number | undefined {
-  // The low byte is the primary code; the rest refines it.
-  return isRecord(error) && typeof error.errcode === 'number' ? error.errcode & 0xff : undefined;
 }

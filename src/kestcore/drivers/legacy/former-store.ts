@@ -1,6 +1,6 @@
+import { isDamage } from '../../../common/sqlite-errors.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import type { Database } from '../../base/database/database.ts';
-import { isDamage } from '../../base/database/open.ts';
 import { UnusableRowError } from './fields.ts';
 import type { Progress } from './store.ts';
 
