@@ -9,7 +9,14 @@ import { postLogin, signIn, TEST_PASSWORD } from '../support/front-server.ts';
 import { startServer } from '../support/site.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
-import { findFreePort, LAN_HOST, NO_DESKTOP, resetPassword, startVisitorBrowser } from '../support/webui.ts';
+import {
+  findFreePort,
+  LAN_HOST,
+  NO_DESKTOP,
+  resetPassword,
+  startVisitorBrowser,
+  submitLogin,
+} from '../support/webui.ts';
 
 function listFilesHolding(folder: string, text: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -60,6 +67,37 @@ test('a server without a display lets in the latest password, which is written n
   await host.stop();
   assert.equal(await host.exited, 0);
   assert.deepEqual(listFilesHolding(folder.path, password), []);
+});
+
+test('a server whose backend keeps crashing ends as failed; its pages say so, and go on with the next server', async () => {
+  using folder = createTemporaryFolder();
+  const port = await findFreePort();
+  const password = await resetPassword(folder.path);
+  const start = () =>
+    startHost({ userDataDir: folder.path, args: ['--webui', '--port', String(port)], env: NO_DESKTOP });
+  const waitForServer = (host: ReturnType<typeof startHost>) =>
+    waitFor('the server', () => host.getOutput().includes('Headless server started'), 60_000);
+  await using host = start();
+  await waitForServer(host);
+  await using visitor = await startVisitorBrowser();
+  const page = await visitor.open(`http://127.0.0.1:${port}`);
+  await submitLogin(page, password);
+  const sider = page.getByRole('button', { name: 'New Chat', exact: true });
+  await sider.waitFor();
+
+  const readyMarks = () => host.getOutput().split('ready signal received').length;
+  for (let crash = 1; crash <= 4; crash += 1) {
+    await waitFor('the backend', () => readyMarks() > crash);
+    process.kill(Number(host.getPids().backend), 'SIGKILL');
+  }
+  assert.equal(await host.exited, 1);
+  const message = page.getByText("Orvel Rure can't be reached.");
+  await message.waitFor();
+  await page.reload();
+  await message.waitFor();
+  await using next = start();
+  await waitForServer(next);
+  await sider.waitFor();
 });
 
 test('a server whose port is taken ends, and says why', async () => {

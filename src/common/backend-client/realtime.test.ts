@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../test/support/page-globals.ts';
-import { createRealtimeSocket, REALTIME_RECONNECTED_EVENT } from './realtime.ts';
+import { createRealtimeSocket, REALTIME_LOST_EVENT, REALTIME_RECONNECTED_EVENT } from './realtime.ts';
 
 silenceConsole();
 
@@ -26,9 +26,10 @@ test('frames reach their listeners in both spellings, past a listener that fails
   assert.equal(latest().url, 'wss://desk.example:8443/ws');
 });
 
-test('a lost socket backs off, and announces every open but the first', (t) => {
+test('a lost socket backs off, and announces once that it stays away, and every open but the first', (t) => {
   const { wsEmitter, wsSend, latest, measureReconnectMs } = openPage(t);
-  const reconnected = t.mock.fn();
+  const [lost, reconnected] = [t.mock.fn(), t.mock.fn()];
+  wsEmitter(REALTIME_LOST_EVENT).on(lost);
   wsEmitter(REALTIME_RECONNECTED_EVENT).on(reconnected);
   assert.equal(wsSend('early', 1), false);
   latest().accept();
@@ -36,7 +37,7 @@ test('a lost socket backs off, and announces every open but the first', (t) => {
 
   const waits = Array.from({ length: 7 }, () => measureReconnectMs() / 1000);
   assert.deepEqual(waits, [1, 2, 4, 8, 16, 30, 30]);
-  assert.equal(reconnected.mock.callCount(), 0);
+  assert.deepEqual([lost.mock.callCount(), reconnected.mock.callCount()], [1, 0]);
   latest().accept();
   assert.equal(reconnected.mock.callCount(), 1);
   assert.equal(measureReconnectMs(), 1000);

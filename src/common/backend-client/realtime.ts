@@ -11,6 +11,10 @@ export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
 /** Made when it opens for the first time: what could not be sent until now can be. */
 export const REALTIME_CONNECTED_EVENT = 'realtime.connected';
 
+/** Made when it has not come back for several seconds, which a restart of the backend takes. */
+export const REALTIME_LOST_EVENT = 'realtime.lost';
+
+const ATTEMPTS_BEFORE_LOST = 3;
 const FIRST_RECONNECT_DELAY_MS = 1000;
 const MAX_RECONNECT_DELAY_MS = 30_000;
 const LOGGED_PAYLOAD_LENGTH = 200;
@@ -75,6 +79,7 @@ export function createRealtimeSocket() {
 
   function scheduleReconnect(): void {
     if (reconnectTimer !== undefined) return;
+    if (reconnectAttempt === ATTEMPTS_BEFORE_LOST) dispatch(REALTIME_LOST_EVENT, undefined);
     const delayMs = Math.min(FIRST_RECONNECT_DELAY_MS * 2 ** reconnectAttempt++, MAX_RECONNECT_DELAY_MS);
     reconnectTimer = setTimeout(() => {
       reconnectTimer = undefined;

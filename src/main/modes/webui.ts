@@ -29,6 +29,12 @@ export async function runWebUI(lifecycle: Lifecycle): Promise<void> {
     console.error(`[WebUI] Failed to start server on port ${port}:`, error);
     return lifecycle.quit(1);
   }
+  backend.onChange(() => {
+    if (backend.isReady()) return;
+    // Its pages would wait without end. A service manager takes this exit code as the sign to start us again.
+    console.error('[WebUI] The backend cannot be kept running, so the server ends.');
+    lifecycle.quit(1);
+  });
   console.info(`[WebUI] Headless server started (port=${server.port}, backendPort=${server.backendPort})`);
   console.info(`[WebUI] Open ${server.url}`);
   if (await fetchNeedsSetup()) {

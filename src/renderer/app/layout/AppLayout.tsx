@@ -10,6 +10,7 @@ import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
+import { ConnectionNotice } from '../startup/ConnectionNotice.tsx';
 import { FormerHistoryNotice } from '../startup/FormerHistoryNotice.tsx';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
@@ -53,7 +54,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
       </div>
       <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}
-      {isDesktopApp() && <FormerHistoryNotice />}
+      {isDesktopApp() ? <FormerHistoryNotice /> : <ConnectionNotice />}
     </LayoutContext>
   );
 }

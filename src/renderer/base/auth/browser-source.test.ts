@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { answerRequests, pretendPage, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import { createBrowserAuthSource } from './browser-source.ts';
 import { authStore } from './session.ts';
 
@@ -21,6 +22,18 @@ test('a lapsed session is renewed once, also when the status request fails', asy
   });
   await createBrowserAuthSource().refresh();
   assert.deepEqual(authStore.get(), { status: 'authenticated', ready: true, user, remote: false, commercial: false });
+});
+
+test('a server that is away signs nobody out, and is asked again', async (context) => {
+  pretendPage(context);
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  let answer = () => refusal(502);
+  answerRequests(context, () => answer());
+  await createBrowserAuthSource().refresh();
+  assert.equal(authStore.get().status, 'unreachable');
+  answer = signedIn;
+  context.mock.timers.tick(3_000);
+  await waitFor('the sign-in to be found', () => authStore.get().status === 'authenticated');
 });
 
 test('a check that a newer one overtakes changes nothing', async (context) => {

@@ -1,8 +1,9 @@
-import { refreshSession } from '../../../common/backend-client/session.ts';
+import { renewSession } from '../../../common/backend-client/session.ts';
 import { errorMessage, isRecord } from '../../../common/values.ts';
 import {
   type AuthSource,
   type AuthUser,
+  authStore,
   type Credentials,
   clearAuthCache,
   type LoginResult,
@@ -11,6 +12,7 @@ import {
 } from './session.ts';
 
 const CURRENT_USER_PATH = '/api/auth/user';
+const RETRY_MS = 3_000;
 
 export function createBrowserAuthSource(): AuthSource {
   let check: AbortController | undefined;
@@ -19,7 +21,7 @@ export function createBrowserAuthSource(): AuthSource {
     check?.abort();
     check = new AbortController();
     const { signal } = check;
-    updateAuth({ status: 'checking' });
+    if (authStore.get().status !== 'unreachable') updateAuth({ status: 'checking' });
 
     const remote = await fetchIsRemote(signal);
     if (signal.aborted) return;
@@ -27,7 +29,11 @@ export function createBrowserAuthSource(): AuthSource {
     updateAuth({ remote, commercial: remote });
 
     const user = await fetchCurrentUser(signal);
-    if (!signal.aborted) setUser(user);
+    if (signal.aborted) return;
+    if (user !== 'unreachable') return setUser(user);
+    // Not a sign-in page, which would look as if the session had ended.
+    updateAuth({ status: 'unreachable' });
+    setTimeout(() => signal.aborted || refresh(), RETRY_MS);
   }
 
   function setUser(user: AuthUser | null): void {
@@ -70,18 +76,20 @@ export function createBrowserAuthSource(): AuthSource {
   return { refresh, login, logout, watch };
 }
 
-export async function fetchCurrentUser(signal: AbortSignal): Promise<AuthUser | null> {
+export async function fetchCurrentUser(signal: AbortSignal): Promise<AuthUser | null | 'unreachable'> {
   const ask = () => fetch(CURRENT_USER_PATH, { credentials: 'include', signal });
   try {
     let response = await ask();
-    if (response.status === 401 && (await refreshSession())) response = await ask();
+    const renewal = response.status === 401 ? await renewSession() : undefined;
+    if (renewal === 'renewed') response = await ask();
+    if (renewal === 'unreachable' || response.status >= 500) return 'unreachable';
     const body: unknown = response.ok && (await response.json());
     // A cookie is sent to every port of a host; after a move to another one, it no longer opens sockets.
     const isOfOtherPage = isRecord(body) && typeof body.origin === 'string' && body.origin !== location.origin;
     return isOfOtherPage ? null : readUser(body);
   } catch (error) {
     if (!signal.aborted) console.error('Failed to fetch current user:', error);
-    return null;
+    return 'unreachable';
   }
 }
 

@@ -1,7 +1,8 @@
 import { createStore } from '../react/store.ts';
 import { handWindowTo } from './account-owner.ts';
 
-export type AuthStatus = 'checking' | 'authenticated' | 'unauthenticated';
+/** "unreachable": a browser's first check found no server, so nobody knows yet. */
+export type AuthStatus = 'checking' | 'unreachable' | 'authenticated' | 'unauthenticated';
 
 export interface AuthUser {
   id: string | number;
