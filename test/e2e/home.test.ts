@@ -284,6 +284,25 @@ test('a new chat has the permissions that were used last, also when it is begun 
   await page.unroute('**/api/assistants/*?*');
 });
 
+test('an assistant that is changed elsewhere changes on the open page, and a message that was quicker is not lost', async () => {
+  const agent_id = await openWithScriptedAgent('Distant');
+  const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', { name: 'Moving', agent_id });
+  await button('More').click();
+  await button('Moving').click();
+  await page.getByTestId('mode-selector').filter({ hasText: 'Default' }).waitFor();
+  const defaults = { permission: { mode: 'fixed', value: 'plan' } };
+  await app.backend.call('PUT', `/api/assistants/${id}`, { defaults });
+  await page.getByTestId('mode-selector').filter({ hasText: 'Plan' }).waitFor();
+
+  await page.route('**/api/assistants**', () => {});
+  await app.backend.call('PUT', `/api/assistants/${id}`, { agent_id: 'kestrix' });
+  await input.fill('Still there?');
+  await input.press('Enter');
+  // No model was chosen for this agent, so the words wait there.
+  await waitFor('the words', async () => (await driveChatPage(app).input.inputValue()) === 'Still there?');
+  await page.unroute('**/api/assistants**');
+});
+
 test('a message that is sent before there are assistants leaves when they come', async () => {
   await openWithScriptedAgent('Early');
   const listed = Promise.withResolvers<void>();

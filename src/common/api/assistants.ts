@@ -7,6 +7,7 @@ import type {
   AssistantImportResult,
   ImportedAssistant,
 } from '../records/assistant.ts';
+import { backendEvent } from './emitters.ts';
 import type { ById } from './params.ts';
 
 type InLocale = ById<{ locale?: string }>;
@@ -16,6 +17,8 @@ const detailPath = (params: InLocale) => byId(params) + uriQuery({ locale: param
 
 export const assistants = {
   list: httpGet<Assistant[]>('/api/assistants'),
+  /** By whomever: another window, or the butler. */
+  changed: backendEvent('assistants.changed'),
   get: httpGet<AssistantDetail, InLocale>(detailPath),
   getVerbatim: httpGet<AssistantDetail, InLocale>(detailPath, { isVerbatim: true }),
   create: httpPost<Assistant, AssistantDraft>('/api/assistants'),

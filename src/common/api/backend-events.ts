@@ -46,6 +46,7 @@ export interface BackendEvents {
   'runtime.statusChanged': RuntimeStatus;
 
   'agents.changed': object;
+  'assistants.changed': object;
   'extensions.state-changed': unknown;
   'hub.state-changed': unknown;
 

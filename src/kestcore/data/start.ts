@@ -95,7 +95,7 @@ export async function startData(base: BaseServices, engine: Engine) {
   const mcp = createMcpService(database, secrets, mcpSignIns, components.provideNode);
   routes.push(...mcpRoutes(mcp, mcpSignIns));
 
-  const assistants = createAssistantService(database, agents);
+  const assistants = createAssistantService(database, agents, () => broadcast('assistants.changed', {}));
   routes.push(...assistantRoutes(assistants));
 
   const projects = createProjectService(database, folders.work);

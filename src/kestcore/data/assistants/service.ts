@@ -35,7 +35,11 @@ export interface AssistantSetup {
 
 export type AssistantService = ReturnType<typeof createAssistantService>;
 
-export function createAssistantService(database: Database, agents: Pick<AgentService, 'list' | 'find'>) {
+export function createAssistantService(
+  database: Database,
+  agents: Pick<AgentService, 'list' | 'find'>,
+  announceChange: () => void,
+) {
   const store = createAssistantStore(database);
   const catalogue = () => listCatalogue(agents.list(), store.list());
   const find = (id: string) => catalogue().find((entry) => entry.id === id);
@@ -101,6 +105,7 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
       checkAgent(draft.agent_id);
       const id = randomUUID();
       addOwn(id, draft);
+      announceChange();
       return listItemOf(id);
     },
 
@@ -119,12 +124,14 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
         });
         store.removeUnusedAvatars();
       });
+      announceChange();
       return listItemOf(id);
     },
 
     setEnabled(id: string, enabled: boolean): Assistant {
       const { stored } = requireEntry(id);
       store.save({ ...stored, changes: { ...stored.changes, enabled } });
+      announceChange();
       return listItemOf(id);
     },
 
@@ -132,6 +139,7 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
       if (requireEntry(id).source !== 'user') throw new ApiError('FORBIDDEN', 'Only own assistants can be deleted');
       store.remove(id);
       store.removeUnusedAvatars();
+      announceChange();
     },
 
     /** Repeatable: an id that is already there is skipped. One bad entry does not stop the others. */
@@ -149,6 +157,7 @@ export function createAssistantService(database: Database, agents: Pick<AgentSer
           });
         }
       }
+      if (result.imported > 0) announceChange();
       return result;
     },
 

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import useSWR from 'swr';
+import useSWR, { mutate } from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
@@ -21,8 +21,15 @@ export function useAssistantList({ isEnabled = true } = {}) {
   return { assistants: assistants ?? NO_ASSISTANTS, isLoading, error, retry: () => void mutate() };
 }
 
+const DETAIL_PREFIX = 'guid.assistant.detail.';
+
 export function assistantDetailKey(id: string, locale: string): string {
-  return `guid.assistant.detail.${id}.${locale}`;
+  return `${DETAIL_PREFIX}${id}.${locale}`;
+}
+
+/** Each key is refreshed only where it is shown. */
+export async function refreshAssistants(): Promise<void> {
+  await mutate((key) => key === ASSISTANTS_KEY || (typeof key === 'string' && key.startsWith(DETAIL_PREFIX)));
 }
 
 /**
@@ -36,10 +43,10 @@ export function useAssistantDetail(id: string | undefined, locale: string) {
     const askedAtMs = performance.now();
     return id ? { askedAtMs, detail: await ipcBridge.assistants.get.invoke({ id, locale }) } : undefined;
   }
-  const { data, mutate } = useSWR(id ? assistantDetailKey(id, locale) : null, load, { dedupingInterval: 0 });
+  const { data, mutate: change } = useSWR(id ? assistantDetailKey(id, locale) : null, load, { dedupingInterval: 0 });
   return {
     detail: data?.detail,
     isCurrent: data !== undefined && data.askedAtMs >= openedAtMs,
-    load: () => mutate(load(), { revalidate: false }),
+    load: () => change(load(), { revalidate: false }),
   };
 }

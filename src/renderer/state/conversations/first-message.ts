@@ -16,11 +16,15 @@ export function storeFirstMessage(type: ChatType, conversationId: string, messag
   sessionStorage.setItem(storageKey(type, conversationId), JSON.stringify(message));
 }
 
-/** Gives the message once, so that it cannot be sent twice. */
-export function takeFirstMessage(type: ChatType, conversationId: string): FirstMessage | undefined {
-  const key = storageKey(type, conversationId);
-  const stored = sessionStorage.getItem(key);
-  if (!stored) return undefined;
+/**
+ * Gives the message once, so that it cannot be sent twice. Whoever stored it may have taken the conversation for one of
+ * the other type: its assistant can be given another agent meanwhile.
+ */
+export function takeFirstMessage(conversationId: string): FirstMessage | undefined {
+  const types: ChatType[] = ['acp', 'kestrix'];
+  const key = types.map((type) => storageKey(type, conversationId)).find((name) => sessionStorage.getItem(name));
+  if (!key) return undefined;
+  const stored = sessionStorage.getItem(key) ?? '';
   sessionStorage.removeItem(key);
   const value = parseJson(stored);
   if (!isRecord(value)) throw new Error('The first message could not be read');

@@ -77,7 +77,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   const sendFirstMessage = useEffectEvent(async () => {
     let message: FirstMessage | undefined;
     try {
-      message = takeFirstMessage(type, id);
+      message = takeFirstMessage(id);
     } catch (error) {
       report(error);
     }
