@@ -279,6 +279,12 @@ test('a new chat has the permissions that were used last, also when it is begun 
   await button('New Chat').click();
   await input.fill('options');
   await input.press('Enter');
+  // It has not left yet, and whoever goes on is told.
+  await visit('/assistants');
+  await button('Bring it back').click();
+  await waitFor('the words', async () => (await input.inputValue()) === 'options');
+  await button('Bring it back').waitFor({ state: 'detached' });
+  await input.press('Enter');
   asked.resolve();
   await page.getByText('mode=plan').waitFor();
   await page.unroute('**/api/assistants/*?*');
@@ -287,7 +293,7 @@ test('a new chat has the permissions that were used last, also when it is begun 
 test('an assistant that is changed elsewhere changes on the open page, and a message that was quicker is not lost', async () => {
   const agent_id = await openWithScriptedAgent('Distant');
   const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', { name: 'Moving', agent_id });
-  await button('More').click();
+  await page.locator('main').getByRole('button', { name: 'More', exact: true }).click();
   await button('Moving').click();
   await page.getByTestId('mode-selector').filter({ hasText: 'Default' }).waitFor();
   const defaults = { permission: { mode: 'fixed', value: 'plan' } };

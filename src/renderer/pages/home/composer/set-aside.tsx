@@ -12,7 +12,7 @@ const NOTICE_SECONDS = 20;
 export const withdrawOffer = () => notice.close(KEY);
 onSignOut(withdrawOffer);
 
-/** Call it before something else takes the place of the draft. The person's own words can then be had back. */
+/** Call it before something else takes the place of the draft, or hides it. The person's own words can then be had back. */
 export function offerDraftBack(): void {
   const draft = draftStore.get();
   const choices = handChoicesStore.get();
@@ -21,7 +21,7 @@ export function offerDraftBack(): void {
 
   function bringBack(): void {
     withdrawOffer();
-    offerDraftBack();
+    if (draftStore.get() !== draft) offerDraftBack();
     restoreFirstDrafts();
     handChoicesStore.set(choices);
     draftStore.set(draft);

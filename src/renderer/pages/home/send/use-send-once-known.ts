@@ -1,9 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { HOME_PATH, isOpen } from '../../../base/navigation/navigation.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
 import { draftStore, type GuidDraft } from '../composer/draft.ts';
+import { offerDraftBack } from '../composer/set-aside.tsx';
 import { leavingInputStore } from './start-conversation.ts';
 
 interface FirstMessage {
@@ -34,6 +36,9 @@ export function useSendOnceKnown({ recipient, load, send }: FirstMessage) {
   useEffect(() => {
     if (isSent && (!isWaiting || recipient !== 'loading')) settle();
   }, [isSent, isWaiting, recipient]);
+
+  // Whoever goes on before it has left would take it for sent.
+  useEffect(() => (isWaiting ? () => void (isOpen(HOME_PATH) || offerDraftBack()) : undefined), [isWaiting]);
 
   function requestSend(): void {
     const { input } = draftStore.get();
