@@ -189,6 +189,26 @@ test('the order follows the keyboard, a switch that fails puts it back, and one 
   await waitFor('the last place', async () => (await readOrder())?.at(-1) === grocer?.id);
 });
 
+test('a switch that the backend has yet to hear of stays as it is while the list is read again', async () => {
+  await openList();
+  await main.getByRole('tab', { name: 'Official' }).click();
+  const heard = Promise.withResolvers<void>();
+  const isOn = (name: string) => main.getByRole('switch', { name }).isChecked();
+  await page.route('**/state', (route) => heard.promise.then(() => route.continue()), { times: 1 });
+  const sent = page.waitForRequest('**/state');
+  await main.getByRole('switch', { name: 'Cowork' }).click();
+  await sent;
+  const read = page.waitForResponse('**/api/assistants');
+  await main.getByRole('switch', { name: 'File Planner' }).click();
+  await (await read).finished();
+  await page.waitForTimeout(100);
+  assert.deepEqual([await isOn('Cowork'), await isOn('File Planner')], [false, false]);
+  heard.resolve();
+  await waitFor('both to be off', async () =>
+    (await listAssistants()).every(({ name, enabled }) => !/^(Cowork|File Planner)$/.test(name) || enabled === false),
+  );
+});
+
 test('a copy of an official assistant has its rules, and only such an own one can be deleted', async () => {
   const official = (await listAssistants()).findLast(({ source, agent }) => source === 'builtin' && agent);
   assert.ok(official);

@@ -9,11 +9,38 @@ export const ASSISTANTS_KEY = 'assistants.list';
 
 const NO_ASSISTANTS: Assistant[] = [];
 
+/** Switches that the backend has yet to hear of: a list that is read meanwhile must not put them back. */
+const switching = new Map<string, boolean>();
+
+async function listAssistants(): Promise<Assistant[]> {
+  const listed = await ipcBridge.assistants.list.invoke();
+  return listed.map((one) => ({ ...one, enabled: switching.get(one.id) ?? one.enabled }));
+}
+
+/** Shows the switch at once, and back again when `store` fails. */
+export async function switchAssistant(id: string, enabled: boolean, store: () => Promise<void>): Promise<void> {
+  const show = (isOn: boolean) => {
+    const change = (all?: Assistant[]) => all?.map((one) => (one.id === id ? { ...one, enabled: isOn } : one));
+    void mutate(ASSISTANTS_KEY, change, { revalidate: false });
+  };
+  switching.set(id, enabled);
+  show(enabled);
+  try {
+    await store();
+  } catch (error) {
+    // The backend may be out of reach, and then no refresh would put the switch back.
+    if (switching.get(id) === enabled) show(!enabled);
+    throw error;
+  } finally {
+    if (switching.get(id) === enabled) switching.delete(id);
+  }
+}
+
 /** Empty until loaded, and when the list cannot be read. Each view that mounts refreshes it. */
 export function useAssistantList({ isEnabled = true } = {}) {
   const { data, error, isLoading, mutate } = useSWR<Assistant[], unknown>(
     isEnabled ? ASSISTANTS_KEY : null,
-    () => ipcBridge.assistants.list.invoke(),
+    listAssistants,
     { onError: (failure) => console.error('Failed to load assistants:', failure) },
   );
   const { commercial } = useAuth();

@@ -4,7 +4,7 @@ import type { Assistant } from '../../../../common/records/assistant.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { moveAssistant } from '../../../state/assistants/assistant-helpers.ts';
-import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
+import { ASSISTANTS_KEY, assistantDetailKey, switchAssistant } from '../../../state/assistants/assistant-list.ts';
 import {
   changeAssistantOrder,
   reorderAssistantIds,
@@ -42,15 +42,14 @@ export async function handleToggleEnabled(list: OrderedAssistants, id: string, e
   const before = sortAssistantsByOrder(assistants, assistantOrder).map((one) => one.id);
   const reorder = (order: string[]) => reorderAssistantIds(assistants, order, id, enabled);
   let isOrderSaved = false;
-  showEnabled(id, enabled);
   try {
-    await changeAssistantOrder(reorder);
-    isOrderSaved = true;
-    await ipcBridge.assistants.setState.invoke({ id, enabled });
+    await switchAssistant(id, enabled, async () => {
+      await changeAssistantOrder(reorder);
+      isOrderSaved = true;
+      await ipcBridge.assistants.setState.invoke({ id, enabled });
+    });
   } catch (error) {
     reportFailure('Failed to toggle assistant:', error);
-    // The backend may be out of reach, and then no refresh would put the switch back.
-    showEnabled(id, !enabled);
     if (isOrderSaved) {
       await changeAssistantOrder((order) => mergeChanges(reorder(assistantOrder), before, order)).catch(
         (failure: unknown) => console.error('Failed to restore assistant order after toggle failure:', failure),
@@ -58,9 +57,4 @@ export async function handleToggleEnabled(list: OrderedAssistants, id: string, e
     }
   }
   await refreshAssistant(id, localeKey);
-}
-
-function showEnabled(id: string, enabled: boolean): void {
-  const change = (all?: Assistant[]) => all?.map((one) => (one.id === id ? { ...one, enabled } : one));
-  void mutate(ASSISTANTS_KEY, change, { revalidate: false });
 }
