@@ -114,6 +114,8 @@ test('a chosen mode and the reported usage outlast a reconnect of the agent', as
 
   await page.getByRole('button', { name: 'Reconnect agent' }).click();
   await page.getByRole('button', { name: 'Confirm' }).click();
+  await page.keyboard.type('typed meanwhile');
+  assert.equal(await chat.input.inputValue(), 'typed meanwhile');
   await page.getByText('Agent reconnected').waitFor();
   await page.reload();
   await page.getByRole('button', { name: '1.5K / 128K context used' }).waitFor();

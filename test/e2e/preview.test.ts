@@ -163,6 +163,8 @@ test('a deleted file closes its tab, but unsaved text stays and can be saved aga
   await button('Close kept.txt').click();
   await page.getByRole('button', { name: 'Save and Close' }).click();
   await panel.waitFor({ state: 'detached' });
+  await page.keyboard.type('What is next?');
+  assert.equal(await view.input.inputValue(), 'What is next?');
   assert.equal(chat.readFile('kept.txt'), '\uFEFFone mine');
 });
 

@@ -2,6 +2,7 @@ import { RotateCw } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Popconfirm } from '../../base/kit/index.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { useCallToComposer } from '../composer/call-to-composer.ts';
 import { type RestartTarget, useRuntimeRestart } from './use-runtime-restart.ts';
 
 interface RuntimeRestartButtonProps extends RestartTarget {
@@ -13,6 +14,7 @@ interface RuntimeRestartButtonProps extends RestartTarget {
 export function RuntimeRestartButton({ availability, disabledReason, ...target }: RuntimeRestartButtonProps) {
   const { t } = useTranslation();
   const { restart, restarting } = useRuntimeRestart(target);
+  const focusText = useCallToComposer(target.conversation_id);
   const isInitializing = availability === 'initializing';
 
   return (
@@ -24,7 +26,10 @@ export function RuntimeRestartButton({ availability, disabledReason, ...target }
       placement="bottomRight"
       styles={{ root: { maxInlineSize: 360 } }}
       disabled={isInitializing || restarting}
-      onConfirm={() => void restart()}
+      onConfirm={() => {
+        void restart();
+        focusText();
+      }}
     >
       <IconButton
         icon={RotateCw}

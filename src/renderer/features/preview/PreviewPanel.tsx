@@ -1,7 +1,8 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
+import { eventBus } from '../../state/events/event-bus.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
 import { PreviewToolbarExtrasProvider, type ToolbarExtras, type ViewMode } from '../../state/preview-tabs/viewer.ts';
@@ -43,11 +44,13 @@ export function PreviewPanel() {
     scopeRef: root,
   });
 
-  /** The dialog gives it back, unless the view that had it has gone with its tab. */
-  function takeLostFocus(): void {
-    const focused = document.activeElement;
-    if (focused === document.body || focused?.closest('[role="dialog"]')) root.current?.focus();
-  }
+  // The focus would go with the panel. What is typed next is a message.
+  useLayoutEffect(
+    () => () => {
+      if (isFocusLost() || root.current?.contains(document.activeElement)) eventBus.emit('sendbox.focus');
+    },
+    [],
+  );
 
   if (!preview.isOpen || !activeTab) return null;
   return (
@@ -108,9 +111,15 @@ export function PreviewPanel() {
           onClose={() => setMenu(undefined)}
         />
       )}
-      <PreviewCloseConfirmDialogs actions={actions} onCloseAnswered={takeLostFocus} />
+      <PreviewCloseConfirmDialogs actions={actions} onCloseAnswered={() => isFocusLost() && root.current?.focus()} />
     </section>
   );
+}
+
+/** A dialog gives it back as it closes, unless the view that had it has gone with its tab. */
+function isFocusLost(): boolean {
+  const focused = document.activeElement;
+  return focused === document.body || Boolean(focused?.closest('[role="dialog"]'));
 }
 
 /** Each event is told once, however often the panel is mounted. */
