@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { isAutoFocusSuppressed, suppressAutoFocus } from '../keyboard/focus.ts';
 import { getErrorMessage } from './error-message.ts';
 import { generateId } from './id.ts';
+import { settleAll } from './settle-all.ts';
 
 test('any failure has a readable message', () => {
   for (const [value, expected] of [
@@ -30,4 +32,25 @@ test('the focus is left alone for 700 ms', (context) => {
   assert.ok(isAutoFocusSuppressed());
   context.mock.timers.tick(1);
   assert.ok(!isAutoFocusSuppressed());
+});
+
+test('many requests are made a few at a time, and one that fails stops none of the others', async () => {
+  let open = 0;
+  let most = 0;
+  const results = await settleAll(
+    Array.from({ length: 500 }, (_, index) => index),
+    async (index) => {
+      open += 1;
+      most = Math.max(most, open);
+      await nextTurnOfLoop();
+      open -= 1;
+      if (index === 3) throw new Error('No');
+      return index;
+    },
+  );
+  assert.equal(most, 16);
+  assert.deepEqual(
+    results.flatMap((result, index) => (result.status === 'fulfilled' && result.value === index ? [] : index)),
+    [3],
+  );
 });

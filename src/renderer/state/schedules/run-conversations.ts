@@ -9,6 +9,7 @@ import { buildDatedName } from './wording.ts';
 
 const { conversation, cron } = ipcBridge;
 const NONE: Conversation[] = [];
+const SETTLE_MS = 200;
 
 /** The conversations that the runs of a task have used, the last one first. */
 export function useCronJobConversations(cron_job_id: string) {
@@ -20,16 +21,23 @@ export function useCronJobConversations(cron_job_id: string) {
   const isRun = useEffectEvent((id: string) => data?.some((run) => run.id === id));
 
   useEffect(() => {
-    const refetchFor = (id: string) => id === cron_job_id && mutate();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    // All runs of a month may be deleted at once, and each of them is told: one look after the last is enough.
+    function refetch(): void {
+      clearTimeout(timer);
+      timer = setTimeout(mutate, SETTLE_MS);
+    }
+    const refetchFor = (id: string) => id === cron_job_id && refetch();
     const removers = [
       cron.onJobUpdated.on(({ id }) => refetchFor(id)),
       cron.onJobExecuted.on(({ job_id }) => refetchFor(job_id)),
       cron.onJobRemoved.on(({ job_id }) => job_id === cron_job_id && mutate(NONE, { revalidate: false })),
       conversation.listChanged.on(({ conversation_id, action }) => {
-        if (action !== 'updated' || isRun(conversation_id)) void mutate();
+        if (action !== 'updated' || isRun(conversation_id)) refetch();
       }),
     ];
     return () => {
+      clearTimeout(timer);
       for (const remove of removers) remove();
     };
   }, [cron_job_id, mutate]);

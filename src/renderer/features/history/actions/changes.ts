@@ -3,13 +3,12 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation, ConversationUpdates } from '../../../../common/records/conversation.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { settleAll } from '../../../base/values/settle-all.ts';
 import { refreshConversationCache } from '../../../state/conversations/conversation-cache.ts';
 import { showListedExtras } from '../../../state/conversations/conversation-list.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { getConversationSortOrder, isConversationPinned } from '../grouping.ts';
 import { planMove } from '../sort-order.ts';
-
-const PARALLEL_REQUESTS = 16;
 
 /** Answers whether the name was stored. */
 export async function renameConversation(id: string, name: string): Promise<boolean> {
@@ -55,22 +54,14 @@ export async function archiveConversations(ids: readonly string[]): Promise<void
 
 /** Answers how many were archived. */
 async function archive(ids: readonly string[]): Promise<number> {
-  // A browser refuses requests once some hundreds are waiting.
-  const remaining = ids.values();
-  let count = 0;
-  async function work(): Promise<void> {
-    for (const item_id of remaining) {
-      try {
-        await ipcBridge.sidebar.archive.invoke({ item_type: 'conversation', item_id });
-        count += 1;
-      } catch (error) {
-        console.error('Failed to archive conversation:', error);
-      }
-    }
+  const results = await settleAll(ids, (item_id) =>
+    ipcBridge.sidebar.archive.invoke({ item_type: 'conversation', item_id }),
+  );
+  for (const result of results) {
+    if (result.status === 'rejected') console.error('Failed to archive conversation:', result.reason);
   }
-  await Promise.all(Array.from({ length: PARALLEL_REQUESTS }, work));
   eventBus.emit('chat.history.refresh');
-  return count;
+  return results.filter(({ status }) => status === 'fulfilled').length;
 }
 
 function reportArchived(count: number, successKey: string): void {

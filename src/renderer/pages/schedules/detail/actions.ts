@@ -3,6 +3,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { settleAll } from '../../../base/values/settle-all.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { nameAfterTask } from '../../../state/schedules/run-conversations.ts';
@@ -27,7 +28,7 @@ async function prepareConversation(job: CronJob, id: string): Promise<void> {
 
 /** Other views hear of each conversation that is gone, also when another could not be deleted. */
 export async function deleteConversations(ids: readonly string[]): Promise<void> {
-  const results = await Promise.allSettled(ids.map((id) => ipcBridge.conversation.remove.invoke({ id })));
+  const results = await settleAll(ids, (id) => ipcBridge.conversation.remove.invoke({ id }));
   const gone = ids.filter((_, index) => results[index]?.status === 'fulfilled' && results[index].value);
   const failure = results.find((result) => result.status === 'rejected');
   for (const id of gone) eventBus.emit('conversation.deleted', id);
