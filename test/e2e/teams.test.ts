@@ -37,6 +37,8 @@ test('a team is made, works while one member waits for permission, and finishes 
     for (const name of ['Ann', 'Lead', 'Bob']) await dialog.getByRole('button', { name, exact: true }).click();
     await dialog.getByRole('button', { name: 'Set as Leader' }).first().click();
     await dialog.getByPlaceholder('Team name').fill('Crew');
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Continue Editing' }).click();
     // The answer is lost on the way, which makes no second team.
     await page.route('**/api/teams', async (route) => {
       await app.backend.call('POST', '/api/teams', route.request().postDataJSON());
@@ -104,6 +106,19 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
   await team.tab('Bob').waitFor({ state: 'detached' });
   await page.getByText('failed to start').waitFor({ state: 'detached' });
+
+  // What is chosen for the leader holds for all, also for a message that follows at once.
+  const choice = Promise.withResolvers<void>();
+  await page.route('**/session-mode', (route) => choice.promise.then(() => route.continue()));
+  await team.pane('Lead').getByRole('button', { name: 'Default' }).click();
+  await page.getByRole('menuitemradio', { name: 'Plan Mode' }).click();
+  await team.input('Ann').fill('options');
+  await team.input('Ann').press('Enter');
+  choice.resolve();
+  await team
+    .pane('Ann')
+    .getByText(/mode=plan/)
+    .waitFor();
 
   await team.send('Ann', 'wait');
   await team.input('Ann').fill('say Instead');

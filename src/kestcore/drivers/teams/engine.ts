@@ -82,7 +82,10 @@ export function createEngine(parts: TeamParts, teamId: string) {
     const atMs = Date.now();
     if (ledger.findSlot(slotId)?.turn?.id !== turnId) runtimes.startInBackground();
     ledger.commit({
-      events: [{ type: 'turnStarted', slotId, turnId, atMs }],
+      events: [
+        { type: 'runtime', slotId, status: 'ready' },
+        { type: 'turnStarted', slotId, turnId, atMs },
+      ],
       write({ slots }) {
         for (const mail of readMail(slots.find(({ id }) => id === slotId)?.turn?.entries ?? [])) {
           if (mail.from_agent_id === TEAM_USER_ID) sessions.showTaken(conversation_id, mail.id, turnId);
@@ -117,7 +120,16 @@ export function createEngine(parts: TeamParts, teamId: string) {
       const content = describeTurnEnd(outcome, isOwn ? textOf(last) : '');
       letters.push({ from_agent_id: slotId, to_agent_id: leader.slot_id, msg_type: 'idle_notification', content });
     }
-    ledger.commit({ events: [{ type: 'turnEnded', slotId, hasFailed: outcome.state === 'error' }], letters });
+    // Within a turn an agent may have been lost, and started anew.
+    const status = sessions.describe(conversation_id).runtime.has_task ? 'ready' : 'dormant';
+    const hasFailed = outcome.state === 'error';
+    ledger.commit({
+      events: [
+        { type: 'runtime', slotId, status },
+        { type: 'turnEnded', slotId, hasFailed },
+      ],
+      letters,
+    });
 
     const mails = turn.entries.some(isFromUser) ? [] : readMail(turn.entries);
     const isDismissed = mails.at(-1)?.msg_type === 'shutdown_request' && !ledger.findSlot(slotId)?.turn;

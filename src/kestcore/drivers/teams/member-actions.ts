@@ -21,6 +21,8 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
   const { conversations, sessions } = parts;
   const { slot_id: slotId, conversation_id: conversationId } = slot;
   const getRuntime = () => ledger.findSlot(slotId)?.runtime;
+  /** Also while a turn starts its agent anew. What is only stored for the next start would then come too late. */
+  const hasAgent = () => sessions.describe(conversationId).runtime.has_task;
 
   function refuseIf(...refused: Exclude<MemberAvailability, 'ready'>[]): void {
     const work = ledger.findSlot(slotId);
@@ -109,7 +111,7 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
   /** Modes are each agent's own words. One that does not know this one keeps its own. */
   async function followMode(mode: string): Promise<void> {
     await runtimes.awaitStart(slotId);
-    if (getRuntime() !== 'ready') return conversations.patchExtra(conversationId, { session_mode: mode });
+    if (!hasAgent()) return conversations.patchExtra(conversationId, { session_mode: mode });
     const option = (await sessions.ensure(conversationId)).config_options.find(({ category }) => category === 'mode');
     if (option?.options.some(({ value }) => value === mode)) await sessions.setOption(conversationId, option.id, mode);
   }
@@ -122,7 +124,7 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
       conversations.update(conversationId, { model: found, name_source: 'auto', merge_extra: true });
       return;
     }
-    const options = getRuntime() === 'ready' ? (await sessions.ensure(conversationId)).config_options : [];
+    const options = hasAgent() ? (await sessions.ensure(conversationId)).config_options : [];
     const option = options.find(({ category }) => category === 'model');
     if (option) await sessions.setOption(conversationId, option.id, model);
     else conversations.recordChoices(conversationId, { model });

@@ -312,6 +312,14 @@ test("a new name of the team or of a member is also the name of the member's cha
   assert.deepEqual(await Promise.all(names), ['Cooks - Lead', 'Cooks - Anna']);
 });
 
+test("the leader's mode also holds for a member whose agent was started anew within a turn", async () => {
+  await using team = await openTeam();
+  await team.ask('Ann', 'lose');
+  await team.ask('Ann', 'say Here again');
+  await call('POST', `${team.path}/session-mode`, { mode: 'plan' });
+  assert.match(await team.ask('Ann', 'options'), /mode=plan/);
+});
+
 test("the leader's mode holds for all members, and not for their assistants' other chats", async () => {
   const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Modest');
   await using team = await openTeam({ Lead: direct, Ann: assistant.id });

@@ -15,7 +15,7 @@ import { type SendConditions, useSendMessage } from './use-send-message.ts';
 export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const { id, type, runtime, team } = chat;
   const { t } = useTranslation();
-  const { send, execute } = useSendMessage(chat, conditions);
+  const { send, execute, settle } = useSendMessage(chat, conditions);
   const queue = useConversationCommandQueue({
     conversation_id: id,
     onExecute: execute,
@@ -62,10 +62,12 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     // The team has told the person of a failure; the text stays in the composer.
     ((input: string) =>
       withAttachments(({ files }) =>
-        interrupt({ input, files }).then(
-          () => true,
-          () => false,
-        ),
+        settle()
+          .then(() => interrupt({ input, files }))
+          .then(
+            () => true,
+            () => false,
+          ),
       ));
 
   function onEdit(item: QueuedCommand): void {

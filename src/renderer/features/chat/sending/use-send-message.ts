@@ -9,6 +9,7 @@ import { classifyConversationBusyError } from '../../../state/failures/read.ts';
 import { describeSendFailure } from '../../../state/failures/word.ts';
 import { useAddOrUpdateMessage } from '../../../state/messages/use-messages.ts';
 import { settleChoices } from '../../agent-options/choices-under-way.ts';
+import { useTeamConfig } from '../../agent-options/team-config.ts';
 import type { CommandDraft } from '../../command-queue/queue-state.ts';
 import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
 import { assertCreditAdmission } from '../../composer/credit-admission.ts';
@@ -27,6 +28,10 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   const { id, type } = chat;
   const { t, i18n } = useTranslation();
   const addOrUpdateMessage = useAddOrUpdateMessage();
+  const leaderId = useTeamConfig()?.leaderConversationId ?? id;
+
+  /** The permission mode that is chosen for a team's leader holds for all its members. */
+  const settle = () => Promise.all([id, leaderId].map(settleChoices));
 
   async function deliver({ input, files, sessions, skillRules = '' }: CommandDraft): Promise<void> {
     if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
@@ -53,7 +58,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
 
   /** For the queue, which takes a busy agent silently and needs the error to decide what becomes of its item. */
   async function execute(message: CommandDraft): Promise<void> {
-    await settleChoices(id);
+    await settle();
     try {
       await deliver(message);
     } catch (error) {
@@ -85,5 +90,5 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   });
   useEffect(() => void sendFirstMessage(), []);
 
-  return { send, execute };
+  return { send, execute, settle };
 }

@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Team } from '../../../../common/records/team.ts';
 import { Field } from '../../../base/forms/Field.tsx';
+import { confirmLoss, useHeldPage } from '../../../base/forms/unsaved.ts';
 import { Button, Input, toast } from '../../../base/kit/index.ts';
 import { makeOnce } from '../../../base/transport/make-once.ts';
 import { generateId } from '../../../base/values/id.ts';
@@ -31,7 +32,16 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
   const [members, setMembers] = useState<MemberPick[]>([]);
   const [chosenLeader, setLeader] = useState<MemberPick>();
   const leader = members.find((member) => member === chosenLeader) ?? members[0];
+  // One pick or one word is soon made again, and not worth a question.
+  const hasLoss = [name.trim(), workspace, ...members].filter(Boolean).length > 1;
+  const wasLeft = useRef(false);
+  useHeldPage(() => phase !== 'closing' && hasLoss);
   const add = (assistant: TeamAssistantOption) => setMembers([...members, { selectionId: generateId(), assistant }]);
+
+  function leave(): void {
+    wasLeft.current = true;
+    setPhase('closing');
+  }
 
   async function submit(): Promise<void> {
     if (phase !== 'open') return;
@@ -40,7 +50,9 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
     setPhase('saving');
     try {
       const specs = members.map((member) => toMemberSpec(member.assistant, member === leader ? 'leader' : 'teammate'));
-      onCreated(await createTeamOnce({ name, workspace, agents: await Promise.all(specs) }));
+      const team = await createTeamOnce({ name, workspace, agents: await Promise.all(specs) });
+      // Who has closed the dialog meanwhile may be typing elsewhere.
+      if (!wasLeft.current) onCreated(team);
       setPhase('closing');
     } catch (error) {
       toast.error(formatConversationCreateError(error, t));
@@ -73,7 +85,7 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
       okButtonProps={{ disabled: !name.trim() || !leader }}
       confirmLoading={phase === 'saving'}
       onOk={submit}
-      onCancel={() => setPhase('closing')}
+      onCancel={() => confirmLoss(hasLoss, leave)}
       afterClose={onClosed}
     >
       <div className={isMobile ? styles.narrow : styles.wide}>
