@@ -3,18 +3,20 @@ import { test } from 'node:test';
 import type { Confirmation } from '../../../../common/records/confirmation.ts';
 import { followRequests } from './requests.ts';
 
-test('a permission that nobody answers is denied after ten minutes, and a late "yes" allows nothing', (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const request = { id: 'r', call_id: 'r', description: 'rm a.txt', options: [{ label: 'Allow', value: 'allow' }] };
-  const open: Confirmation[] = [request];
+const options = [{ label: 'Allow', value: 'allow' }];
+
+/** Asks the one open request in a chat that takes everything. */
+function ask(request: Partial<Confirmation>) {
+  const open: Confirmation[] = [{ id: 'r', call_id: 'r', options, ...request }];
   const replies: unknown[] = [];
   const said: string[] = [];
-  const onRequest = t.mock.fn(
-    (_listener: Parameters<Parameters<typeof followRequests>[0]['onRequest']>[0]) => () => {},
-  );
-  using requests = followRequests(
+  const listeners: Parameters<Parameters<typeof followRequests>[0]['onRequest']>[0][] = [];
+  const requests = followRequests(
     {
-      onRequest,
+      onRequest(listener) {
+        listeners.push(listener);
+        return () => {};
+      },
       onFrame: () => () => {},
       listConfirmations: () => open,
       answer(_conversationId, _requestId, reply) {
@@ -25,7 +27,14 @@ test('a permission that nobody answers is denied after ten minutes, and a late "
     'c',
     async (text) => said.push(text) > 0,
   );
-  onRequest.mock.calls[0]?.arguments[0](Object({ conversationId: 'c' }));
+  for (const hear of listeners) hear(Object({ conversationId: 'c' }));
+  return { requests, replies, said };
+}
+
+test('a permission that nobody answers is denied after ten minutes, and a late "yes" allows nothing', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { requests, replies, said } = ask({ description: 'rm a.txt' });
+  using _ = requests;
 
   t.mock.timers.tick(9 * 60_000);
   assert.deepEqual(replies, []);
@@ -33,4 +42,14 @@ test('a permission that nobody answers is denied after ten minutes, and a late "
   assert.equal(requests.take('yes'), false);
   assert.deepEqual(replies, ['cancel']);
   assert.match(said.join('|'), /rm a\.txt.*\|There was no answer/s);
+});
+
+test('only the beginning of a long file is told before it may be written, but a long command is told whole', () => {
+  const text = `${'x'.repeat(30_000)} end`;
+  const file = ask({ action: 'edit', raw_input: { content: text, path: 'index.html' }, command_type: text });
+  const command = ask({ action: 'exec', raw_input: { command: text }, command_type: text });
+  using _file = file.requests;
+  using _command = command.requests;
+  assert.match(file.said.join(), /x… \(29004 more characters can be read in Orvel Rure\).*index\.html/s);
+  assert.ok(command.said.join().includes(text));
 });

@@ -5,6 +5,8 @@ import type { Reply, SessionService } from '../../../running/sessions/service.ts
 const PATIENCE_MS = 10 * 60_000;
 /** An answer that comes sooner was written before its question could be read, such as one that was sent twice. */
 export const READING_MS = 1_500;
+/** Of a text that would be written into a file. A whole page would fill the chat, and platforms slow that down. */
+const MAX_WRITTEN_LENGTH = 1_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
 
@@ -109,11 +111,23 @@ function describe(request: Confirmation, questionIndex: number): string {
   const question = request.questions?.[questionIndex];
   if (!question) {
     const lead = `The assistant asks for permission: ${request.title ?? ''}`;
-    return lines(lead, request.command_type ?? request.description, 'Reply "yes" to allow it once, or "no".');
+    return lines(lead, describeCall(request), 'Reply "yes" to allow it once, or "no".');
   }
   const choices = question.options?.map(({ label }, index) => `${index + 1}. ${label}`) ?? [];
   const how = question.multi_select ? 'Reply with one or more numbers.' : 'Reply with a number.';
   return lines(question.question, ...choices, choices.length > 0 && how);
+}
+
+/** A command is told whole, since its end may do the harm; so are the names of files. */
+function describeCall({ action, command_type, description, raw_input }: Confirmation): string | undefined {
+  if (action !== 'edit' || !raw_input || 'command' in raw_input) return command_type ?? description;
+  return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
+}
+
+function shorten(text: string): string {
+  const rest = text.length - MAX_WRITTEN_LENGTH;
+  if (rest <= 0) return text;
+  return `${text.slice(0, MAX_WRITTEN_LENGTH)}… (${rest} more characters can be read in Orvel Rure)`;
 }
 
 function readLabels({ options = [], multi_select, is_other }: AskQuestion, text: string): string[] | undefined {
