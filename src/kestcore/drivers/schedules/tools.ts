@@ -53,11 +53,14 @@ export function createScheduleTools(
     async (input, { signal }) => {
       const conversation = context.conversations.get(conversationId);
       const execution_mode = conversation.extra.team_id ? 'existing' : input.execution_mode;
-      await confirm('Create a scheduled task, which runs unattended', { ...input, execution_mode }, signal);
+      // The user may sit at another computer than this one, in another zone.
+      const { time_zone = getTimeZone() } = input;
+      const task = { ...input, time_zone, execution_mode };
+      await confirm('Create a scheduled task, which runs unattended', task, signal);
       const job = await (await load()).create({
         name: input.name,
         prompt: input.prompt,
-        schedule: toSchedule(input.schedule, input.time_zone),
+        schedule: toSchedule(input.schedule, time_zone),
         conversation_id: conversationId,
         created_by: 'agent',
         execution_mode,
@@ -105,7 +108,9 @@ export function createScheduleTools(
   return server;
 }
 
-function toSchedule(expr: string, tz = Intl.DateTimeFormat().resolvedOptions().timeZone): CronSchedule {
+const getTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+function toSchedule(expr: string, tz = getTimeZone()): CronSchedule {
   return { kind: 'cron', expr, tz, description: expr };
 }
 
