@@ -5,6 +5,7 @@ import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
+import type { PreviewTab } from '../../state/preview-tabs/tab.ts';
 import { PreviewToolbarExtrasProvider, type ToolbarExtras, type ViewMode } from '../../state/preview-tabs/viewer.ts';
 import { showPagesIn } from '../in-app-browser/page-box.ts';
 import { PreviewCloseConfirmDialogs } from './panel/PreviewCloseConfirmDialogs.tsx';
@@ -40,9 +41,15 @@ export function PreviewPanel() {
   usePreviewKeyboardShortcuts({
     isDirty: Boolean(activeTab?.isDirty),
     onSave: actions.save,
-    onCloseActiveTab: () => activeTab && actions.close([activeTab]),
+    onCloseActiveTab: () => activeTab && close(activeTab),
     scopeRef: root,
   });
+
+  function close(tab: PreviewTab): void {
+    // What has the focus goes with the tab, and the next key must still find the panel. A question comes first.
+    if (!tab.isDirty) root.current?.focus();
+    actions.close([tab]);
+  }
 
   // The focus would go with the panel. What is typed next is a message.
   useLayoutEffect(
@@ -66,7 +73,7 @@ export function PreviewPanel() {
         activeTabId={activeTab.id}
         isMaximized={preview.isMaximized}
         onSwitchTab={preview.switchTab}
-        onCloseTab={(tab) => actions.close([tab])}
+        onCloseTab={close}
         onContextMenu={setMenu}
         onClosePanel={() => actions.close(tabs, preview.closePreview)}
         onNewBrowserTab={() => preview.openBrowserTab()}
@@ -116,10 +123,13 @@ export function PreviewPanel() {
   );
 }
 
-/** A dialog gives it back as it closes, unless the view that had it has gone with its tab. */
+/** A question gives it back as it closes, unless the view that had it has gone with its tab. */
 function isFocusLost(): boolean {
   const focused = document.activeElement;
-  return focused === document.body || Boolean(focused?.closest('[role="dialog"]'));
+  // In a dialog of others somebody may be writing.
+  return (
+    focused === document.body || Boolean(focused?.closest('[role="dialog"]') && !focused.matches('input, textarea'))
+  );
 }
 
 /** Each event is told once, however often the panel is mounted. */

@@ -112,6 +112,7 @@ export function toggleMaximized(): void {
 
 /** What the user has typed into the active tab. */
 export function updateContent(content: string): void {
+  turnTo(previewStore.get().scopeKey);
   const tab = getTab(previewStore.get().activeTabId);
   if (tab) changeTab(tab.id, () => ({ content, isDirty: content !== tab.originalContent }));
 }

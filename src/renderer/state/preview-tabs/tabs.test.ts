@@ -61,7 +61,7 @@ test('the same file or diff shares a tab, and unsaved text is never replaced', (
 
 test('a file that took long to read neither replaces nor hides what was wanted after it', async (context) => {
   begin(context);
-  const answers = new Map([...'ab'].map((name) => [`/${name}`, Promise.withResolvers<void>()]));
+  const answers = new Map([...'abc'].map((name) => [`/${name}`, Promise.withResolvers<void>()]));
   context.mock.method(globalThis, 'fetch', async (url: string, { body }: RequestInit) => {
     const { path } = JSON.parse(String(body)).file;
     await answers.get(path)?.promise;
@@ -74,7 +74,11 @@ test('a file that took long to read neither replaces nor hides what was wanted a
   await b;
   answers.get('/a')?.resolve();
   await a;
-  assert.deepEqual([contents(), previewStore.get().activeTabId], [['/b', '/a'], tabs()[0]?.id]);
+  const c = open('c');
+  updateContent('typed meanwhile');
+  answers.get('/c')?.resolve();
+  await c;
+  assert.deepEqual([contents(), previewStore.get().activeTabId], [['typed meanwhile', '/a', '/c'], tabs()[0]?.id]);
 });
 
 test('a tool’s title gives the name of its file, but a file keeps its whole name', (context) => {

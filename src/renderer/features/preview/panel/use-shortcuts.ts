@@ -17,8 +17,6 @@ export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab,
       if (isDirty) onSave();
     } else if (isCloseKey(event) && event.target instanceof Node && scopeRef.current?.contains(event.target)) {
       event.preventDefault();
-      // The focused view goes with its tab, and the next press must still find the panel. A question comes first.
-      if (!isDirty) scopeRef.current.focus();
       onCloseActiveTab();
     }
   });
