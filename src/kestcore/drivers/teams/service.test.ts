@@ -255,6 +255,8 @@ test('a turn that a member gets from elsewhere is part of a run, and the mail of
 test('an archived team is stopped, stands in the archive as one item, and comes back whole', async () => {
   await using team = await openTeam();
   const pid = Number(await team.ask('Ann', 'pid'));
+  await team.send('Ann', 'wait');
+  await team.send('Ann', 'say Long forgotten');
   await call('POST', `/api/sidebar/team/${team.id}/archive`);
   assert.equal(isRunning(pid), false);
   assert.deepEqual(await call('GET', '/api/teams?user_id=somebody'), []);
@@ -266,7 +268,10 @@ test('an archived team is stopped, stands in the archive as one item, and comes 
   );
 
   await call('POST', `/api/sidebar/team/${team.id}/unarchive`);
+  await call('POST', `${team.path}/session`);
+  assert.equal((await team.getWork('Ann'))?.held_count, 1);
   assert.equal(await team.ask('Ann', 'say Back'), 'Back');
+  assert.equal((await team.listReplies('Ann')).includes('Long forgotten'), false);
 });
 
 test('a team that is asked for twice under one id is made once', async () => {

@@ -151,7 +151,10 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
 
   async function setArchived(teamId: string, isArchived: boolean): Promise<void> {
     update(teamId, { archived_at: isArchived ? Date.now() : null });
-    const stopping = isArchived ? engineOf(teamId).runtimes.stopSession() : undefined;
+    const { ledger, runtimes } = engineOf(teamId);
+    // Who restores it, perhaps after months, decides about what still waits.
+    if (isArchived) ledger.record({ type: 'cancelRun' });
+    const stopping = isArchived ? runtimes.stopSession() : undefined;
     // An archived conversation takes no message, which also holds the scheduled tasks of the members back.
     const slots = store.listSlots(teamId);
     await Promise.all([stopping, ...slots.map((slot) => conversations.setArchived(slot.conversation_id, isArchived))]);
