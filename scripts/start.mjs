@@ -21,7 +21,7 @@ if (realpathSync.native(process.execPath) !== ownNode) {
 
 const { enableCompileCache } = await import('node:module');
 // Before the first TypeScript, so that a later start needs no compiler at all. Out of reach of the machine's other users.
-enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled'));
+enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled', import.meta.dirname.replace(':', '')));
 const { ensureBrowser } = await import('./setup/browser.ts');
 const { mode } = await import('../src/main/base/launch/flags.ts');
 if (mode === 'desktop') await ensureBrowser();

@@ -1,3 +1,5 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { FormerThing } from '../../common/api/application.ts';
 import { ipcBridge } from '../../common/api/ipc-bridge.ts';
 import type { Lifecycle } from '../../runtime/index.ts';
@@ -7,7 +9,9 @@ import { createPreferences } from '../backend/preferences/preferences.ts';
 import { createBackendState } from '../backend/process/state.ts';
 import { isCommercialWorkspace, mode } from '../base/launch/flags.ts';
 import { copyLogTo } from '../base/log/console.ts';
+import { logFailure } from '../base/log/failures.ts';
 import { startMilestones } from '../base/log/milestones.ts';
+import { installation } from '../base/platform/installation.ts';
 import { whenStoresWritten } from '../base/storage/json-store.ts';
 import { initStorage } from '../base/storage/storage.ts';
 import { startAgentControl } from '../services/agent-control/agent-control.ts';
@@ -16,6 +20,9 @@ import { provideMediaStudio } from '../services/media-studio/media.ts';
 import { scheduleBackendMigrations } from '../services/migration/schedule.ts';
 import { captureBackendStartupFailure, flushReports } from '../services/reporting/sentry.ts';
 import { installQuitCleanup, type QuitSteps } from './shutdown.ts';
+
+/** By then the person works, and neither start nor first message has to share the disk. */
+const QUIET_AFTER_MS = 10 * 60_000;
 
 /** What every mode begins with: the stores, the log, and a backend that is on its way. */
 export async function startHost(lifecycle: Lifecycle) {
@@ -55,5 +62,12 @@ export async function startHost(lifecycle: Lifecycle) {
     });
   }
 
+  const clear = () => clearOldCode().catch(logFailure('[Orvel Rure] Failed to clear compiled code:'));
+  setTimeout(clear, QUIET_AFTER_MS).unref();
   return { mark, storage, account, agentControl, backend, backendStart, ear, preferences, offerTools, cleanUpOnQuit };
+}
+
+async function clearOldCode(): Promise<void> {
+  const { clearCompiledCode } = await import('../base/platform/compiled-code.ts');
+  await clearCompiledCode(join(homedir(), '.cache/orvel-rure/compiled'), installation.appPath);
 }

@@ -4,5 +4,5 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 // As for the backend, in a folder where no other user of the machine can plant code.
-enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled'));
+enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled', import.meta.dirname.replace(':', '')));
 await import('./serve.ts');
