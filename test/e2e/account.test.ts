@@ -264,6 +264,8 @@ test('a sign-in outlasts a restart and a service that is away, and what is being
   await app.visit('/settings/account');
   await page.getByText('Your session has expired').waitFor();
   await signIn(page, 'ada');
+  await page.getByLabel('Signature').waitFor();
+  await app.visit('/guid');
   assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a thought');
 });
 

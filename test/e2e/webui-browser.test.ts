@@ -67,6 +67,20 @@ test('a session that ends elsewhere leads the page to the login, and a new one b
   await page.locator('aside').getByText('Heard at once').waitFor();
 });
 
+test('forms that are half filled when a session ends are unseen until the same person is back', async () => {
+  await using page = await openSignedIn();
+  await visit(page, '/settings/commerce?add');
+  await page.getByLabel('API Key').fill('sk-typed');
+  await button(page, 'Report Issue').dispatchEvent('click');
+  await page.getByLabel('Description').fill('It did not');
+  assert.ok(await page.evaluate(async () => (await fetch('/logout', { method: 'POST' })).ok));
+  await page.getByText('Your session has expired').waitFor();
+  assert.equal(await page.getByRole('dialog').count(), 0);
+  await submitLogin(page, server.password);
+  assert.equal(await page.getByLabel('Description').inputValue(), 'It did not');
+  assert.equal(await page.getByLabel('API Key').inputValue(), 'sk-typed');
+});
+
 test('a page under another port, whose sockets and changes the old sign-in cannot make, asks for a new one', async () => {
   await using page = await openSignedIn();
   const moved = createServer((client) => {

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
+import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
 import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
@@ -10,6 +11,7 @@ import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
+import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
 import { ConnectionNotice } from '../startup/ConnectionNotice.tsx';
 import { FormerHistoryNotice } from '../startup/FormerHistoryNotice.tsx';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
@@ -25,11 +27,13 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   const layout = useLayout();
   const navigate = useNavigate();
   const path = createPath(useLocation());
+  const { user } = useAuth();
 
   useConversationListSync();
   useAgentSync();
   useDesktopNotification();
   useBrowserNotification();
+  useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
   useTypedAhead();
   useEffect(() => rememberLastPage(path), [path]);

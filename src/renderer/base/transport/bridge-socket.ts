@@ -102,11 +102,8 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     // What this session left unsent must not go out under the next one.
     queue = [];
     if (location.pathname === '/login' || location.hash.includes('/login')) return;
-    timer = setTimeout(() => {
-      // The router sends whom it takes for signed in straight back.
-      updateAuth({ status: 'unauthenticated', user: null });
-      location.hash = '/login';
-    }, LOGIN_DELAY_MS);
+    // The router leads to the login. A change of the address would be a step that an open form holds up.
+    timer = setTimeout(updateAuth, LOGIN_DELAY_MS, { status: 'unauthenticated', user: null });
   }
 
   function scheduleReconnect(): void {

@@ -4,6 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { answerRequests, pretendPageWithSockets, silenceConsole } from '../../../../test/support/page-globals.ts';
 import { createBridge } from '../../../common/bridge/bridge.ts';
 import { AUTH_EXPIRED_FRAME, LISTEN_TO_FRAME, REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
+import { authStore, updateAuth } from '../auth/session.ts';
 import { createBrowserTransport } from './browser.ts';
 
 silenceConsole();
@@ -11,6 +12,7 @@ silenceConsole();
 const NOTHING_TOLD = { name: LISTEN_TO_FRAME, data: [] };
 
 function openPage(t: TestContext, globals = {}) {
+  updateAuth({ status: 'checking' });
   const network = pretendPageWithSockets(t, globals);
   const bridge = createBridge();
   const transport = createBrowserTransport();
@@ -46,7 +48,7 @@ test('a session that cannot be renewed leads to the sign-in, which connects agai
   bridge.emit('of the old session');
   await setImmediate();
   t.mock.timers.tick(60_000);
-  assert.deepEqual([location.hash, sockets.length], ['/login', 1]);
+  assert.deepEqual([authStore.get().status, sockets.length], ['unauthenticated', 1]);
 
   transport.reconnect();
   latest().accept();
@@ -62,11 +64,11 @@ test('a refused socket leads to the sign-in when the session has ended, and is t
   latest().close();
   await setImmediate();
   t.mock.timers.tick(5_000);
-  assert.deepEqual([location.hash, sockets.length], ['', 2]);
+  assert.deepEqual([authStore.get().status, sockets.length], ['checking', 2]);
   latest().close();
   await setImmediate();
   t.mock.timers.tick(60_000);
-  assert.deepEqual([location.hash, sockets.length], ['/login', 2]);
+  assert.deepEqual([authStore.get().status, sockets.length], ['unauthenticated', 2]);
 });
 
 test('under remote access the allowed calls are plain requests that always get an answer', async (t) => {

@@ -1,4 +1,5 @@
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
+import { HiddenByLapse } from '../../base/auth/AuthProvider.tsx';
 import { fetchCode } from '../../base/react/fetch-code.ts';
 import type { BugReportModalProps } from './dialog/BugReportModal.tsx';
 import { getCurrentRoute, parseRouteContext } from './route.ts';
@@ -38,12 +39,14 @@ export function FeedbackProvider({ children }: { children: ReactNode }) {
     <FeedbackContext value={feedback}>
       {children}
       {BugReportModal && (
-        <BugReportModal
-          visible={opening !== undefined}
-          defaultModule={opening?.module}
-          prefilledScreenshots={opening?.screenshots}
-          onCancel={() => setOpening(undefined)}
-        />
+        <HiddenByLapse>
+          <BugReportModal
+            visible={opening !== undefined}
+            defaultModule={opening?.module}
+            prefilledScreenshots={opening?.screenshots}
+            onCancel={() => setOpening(undefined)}
+          />
+        </HiddenByLapse>
       )}
     </FeedbackContext>
   );

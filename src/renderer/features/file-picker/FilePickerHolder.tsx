@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { registerWebShowOpenHandler } from '../../../common/api/desktop.ts';
+import { HiddenByLapse } from '../../base/auth/AuthProvider.tsx';
 import { generateId } from '../../base/values/id.ts';
 
 /** Answers `showOpen` where there is no native dialog: in a browser, and on a desktop that has none. */
@@ -18,5 +19,5 @@ export function FilePickerHolder(): ReactNode {
     });
   }, []);
 
-  return pickers;
+  return <HiddenByLapse>{pickers}</HiddenByLapse>;
 }

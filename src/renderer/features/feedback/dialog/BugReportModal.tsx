@@ -38,6 +38,15 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
   const [module, setModule] = useState<string>();
   const [screenshots, setScreenshots] = useState<ScreenshotItem[]>([]);
   const [phase, setPhase] = useState<'editing' | 'busy' | 'failed'>('editing');
+  const [isOpened, setOpened] = useState(false);
+  if (visible !== isOpened) {
+    setOpened(visible);
+    if (visible) {
+      setDescription('');
+      setModule(defaultModule);
+      setScreenshots(toPrefilledItems(prefilledScreenshots));
+    }
+  }
   const cancel = () => confirmLoss(description.trim() !== '', onCancel);
   const clearFailure = () => setPhase((current) => (current === 'failed' ? 'editing' : current));
 
@@ -45,9 +54,6 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
     if (!visible) return;
     const open = new AbortController();
     whileOpen.current = open.signal;
-    setDescription('');
-    setModule(defaultModule);
-    setScreenshots(toPrefilledItems(prefilledScreenshots));
     setPhase('editing');
 
     function takeImages(event: ClipboardEvent): void {
@@ -63,7 +69,7 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
       open.abort();
       clearTimeout(timer);
     };
-  }, [visible, defaultModule, prefilledScreenshots]);
+  }, [visible]);
 
   async function solveViaChat(): Promise<void> {
     const signal = whileOpen.current;
