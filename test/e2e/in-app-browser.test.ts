@@ -87,6 +87,13 @@ test('what would open a window stays in the view, Back returns, and a tab behind
     await browser.waitForTitle('Sign in');
   }
 
+  await browser.clickRow('late popup');
+  await browser.address.fill('half typed');
+  await browser.waitForTitle('Other');
+  assert.equal(await browser.address.inputValue(), 'half typed');
+  await button('Back').click();
+  await browser.waitForTitle('Sign in');
+
   await browser.clickRow('name');
   await page.keyboard.type('kept');
   await site.takeNote('typed kept');

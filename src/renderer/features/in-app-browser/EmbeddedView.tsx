@@ -15,6 +15,8 @@ export interface ViewHandle {
   reload(): void;
   /** The value of a script in the page; nothing when it fails. */
   evaluate(script: string): Promise<unknown>;
+  /** What is typed goes into the page. */
+  focus(): void;
   /** In the page's pixels at zoom 1. */
   getWidth(): number;
 }
@@ -57,6 +59,7 @@ export function EmbeddedView({
     go: (step) => view.current?.send({ type: 'go', step }),
     reload: () => (failure ? setFailure(undefined) : view.current?.send({ type: 'reload' })),
     evaluate: async (script) => view.current?.evaluate(script),
+    focus: () => keys.current?.focus({ preventScroll: true }),
     getWidth: () => (canvas.current?.clientWidth ?? 0) * getPageScale(),
   }));
 

@@ -101,7 +101,10 @@ export function DesktopWebview(props: BrowserWebviewProps) {
           history={{ ...history, go: (step) => view.current?.go(step) }}
           resolveUrlInput={props.resolveUrlInput}
           takesAddress={props.takesAddress}
-          onNavigate={navigate}
+          onNavigate={(url) => {
+            navigate(url);
+            view.current?.focus();
+          }}
           onReload={() => view.current?.reload()}
         >
           {isZoomable && (

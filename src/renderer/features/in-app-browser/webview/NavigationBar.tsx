@@ -29,19 +29,27 @@ interface NavigationBarProps extends Pick<BrowserWebviewProps, 'resolveUrlInput'
 export function NavigationBar(props: NavigationBarProps) {
   const { address, history, resolveUrlInput = withHttpScheme } = props;
   const { t } = useTranslation();
-  const [typed, setTyped] = useState<{ over: string; text: string }>();
-  if (typed && typed.over !== address) setTyped(undefined);
+  /** While it is being typed, no page that arrives takes its place. Once the field was left, the next one does. */
+  const [typed, setTyped] = useState<{ text: string; leftAt?: string }>();
+  if (typed?.leftAt !== undefined && typed.leftAt !== address) setTyped(undefined);
   const text = typed?.text ?? address;
   const field = useRef<ComponentRef<typeof Input>>(null);
   useEffect(() => {
     if (props.takesAddress) field.current?.focus();
   }, [props.takesAddress]);
+  useEffect(() => {
+    // A new value has dropped the selection, and the first key would be added to the address.
+    const input = field.current?.input;
+    if (input && input === document.activeElement && input.value === address) input.select();
+  }, [address]);
 
   function submit(event: FormEvent): void {
     event.preventDefault();
     const wanted = text.trim() && resolveUrlInput(text.trim());
     if (!wanted) return;
     setTyped(undefined);
+    // The next click selects the address again, and what is typed meanwhile is no part of it.
+    field.current?.blur();
     props.onNavigate(wanted);
   }
 
@@ -88,8 +96,9 @@ export function NavigationBar(props: NavigationBarProps) {
         aria-label={t('preview.browser.addressPlaceholder')}
         placeholder={t('preview.browser.addressPlaceholder')}
         value={text}
-        onChange={(event) => setTyped({ over: address, text: event.target.value })}
+        onChange={(event) => setTyped({ text: event.target.value })}
         onFocus={(event) => event.target.select()}
+        onBlur={() => setTyped((now) => now && { ...now, leftAt: address })}
         onKeyDown={leaveByEscape}
       />
     </form>
