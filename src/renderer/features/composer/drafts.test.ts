@@ -3,7 +3,13 @@ import { test } from 'node:test';
 import { updateAuth } from '../../base/auth/session.ts';
 import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../state/files/file-ref.ts';
 import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
-import { getSendBoxDraft, removeDraftAttachments, restoreToDraft, updateSendBoxDraft } from './drafts.ts';
+import {
+  getSendBoxDraft,
+  removeDraftAttachments,
+  restoreToDraft,
+  suggestDraftText,
+  updateSendBoxDraft,
+} from './drafts.ts';
 import { receiveSendBoxPrefills, requestSendBoxPrefill } from './prefill.ts';
 import { mergeSendFileRefs } from './send-files.ts';
 
@@ -48,4 +54,13 @@ test('a draft outlives a lapsed session, but never reaches the next user', () =>
 
   updateAuth({ user: { id: 'bob' } });
   assert.equal(getSendBoxDraft('private').content, '');
+});
+
+test("a suggested text takes the place of another one, and never of the person's own words", () => {
+  suggestDraftText('leader', 'Hold a debate');
+  suggestDraftText('leader', 'Ask three experts');
+  assert.equal(getSendBoxDraft('leader').content, 'Ask three experts');
+  updateSendBoxDraft('leader', () => ({ content: 'The pears are' }));
+  suggestDraftText('leader', 'Hold a debate');
+  assert.equal(getSendBoxDraft('leader').content, 'The pears are\nHold a debate');
 });

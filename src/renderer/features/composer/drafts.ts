@@ -91,6 +91,16 @@ export function updateSendBoxDraft(
   drafts.update((all) => ({ ...all, [conversationId]: { ...draft, ...change(draft) } }));
 }
 
+const suggestions = new Map<string, string>();
+
+/** Takes the place of the text that was suggested before, but never of the person's own words. */
+export function suggestDraftText(conversationId: string, text: string): void {
+  updateSendBoxDraft(conversationId, ({ content }) => ({
+    content: content === suggestions.get(conversationId) ? text : appendDraftText(content, text),
+  }));
+  suggestions.set(conversationId, text);
+}
+
 /** Re-renders its caller with every key press. The setters keep their identity, and work after the view is gone. */
 export function useSendBoxDraft(conversationId: string) {
   const draft = useStore(drafts, (all) => all[conversationId] ?? EMPTY_DRAFT);

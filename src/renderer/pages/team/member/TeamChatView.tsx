@@ -6,7 +6,7 @@ import type { TeamSlot } from '../../../../common/records/team.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { MemberChatSurface } from '../../../features/chat/ConversationChatSurface.tsx';
 import type { TeamRuntimeBinding } from '../../../features/chat/team-binding.ts';
-import { updateSendBoxDraft } from '../../../features/composer/drafts.ts';
+import { suggestDraftText } from '../../../features/composer/drafts.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { isLeader } from '../model/members.ts';
 import type { TeamRunView } from '../model/run-view.ts';
@@ -60,7 +60,7 @@ function TeamChatEmptyState({ member }: { member: TeamSlot }) {
   const { t } = useTranslation();
 
   function suggest(content: string): void {
-    updateSendBoxDraft(member.conversation_id, () => ({ content }));
+    suggestDraftText(member.conversation_id, content);
     eventBus.emit('sendbox.focus', member.conversation_id);
   }
 

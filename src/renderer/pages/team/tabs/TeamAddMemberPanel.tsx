@@ -5,7 +5,7 @@ import type { TeamSlot } from '../../../../common/records/team.ts';
 import { toast } from '../../../base/kit/index.ts';
 import type { Closing } from '../../../base/menus/Popup.tsx';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
-import { updateSendBoxDraft } from '../../../features/composer/drafts.ts';
+import { suggestDraftText } from '../../../features/composer/drafts.ts';
 import {
   type TeamAssistantOption,
   toMemberSpec,
@@ -46,7 +46,7 @@ export function TeamAddMemberPanel({
 
   function tellLeader({ slot_id, conversation_id }: TeamSlot): void {
     switchTab(slot_id);
-    updateSendBoxDraft(conversation_id, () => ({ content: t('team.addMember.tellLeaderPrefill') }));
+    suggestDraftText(conversation_id, t('team.addMember.tellLeaderPrefill'));
     eventBus.emit('sendbox.focus', conversation_id);
   }
 
