@@ -13,6 +13,7 @@ export function ConnectionNotice() {
       wsEmitter(REALTIME_LOST_EVENT).on(() =>
         notice.warning({ key: KEY, title: i18n.t('common.connectionLost'), duration: 0 }),
       ),
+      wsEmitter(REALTIME_CONNECTED_EVENT).on(close),
       wsEmitter(REALTIME_RECONNECTED_EVENT).on(close),
       close,
     ];
