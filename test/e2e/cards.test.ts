@@ -82,7 +82,7 @@ test('a restored request has one card, which goes when the request is answered e
   await messages.locator('fieldset').waitFor({ state: 'detached' });
 });
 
-test('the answers to a question outlast scrolling away and a look at another page, and reach the agent', async () => {
+test('the answers to a question outlast scrolling away, another page and a reload, and reach the agent', async () => {
   const chat = await openChat();
   for (let turn = 0; turn < 3; turn += 1) await chat.talk('markdown 2 5000');
   await view.send('ask');
@@ -99,6 +99,8 @@ test('the answers to a question outlast scrolling away and a look at another pag
   await app.visit('/guid');
   await card.waitFor({ state: 'detached' });
   await view.visit(chat.id);
+  await card.waitFor();
+  await page.reload();
   await button('Submit').click();
   await waitForText(/"other_colour": "teal"/);
   assert.deepEqual((await chat.rows()).at(-1)?.content, {
@@ -110,6 +112,7 @@ test('a form is sent only when it is valid, with numbers as numbers', async () =
   await openChat();
   await view.send('form');
   await messages.getByLabel('Age').fill('41');
+  await page.reload();
   assert.ok(await button('Submit answers').isDisabled());
   await messages.getByLabel('Name').fill('Ada');
   await button('Submit answers').click();
@@ -123,6 +126,11 @@ test('a secret answer is masked, and is left in no log and no file', async () =>
   await openChat();
   await view.send('secret');
   await messages.locator('input[type="password"]').fill(secret);
+  const kept = await page.evaluate(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return JSON.stringify([localStorage, sessionStorage]);
+  });
+  assert.ok(!kept.includes(secret));
   await page.keyboard.press('Enter');
   await waitForText(`The token has ${secret.length} characters.`);
   await view.waitUntilIdle();

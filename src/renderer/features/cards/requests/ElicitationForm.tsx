@@ -15,13 +15,14 @@ import {
   type FormValues,
   isFilled,
   isValidValue,
+  readFormValues,
   toElicitationContent,
   validateElicitationValues,
 } from './elicitation.ts';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
-const useFormValues = createBegunAnswer<FormValues>(new Map());
+const useFormValues = createBegunAnswer('orvel.form-answers', [], readFormValues);
 
 interface ElicitationFormProps {
   form: ElicitationSchemaResult;
@@ -31,7 +32,8 @@ interface ElicitationFormProps {
 
 export function ElicitationForm({ form: { message, fields, supported }, requestKey, call }: ElicitationFormProps) {
   const { t } = useTranslation();
-  const [values, setValues] = useFormValues(call.call_id);
+  const [entries, setEntries] = useFormValues(call.call_id);
+  const values: FormValues = new Map(entries);
   const answer = useAnswer(requestKey);
   const send = (elicitation: ElicitationAnswer) =>
     ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { elicitation } });
@@ -62,7 +64,10 @@ export function ElicitationForm({ form: { message, fields, supported }, requestK
           field={field}
           value={values.get(field.name)}
           disabled={answer.isLocked}
-          onChange={(value) => setValues(new Map(values).set(field.name, value))}
+          onChange={(value) => {
+            const others = entries.filter(([name]) => name !== field.name);
+            setEntries(value === undefined ? others : [...others, [field.name, value]]);
+          }}
         />
       ))}
     </AnswerForm>

@@ -1,5 +1,5 @@
 import { isFormRequest } from '../../../../common/permission-request.ts';
-import { isRecord } from '../../../../common/values.ts';
+import { isRecord, itemsOf } from '../../../../common/values.ts';
 import { asText, oneOf } from '../../../base/values/fields.ts';
 
 const FIELD_TYPES = ['string', 'number', 'integer', 'boolean'] as const;
@@ -16,7 +16,7 @@ const FORMAT_CHECKS: Record<(typeof FORMATS)[number], (text: string) => boolean>
 };
 
 export type FieldValue = string | number | boolean;
-export type FormValues = ReadonlyMap<string, FieldValue | undefined>;
+export type FormValues = ReadonlyMap<string, FieldValue>;
 
 export interface ElicitationField {
   name: string;
@@ -68,6 +68,14 @@ export function isValidValue(field: ElicitationField, value: FieldValue | undefi
   }
   const isOfType = field.type === 'integer' ? Number.isInteger : Number.isFinite;
   return typeof value === 'number' && isOfType(value) && isWithin(value, field.minimum, field.maximum);
+}
+
+/** What an earlier page has left, as a list of names and values. */
+export function readFormValues(left: unknown): [string, FieldValue][] {
+  return itemsOf(left).flatMap((entry) => {
+    const [name, value] = itemsOf(entry);
+    return typeof name === 'string' && isFieldValue(value) ? [[name, value]] : [];
+  });
 }
 
 /** A field that was emptied again is left out: the empty text would break its rules. */

@@ -1,4 +1,5 @@
 import type { AskAnswer, AskQuestion } from '../../../../common/records/confirmation.ts';
+import { fieldsOf, textOf, textsOf } from '../../../../common/values.ts';
 
 export interface QuestionAnswerState {
   labels: string[];
@@ -8,6 +9,16 @@ export interface QuestionAnswerState {
 }
 
 export const NO_ANSWER: QuestionAnswerState = { labels: [], other: '', otherSelected: false };
+
+/** What an earlier page has left, by the question's place. */
+export function readAnswerStates(left: unknown): Record<number, QuestionAnswerState> {
+  return Object.fromEntries(
+    Object.entries(fieldsOf(left)).map(([place, state]) => {
+      const { labels, other, otherSelected } = fieldsOf(state);
+      return [place, { labels: textsOf(labels), other: textOf(other) ?? '', otherSelected: otherSelected === true }];
+    }),
+  );
+}
 
 /** Some agents spell a question's flags in camel case. */
 export function readQuestionFlags(
