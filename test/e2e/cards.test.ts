@@ -42,6 +42,10 @@ test('a file is written only after it was allowed, and a request is answered onc
   const file = join(chat.workspace, 'a.txt');
   await view.send('write a.txt no');
   await button('Reject').waitFor();
+  // It would take a message in mid-turn, but not now, so the way out must stay in sight.
+  await view.input.fill('Not there');
+  await view.stopButton.waitFor();
+  await view.input.fill('');
   assert.equal(existsSync(file), false);
   await button('Reject').click();
   await waitForText('I left a.txt alone.');

@@ -13,9 +13,11 @@ import {
   isStaleAfterCompleted,
   RELEASED,
   type RuntimePendingRecord,
+  takesMidturnMessages,
 } from './runtime/view.ts';
 
 export type { ConversationRuntimeView };
+export { takesMidturnMessages };
 
 export interface RuntimeViewLogEntry {
   level: 'info' | 'warn';

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { Button, Input } from '../../../base/kit/index.ts';
 import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
+import { takesMidturnMessages } from '../../../state/conversations/runtime-view.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
@@ -22,8 +23,7 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
   const key = JSON.stringify([conversation_id, reference]);
   const [text, setText] = useState(() => unsent.get(key) ?? '');
   const [phase, setPhase] = useState<'editing' | 'sending' | 'failed'>('editing');
-  const isHeld = gate.state === 'waiting_confirmation' || gate.state === 'cancelling';
-  const takesChanges = gate.canSendMessage && !isHeld && (!gate.isProcessing || gate.supportsMidturnDelivery);
+  const takesChanges = gate.canSendMessage && (!gate.isProcessing || takesMidturnMessages(gate));
   const { title, versions } = target.artifact.payload;
 
   async function send(): Promise<void> {

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
+import { takesMidturnMessages } from '../../../state/conversations/runtime-view.ts';
 import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
@@ -22,7 +23,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     isGateOpen: team?.canSendMessage,
   });
   // A team keeps what a busy member is sent in a queue of its own.
-  const takesMidturn = team !== undefined || (type === 'acp' && runtime.supportsMidturnDelivery);
+  const takesMidturn = team !== undefined || (type === 'acp' && takesMidturnMessages(runtime));
   const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
   const isBlocked = isWorking && !takesMidturn;
 

@@ -79,6 +79,13 @@ export function afterBusyConflict(view: ConversationRuntimeView): Partial<Conver
 /** A turn into which the message was sent goes on without it. */
 export function afterFailedSend(view: ConversationRuntimeView): Partial<ConversationRuntimeView> {
   if (view.activeTurnId === null) return RELEASED;
-  const isHeld = view.state === 'waiting_confirmation' || view.state === 'cancelling';
-  return { canSendMessage: view.supportsMidturnDelivery && !isHeld, localSubmitting: false };
+  return { canSendMessage: takesMidturnMessages(view), localSubmitting: false };
+}
+
+/** While it waits for the person or stops, not even such an agent takes any. */
+export function takesMidturnMessages({
+  supportsMidturnDelivery,
+  state,
+}: Pick<ConversationRuntimeView, 'supportsMidturnDelivery' | 'state'>): boolean {
+  return supportsMidturnDelivery && state !== 'waiting_confirmation' && state !== 'cancelling';
 }
