@@ -1,19 +1,26 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { type Chat, createChat } from '../support/chat.ts';
 import { createConversation } from '../support/conversations.ts';
 import { doubleClickFirst } from '../support/double-click.ts';
-import { registerScriptedAgent } from '../support/scripted-conversation.ts';
+import { findAssistantOf, registerScriptedAgent, SCRIPTED_AGENT } from '../support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
-const app = await startApplication();
+// Only Claude's agent is asked on the side.
+const programs = createTemporaryFolder();
+for (const name of ['claude', 'claude-agent-acp']) {
+  const path = join(programs.path, name);
+  writeFileSync(path, `#!/bin/sh\nexec "${SCRIPTED_AGENT.command}" "${SCRIPTED_AGENT.args[0]}"\n`, { mode: 0o755 });
+}
+const app = await startApplication({ env: { PATH: programs.path + delimiter + process.env.PATH } });
 const { page, backend } = app;
 const socket = await backend.openSocket();
 const { assistant } = await registerScriptedAgent(backend);
-after(() => app.stop());
+after(() => app.stop().finally(programs.remove));
 afterEach(() => page.unrouteAll({ behavior: 'ignoreErrors' }));
 
 const composer = page.getByTestId('acp-sendbox');
@@ -34,8 +41,8 @@ async function leave(): Promise<void> {
   await composer.waitFor({ state: 'detached' });
 }
 
-async function openNewChat(): Promise<Chat> {
-  const conversation = await createConversation(backend, { name: 'A chat', assistant: { id: assistant.id } });
+async function openNewChat(assistantId = assistant.id): Promise<Chat> {
+  const conversation = await createConversation(backend, { name: 'A chat', assistant: { id: assistantId } });
   const chat = createChat(backend, socket, conversation);
   await open(chat);
   return chat;
@@ -242,6 +249,23 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForText('say 你');
   await text.press('Escape');
   await waitForText('half a thought');
+});
+
+test('who writes on while a side question is answered keeps both, and Escape closes the answer', async () => {
+  await openNewChat((await findAssistantOf(backend, 'claude')).id);
+  await enter('say Hello');
+  await page
+    .getByTestId('acp-sendbox')
+    .getByRole('button', { name: /^Send now/ })
+    .waitFor();
+  await enter('/btw slow 20 50');
+  const answer = page.getByRole('dialog', { name: 'Side Question' });
+  await answer.waitFor();
+  await page.keyboard.type('and then', { delay: 60 });
+  await answer.getByText(/word19/).waitFor();
+  assert.equal(await text.inputValue(), 'and then');
+  await page.keyboard.press('Escape');
+  await answer.waitFor({ state: 'detached' });
 });
 
 test('each conversation keeps its own draft', async () => {

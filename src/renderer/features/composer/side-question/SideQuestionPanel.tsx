@@ -34,7 +34,7 @@ export function SideQuestionPanel({ question, answer, anchorRef, parentTaskRunni
   }, [anchorRef]);
 
   useKeyDown(hearsKeys, (event) => {
-    if (!DISMISS_KEYS.includes(event.key)) return;
+    if (!DISMISS_KEYS.includes(event.key) || (event.key !== 'Escape' && isWriting(event.target))) return;
     event.preventDefault();
     onDismiss();
   });
@@ -66,4 +66,9 @@ export function SideQuestionPanel({ question, answer, anchorRef, parentTaskRunni
     </>,
     document.body,
   );
+}
+
+/** Who writes on while the answer comes would throw it away with the first blank. */
+function isWriting(target: EventTarget | null): boolean {
+  return target instanceof HTMLTextAreaElement && target.value !== '';
 }
