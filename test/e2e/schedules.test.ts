@@ -125,6 +125,31 @@ test('a run that is slow to begin does not fetch who has gone on, and an editor 
   await dialog.first().waitFor({ state: 'detached' });
 });
 
+test('a task whose answer is lost on the way is saved, and not made twice', async () => {
+  await app.visit('/scheduled');
+  await button('New task').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await dialog.getByLabel('Name').fill('Once');
+  await choose('Assistant', 'Scripted');
+  await dialog.getByLabel('Prompt').fill('say done');
+  let isOffline = true;
+  await page.route('**/api/cron/jobs{,/*}', async (route) => {
+    if (!isOffline) return route.continue();
+    const request = route.request();
+    if (request.method() === 'POST') await backend.call('POST', '/api/cron/jobs', request.postDataJSON());
+    return route.abort();
+  });
+  await button('Save').click();
+  await dialog.getByText('Failed to save').waitFor();
+  isOffline = false;
+  await button('Save').click();
+  await dialog.first().waitFor({ state: 'detached' });
+  const made = (await listJobs()).filter(({ name }) => name === 'Once');
+  assert.equal(made.length, 1);
+  await page.unrouteAll({ behavior: 'wait' });
+  await backend.call('DELETE', `/api/cron/jobs/${made[0]?.id}`);
+});
+
 test('a task whose provider was deleted says so before its next run fails', async () => {
   using stub = await startProviderStub();
   const { id } = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);

@@ -47,6 +47,8 @@ export interface CronJob {
 }
 
 export interface CronJobDraft extends Pick<CronJob, 'name' | 'description' | 'schedule' | 'created_by'> {
+  /** Given by a window that may have to look for the task. */
+  id?: string;
   prompt: string;
   conversation_id?: string;
   conversation_title?: string;

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { chosenIdSchema } from '../../data/conversations/schemas.ts';
 
 const text = z.string().trim().min(1);
 const description = z.string().default('');
@@ -32,6 +33,7 @@ const optionalFields = z
   .partial();
 
 export const draftSchema = optionalFields.extend({
+  id: chosenIdSchema.optional(),
   name: text,
   schedule,
   prompt: text,

@@ -33,13 +33,14 @@ export function createScheduleService(context: ScheduleContext) {
   }
 
   async function create(draft: JobDraft): Promise<CronJob> {
-    const { name, description, schedule, conversation_id = '', execution_mode = 'existing' } = draft;
+    const { id = randomUUID(), name, description, schedule, conversation_id = '', execution_mode = 'existing' } = draft;
     checkSchedule(schedule, clock.now());
     const home = conversation_id ? conversations.get(conversation_id) : undefined;
     const agent_type = home && !draft.agent_config ? home.extra.backend : await checkAgentConfig(draft.agent_config);
     const agent_config = draft.agent_config ?? (home && copyAgentConfig(context, home));
+    if (store.find(id)) throw new ApiError('CONFLICT', 'A scheduled task with this id exists');
     const job: CronJob = {
-      id: randomUUID(),
+      id,
       name,
       description,
       enabled: true,

@@ -5,11 +5,17 @@ import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronAgentConfig, CronExecutionMode, CronJob, CronSchedule } from '../../../../common/records/cron.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { makeOnce } from '../../../base/transport/make-once.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
 import { buildCronSchedule, getForeignTimeZone } from '../../../state/schedules/time-zone.ts';
 import { describeCronExpression } from '../../../state/schedules/wording.ts';
 import { readScheduleChoice, type ScheduleChoice, toCronExpression } from './expressions.ts';
+
+const addTaskOnce = makeOnce({
+  create: ipcBridge.cron.addJob.invoke,
+  find: (job_id) => ipcBridge.cron.getJob.invoke({ job_id }),
+});
 
 export interface TaskForm {
   name: string;
@@ -96,7 +102,7 @@ export async function saveTask(form: TaskForm, agent_config: CronAgentConfig | u
   if (!job) {
     const schedule = buildSchedule(form.schedule ?? readScheduleChoice(''));
     const draft = { name, schedule, prompt, execution_mode, queue_enabled, agent_config };
-    return ipcBridge.cron.addJob.invoke({ ...draft, conversation_id: '', created_by: 'user' });
+    return addTaskOnce({ ...draft, conversation_id: '', created_by: 'user' });
   }
   const former = openTaskForm(job).schedule;
   // An expression that was not changed keeps its time zone too.
