@@ -1,5 +1,10 @@
 import { useEffect } from 'react';
-import { REALTIME_LOST_EVENT, REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
+import {
+  REALTIME_CONNECTED_EVENT,
+  REALTIME_LOST_EVENT,
+  REALTIME_RECONNECTED_EVENT,
+  wsEmitter,
+} from '../../../common/backend-client/realtime.ts';
 import { notice } from '../../base/kit/index.ts';
 import { i18n } from '../../base/language/i18n.ts';
 
