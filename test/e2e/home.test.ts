@@ -279,15 +279,55 @@ test('a new chat has the permissions that were used last, also when it is begun 
   await button('New Chat').click();
   await input.fill('options');
   await input.press('Enter');
-  // It has not left yet, and whoever goes on is told.
-  await visit('/assistants');
-  await button('Bring it back').click();
-  await waitFor('the words', async () => (await input.inputValue()) === 'options');
-  await button('Bring it back').waitFor({ state: 'detached' });
-  await input.press('Enter');
   asked.resolve();
   await page.getByText('mode=plan').waitFor();
   await page.unroute('**/api/assistants/*?*');
+});
+
+test('a message whose writer goes on before the page knows its assistant leaves all the same', async () => {
+  await openWithScriptedAgent('Patient');
+  await page.getByTestId('mode-selector').click();
+  await choice('Plan').click();
+  await button('New Chat').click();
+  const asked = Promise.withResolvers<void>();
+  await page.route('**/api/assistants/*?*', async (route) => {
+    await asked.promise;
+    await route.continue();
+  });
+  const row = (name: string) => page.locator('.orvel-history-row', { hasText: name });
+  await visit('/assistants');
+  await visit('/guid');
+  await page.getByTestId('mode-selector').click();
+  await choice('Plan').click();
+  await input.fill('options ; say early');
+  await input.press('Enter');
+  await button('New Chat').click();
+  await waitFor('an empty composer', async () => (await input.inputValue()) === '');
+  // As a new start it is no continuation, though it begins like one.
+  await input.fill('options ; say early bird');
+  await input.press('Enter');
+  await visit('/scheduled');
+  asked.resolve();
+  await row('say early bird').waitFor();
+  await page.waitForTimeout(300);
+  assert.equal(currentRoute(), '/scheduled');
+  assert.equal(await row('say early').count(), 2);
+  await row('say early').last().click();
+  await page.getByText('mode=plan').waitFor();
+
+  await page.unroute('**/api/assistants/*?*');
+  const lost = Promise.withResolvers<void>();
+  await page.route('**/api/assistants/*?*', (route) => lost.promise.then(() => route.abort()));
+  await visit('/guid');
+  await input.fill('say never');
+  await input.press('Enter');
+  await visit('/scheduled');
+  await input.waitFor({ state: 'detached' });
+  lost.resolve();
+  await button('Bring it back').click();
+  await waitFor('the words', async () => (await input.inputValue()) === 'say never');
+  await page.unroute('**/api/assistants/*?*');
+  await input.fill('');
 });
 
 test('an assistant that is changed elsewhere changes on the open page, and a message that was quicker is not lost', async () => {

@@ -5,6 +5,7 @@ import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
+import { generateId } from '../../base/values/id.ts';
 import { clearFirstDrafts } from '../../features/media-composer/move-draft.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
@@ -21,7 +22,7 @@ import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
-import { leavingInputStore, startConversation } from './send/start-conversation.ts';
+import { leavingDraftStore, startConversation } from './send/start-conversation.ts';
 import { useSendOnceKnown } from './send/use-send-once-known.ts';
 
 const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
@@ -42,12 +43,19 @@ export function GuidPage() {
   const choices = useGuidChoices(assistant, detail);
   const mediaKind = getMediaKind(assistant);
   const isLoading = assistant ? !isCurrent || choices.isLoading : isLoadingAssistants;
-  const isBusy = useStore(leavingInputStore) !== undefined;
+  const isBusy = useStore(leavingDraftStore) !== undefined;
   const recipient = isLoading || isBusy ? 'loading' : assistant && !choices.managedRefusal ? 'known' : 'refused';
-  const { isWaiting, requestSend } = useSendOnceKnown({
+  const { isWaiting, requestSend, sendOnLeaving } = useSendOnceKnown({
     recipient,
     load,
     send: (draft) => assistant && void startConversation({ ...choices, assistantId: assistant.id, locale }, draft),
+    async sendWithoutWriter(draft) {
+      if (!assistant || choices.isLoading) throw new Error('Not all that was chosen for the message is known');
+      await startConversation(
+        { ...choices, ...choices.resolve(await load()), assistantId: assistant.id, locale },
+        draft,
+      );
+    },
   });
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
@@ -58,13 +66,15 @@ export function GuidPage() {
     const draft = draftStore.get();
     const isKept = keepsDraft(draft, state, isArrival);
     if (!isKept) {
+      sendOnLeaving();
       offerDraftBack();
       handChoicesStore.set({});
       clearFirstDrafts();
     }
     if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
-    draftStore.set(applyRouteState(draft, state, isArrival));
+    const next = applyRouteState(draft, state, isArrival);
+    draftStore.set(isKept ? next : { ...next, startId: generateId() });
     focusEnd();
   });
 

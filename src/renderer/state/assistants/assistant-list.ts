@@ -74,6 +74,6 @@ export function useAssistantDetail(id: string | undefined, locale: string) {
   return {
     detail: data?.detail,
     isCurrent: data !== undefined && data.askedAtMs >= openedAtMs,
-    load: () => change(load(), { revalidate: false }),
+    load: async () => (await change(load(), { revalidate: false }))?.detail,
   };
 }

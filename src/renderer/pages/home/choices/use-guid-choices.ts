@@ -79,30 +79,44 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
   const modes = isManagedCodex ? MANAGED_CODEX_MODES : parseRuntimeModeOptions(agent);
   const thoughtLevel = parseRuntimeThoughtLevel(agent) ?? (isManagedCodex ? MANAGED_CODEX_THOUGHT_LEVEL : null);
   const offers = { providers, modelInfo, modes, thoughtLevel };
-  const chosen = resolveChoices(offers, resolveAssistantDefaults(detail), hand);
-
   const isKestrix = isKestrixAssistant(assistant);
-  const level = isKestrix ? buildReasoningEffortOption(chosen.providerModel, effort) : chosen.thoughtLevel;
-  const models: GuidModels =
-    isKestrix || isManagedCodex
-      ? {
-          kind: 'provider',
-          providers,
-          isLoading: isLoadingModels,
-          current: chosen.providerModel,
-          onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
-        }
-      : {
-          kind: 'agent',
-          info: modelInfo,
-          selectedId: chosen.agentModel,
-          onSelect: (agentModel) => choose({ agentModel }),
-        };
+
+  function resolve(loaded: AssistantDetail | undefined) {
+    const chosen = resolveChoices(offers, resolveAssistantDefaults(loaded), hand);
+    const level = isKestrix ? buildReasoningEffortOption(chosen.providerModel, effort) : chosen.thoughtLevel;
+    const models: GuidModels =
+      isKestrix || isManagedCodex
+        ? {
+            kind: 'provider',
+            providers,
+            isLoading: isLoadingModels,
+            current: chosen.providerModel,
+            onSelect: ({ id }, use_model) => choose({ providerModel: { id, use_model } }),
+          }
+        : {
+            kind: 'agent',
+            info: modelInfo,
+            selectedId: chosen.agentModel,
+            onSelect: (agentModel) => choose({ agentModel }),
+          };
+    return {
+      models,
+      thoughtLevel: translateLevels(t, level),
+      mode: chosen.mode,
+      skillNames: chosen.skillNames,
+      mcpIds: chosen.mcpIds.filter((id) => mcpServers.some((server) => server.id === id)),
+    };
+  }
+  const chosen = resolve(detail);
 
   const lacksRuntime = !isManagedCodex || assistant?.agent_status === 'missing';
-  const lack = lacksRuntime ? 'runtime' : chosen.providerModel ? undefined : 'model';
+  const lacksModel = chosen.models.kind === 'provider' && !chosen.models.current;
+  const lack = lacksRuntime ? 'runtime' : lacksModel ? 'model' : undefined;
 
   return {
+    ...chosen,
+    /** The same choices with other defaults of the assistant, for a message that leaves before the page shows them. */
+    resolve,
     agent,
     /** The key of the text that says why the account cannot start a conversation. */
     managedRefusal: commercial && lack ? `conversation.managedError.${lack}.body` : undefined,
@@ -110,17 +124,12 @@ export function useGuidChoices(assistant: Assistant | undefined, detail: Assista
     /** Until then something that was chosen, or is the assistant's own, may be missing here. */
     isLoading: isLoadingModels || isLoadingAgents || isLoadingServers || isLoadingSkills,
     backend: getAssistantBackend(assistant),
-    models,
-    thoughtLevel: translateLevels(t, level),
     setThoughtLevel: (value: string) => choose(isKestrix ? { effort: value } : { thoughtLevel: value }),
     modes: modes.options,
-    mode: chosen.mode,
     setMode: (mode: string) => choose({ mode }),
     skills,
-    skillNames: chosen.skillNames,
     setSkillNames: (skillNames: string[]) => choose({ skillNames }),
     mcpServers,
-    mcpIds: chosen.mcpIds.filter((id) => mcpServers.some((server) => server.id === id)),
     toggleMcpServer: (id: string) => choose({ mcpIds: toggled(chosen.mcpIds, id) }),
   };
 }

@@ -16,7 +16,7 @@ import type { DroppedFileInfo } from '../../../state/uploads/upload-file.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
 import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
-import { leavingInputStore } from '../send/start-conversation.ts';
+import { leavingDraftStore } from '../send/start-conversation.ts';
 import { AttachedFiles } from './AttachedFiles.tsx';
 import { attachFiles, changeDraft, draftStore } from './draft.ts';
 import { GuidAddMenu } from './GuidAddMenu.tsx';
@@ -43,7 +43,7 @@ export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, hasAs
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const intakeProps = useFileIntake(undefined, attachUploads);
-  const isSending = useStore(leavingInputStore) !== undefined;
+  const isSending = useStore(leavingDraftStore) !== undefined;
   // The message would leave without the files that are still on their way.
   const isUploading = useIsUploading('sendbox', null);
   const send = isUploading ? undefined : onSend;

@@ -8,6 +8,8 @@ import { hasFirstReferences } from '../../../features/media-composer/move-draft.
 import { getFileRefPath, isFileRef, makeUploadFileRef } from '../../../state/files/file-ref.ts';
 
 export interface GuidDraft {
+  /** Of the visit, or the new chat, that it began with. */
+  startId?: string;
   input: string;
   files: FileRef[];
   /** The working folder; empty for none. */
@@ -26,8 +28,9 @@ onSignOut(
 );
 
 function readLeftDraft(left: unknown): GuidDraft {
-  const { input, files, dir, isPrefill } = fieldsOf(left);
+  const { input, files, dir, isPrefill, startId } = fieldsOf(left);
   return {
+    startId: textOf(startId),
     input: textOf(input) ?? '',
     files: itemsOf(files).filter(isFileRef),
     dir: textOf(dir) ?? '',
@@ -46,6 +49,11 @@ export function attachFiles(added: readonly FileRef[]): void {
 
 export function removeFile(path: string): void {
   changeDraft({ files: draftStore.get().files.filter((file) => getFileRefPath(file) !== path) });
+}
+
+/** Whether the draft on the page is the one that was sent, or goes on from it. A new chat may begin with the same words. */
+export function continuesDraft(draft: GuidDraft, sent: GuidDraft): boolean {
+  return draft.startId === sent.startId && draft.input.startsWith(sent.input);
 }
 
 /** Whether a navigation to the page finds what was written there before, with all that was chosen for it. */

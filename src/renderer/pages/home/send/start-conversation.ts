@@ -2,7 +2,7 @@ import { mutate } from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
-import { conversationPath, globalNavigate, rememberPage } from '../../../base/navigation/navigation.ts';
+import { conversationPath, globalNavigate, HOME_PATH, isOpen } from '../../../base/navigation/navigation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
 import { assertCreditAdmission, findBilledModel } from '../../../features/composer/credit-admission.ts';
@@ -13,34 +13,33 @@ import { storeFirstMessage } from '../../../state/conversations/first-message.ts
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
-import { draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
+import { continuesDraft, draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { withdrawOffer } from '../composer/set-aside.tsx';
 import { createConversationOnce } from './create-once.ts';
 import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
 
-/** The words of the message whose conversation is being made. */
-export const leavingInputStore = createStore<string | undefined>(undefined);
+/** The message whose conversation is being made. */
+export const leavingDraftStore = createStore<GuidDraft | undefined>(undefined);
 
 /**
  * Makes a conversation of the draft and opens it, unless the person has gone on meanwhile and may be typing elsewhere. The
  * page keeps its text until that conversation exists.
  */
 export async function startConversation(choices: NewConversation, draft: GuidDraft): Promise<void> {
-  if (leavingInputStore.get() !== undefined) return;
+  while (leavingDraftStore.get()) await untilChanged(leavingDraftStore);
   if (choices.models.kind === 'provider' && !choices.models.current) {
     toast.warning(i18n.t('conversation.noModelConfigured'), { key: 'no-model' });
     return;
   }
-  const isStillHere = rememberPage();
-  leavingInputStore.set(draft.input);
+  leavingDraftStore.set(draft);
   const id = await createConversation(choices, draft);
-  leavingInputStore.set(undefined);
+  leavingDraftStore.set(undefined);
   if (!id) return;
 
   const { input, files } = draftStore.get();
-  const hasOtherDraft = !input.startsWith(draft.input);
-  const isAwaited = isStillHere() && !hasOtherDraft;
+  const hasOtherDraft = !continuesDraft(draftStore.get(), draft);
+  const isAwaited = isOpen(HOME_PATH) && !hasOtherDraft;
   if (isAwaited) {
     // While the conversation's page opens. That page asks again, and tells what fails.
     ensureConversationRuntime(id).catch(() => {});
@@ -59,6 +58,15 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
   void mutate(ASSISTANTS_KEY);
   if (isAwaited) globalNavigate(conversationPath(id));
+}
+
+function untilChanged({ subscribe }: typeof leavingDraftStore): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = subscribe(() => {
+      stop();
+      resolve();
+    });
+  });
 }
 
 async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
