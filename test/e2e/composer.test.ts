@@ -157,6 +157,10 @@ test('what is typed before a chat has opened goes into its composer', async () =
   answer.resolve();
   await waitForText('early words');
 
+  await page.locator('aside').getByText('Slow to open').click();
+  await page.keyboard.type(', later words');
+  await waitForText('early words, later words');
+
   await enter('say one');
   const forkOfReply = page.getByRole('button', { name: 'Fork from here' }).nth(1);
   await forkOfReply.waitFor();
@@ -166,6 +170,9 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await waitForText('what if');
 
   await page.getByRole('button', { name: 'Copy' }).last().click();
+  await page.keyboard.type(' then');
+  await waitForText('what if then');
+  await page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
   await page.keyboard.type('for nobody');
   await page.keyboard.press('Control+t');
   await page.locator('[data-testid="guid-input"]:focus').waitFor();

@@ -35,6 +35,8 @@ export function MessageActions({ message, getCopiedText, canFork, testId }: Mess
         icon={isCopied ? Check : Copy}
         label={t(isCopied ? 'messages.copySuccess' : 'common.copy')}
         data-testid="message-copy-button"
+        // The person writes on.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={copyAndTell}
       />
       {canFork && (

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLocation } from 'react-router';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
 import { takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
@@ -17,6 +18,8 @@ export function useComposerFocus(
   const tappedAt = useRef(0);
   const handledCount = useRef(0);
   const [requestCount, setRequestCount] = useState(0);
+  /** Another one for each way here, such as a click on the chat that is open already. */
+  const { key: arrivalKey } = useLocation();
   /** Takes effect with the next render, when a text that was just set is there. */
   const focusAtEnd = () => setRequestCount((count) => count + 1);
 
@@ -29,7 +32,7 @@ export function useComposerFocus(
     moveCaretToEnd(textRef.current);
     const typed = takeTypedAhead();
     if (typed) onChange((text) => text + typed);
-  }, [textRef, requestCount, isMobile, isDisabled, onChange]);
+  }, [textRef, requestCount, arrivalKey, isMobile, isDisabled, onChange]);
 
   useEffect(() => {
     if (isMobile) blurActiveElement();
