@@ -218,6 +218,19 @@ test('what is typed right after a key of the window goes where the key leads, an
   await waitFor('the words at home', async () => (await home.inputValue()) === 'for a new chat');
 });
 
+test('a click on a disabled button or beside the text leaves the keys in the composer', async () => {
+  await openNewChat();
+  const send = await composer.getByRole('button', { name: /^Send now/ }).boundingBox();
+  assert.ok(send);
+  await page.mouse.click(send.x + send.width / 2, send.y + send.height / 2);
+  await page.keyboard.type('still ');
+  await page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
+  await page.mouse.click(send.x - 200, send.y + send.height / 2);
+  await page.keyboard.type('here');
+  await waitForText('still here');
+  await text.fill('');
+});
+
 test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {
   const chat = await openNewChat();
   (await interceptSend('refused')).release('fail');

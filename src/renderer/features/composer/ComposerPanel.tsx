@@ -5,6 +5,7 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
+  type PointerEvent,
   useImperativeHandle,
   useRef,
 } from 'react';
@@ -21,12 +22,25 @@ export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>)
   return <div className={clsx('sendbox-panel', styles.panel, className)} {...KEEP_FOCUS} {...divProps} />;
 }
 
-/** A click on a button leaves the caret in the text: the person writes on, and the button may go with the click. */
+/** A click leaves the caret in the text, or puts it there: the person writes on, and a button may go with the click. */
 const KEEP_FOCUS = {
   onMouseDown(event: MouseEvent): void {
-    if (event.target instanceof Element && event.target.closest('button')) event.preventDefault();
+    const { target, currentTarget } = event;
+    if (event.defaultPrevented || !(target instanceof Element)) return;
+    const isBare = currentTarget.contains(target) && !target.closest('button, input, textarea, a') && !hasWords(target);
+    if (isBare || target.closest('button')) event.preventDefault();
+    if (isBare) currentTarget.querySelector('textarea')?.focus();
+  },
+  /** All that a disabled button tells of, such as that of Stop when the turn has just ended. */
+  onPointerDown(event: PointerEvent): void {
+    if (event.target instanceof Element && event.target.closest('button:disabled')) event.preventDefault();
   },
 };
+
+/** Of its own, which somebody may want to select. */
+function hasWords(element: Element): boolean {
+  return [...element.childNodes].some((node) => node instanceof Text);
+}
 
 /** Grows with its text. The keys of an input-method composition never reach `onKeyDown`. */
 export function ComposerTextArea({
