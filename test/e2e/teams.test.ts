@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { startApplication, type TestApplication } from '../support/application.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../support/teams.ts';
@@ -144,6 +145,12 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await page.keyboard.press('Enter');
   await team.pane('Anna').waitFor();
 
+  // The answer is lost on the way, which is no failure.
+  const loseAnswer = async (route: Route) => {
+    await app.backend.call('POST', `${calls.path}/agents`, route.request().postDataJSON());
+    await route.abort();
+  };
+  await page.route('**/agents', loseAnswer, { times: 1 });
   await page.getByRole('button', { name: 'Add member' }).click();
   await page.getByRole('dialog', { name: 'Add member' }).getByRole('button', { name: 'Scripted' }).click();
   await team.tab('Scripted').and(page.locator('[data-active="true"]')).waitFor();

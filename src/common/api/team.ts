@@ -63,9 +63,10 @@ export const team = {
   ),
 
   addAgent: withResponseMap(
-    httpPost<ApiTeamSlot, OfTeam<{ assistant: TeamMemberDraft }>>(below('/agents'), ({ assistant }) => ({
-      assistant: toApiTeamAgent(assistant),
-    })),
+    httpPost<ApiTeamSlot, OfTeam<{ id?: string; assistant: TeamMemberDraft }>>(
+      below('/agents'),
+      ({ id, assistant }) => ({ id, assistant: toApiTeamAgent(assistant) }),
+    ),
     fromApiTeamSlot,
   ),
   removeAgent: httpDelete<unknown, OfSlot>(belowSlot('')),

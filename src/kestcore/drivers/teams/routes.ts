@@ -19,6 +19,7 @@ const member = z.looseObject({
   model: z.string().optional(),
   assistant_id: z.string().optional(),
 });
+const addition = z.object({ id: chosenIdSchema.optional(), assistant: member });
 const creation = z.object({
   id: chosenIdSchema.optional(),
   name,
@@ -59,8 +60,8 @@ export function teamRoutes(load: () => Promise<TeamService>, hasTeams: () => boo
     route('GET', `${TEAM}/run-state`, {}, async ({ params }) => (await load()).getRunState(params.id)),
     route('POST', `${TEAM}/messages`, message, async ({ params, body }) => (await load()).leader(params.id).send(body)),
 
-    route('POST', `${TEAM}/agents`, { body: z.object({ assistant: member }) }, async ({ params, body }) =>
-      (await load()).addMember(params.id, body.assistant),
+    route('POST', `${TEAM}/agents`, { body: addition }, async ({ params, body }) =>
+      (await load()).addMember(params.id, body.assistant, body.id),
     ),
     route('DELETE', SLOT, {}, async ({ params }) => (await load()).removeMember(params.id, params.slot)),
     route('PATCH', `${SLOT}/name`, named, async ({ params, body }) =>

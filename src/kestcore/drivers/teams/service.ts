@@ -160,11 +160,20 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
     await Promise.all([stopping, ...slots.map((slot) => conversations.setArchived(slot.conversation_id, isArchived))]);
   }
 
-  async function addMember(team_id: string, request: MemberRequest) {
+  /** A window that may have to look for the member gives it an id. */
+  async function addMember(team_id: string, request: MemberRequest, slot_id: string = randomUUID()) {
     if (request.role === 'lead') throw new ApiError('BAD_REQUEST', 'The team has a leader');
     const { ledger, runtimes } = enter(team_id);
     const place = { team: requireTeam(team_id), besideId: leaderOf(team_id).conversation_id };
-    const slot = await createMember(parts, place, request);
+    const slot = { ...(await createMember(parts, place, request)), slot_id };
+    try {
+      // Another window may have archived or deleted the team meanwhile, or the same request may have been sent twice.
+      enter(team_id);
+      if (store.findSlot(slot_id)) throw new ApiError('CONFLICT', 'A member with this id exists');
+    } catch (error) {
+      await removeConversations([slot]);
+      throw error;
+    }
     ledger.commit({ events: [{ type: 'joined', slotId: slot.slot_id }], write: () => store.saveSlot(slot) });
     update(team_id, {});
     broadcast('team.agentSpawned', { team_id, slot_id: slot.slot_id });

@@ -3,7 +3,7 @@ import { generateId } from '../values/id.ts';
 
 interface Calls<Request, Made> {
   create(request: Request & { id: string }): Promise<Made>;
-  find(id: string): Promise<Made | null>;
+  find(id: string, request: Request): Promise<Made | null>;
 }
 
 /**
@@ -24,7 +24,7 @@ export function makeOnce<Request extends object, Made>({ create, find }: Calls<R
       return made;
     } catch (error) {
       const isRefused = isBackendHttpError(error) && error.status < 500;
-      const made = isRefused && !earlierId ? null : await find(id).catch(() => null);
+      const made = isRefused && !earlierId ? null : await find(id, request).catch(() => null);
       if (made || isRefused) unanswered = undefined;
       if (made) return made;
       throw error;

@@ -5,12 +5,21 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { normalizeTeamAgentStatus } from '../../../../common/api/team-mappers.ts';
 import type { Team, TeamMemberDraft, TeamSlot, TeamSlotStatus } from '../../../../common/records/team.ts';
 import { dialog, toast } from '../../../base/kit/index.ts';
+import { makeOnce } from '../../../base/transport/make-once.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { removeTeamSlotWithCronJob } from '../../../state/teams/removal.ts';
 import { teamCacheKey } from '../../../state/teams/team-cache.ts';
 import { onTeamEvent, stopTogether } from '../../../state/teams/team-events.ts';
 import type { TeamWarmup } from './use-warmup.ts';
+
+const addMemberOnce = makeOnce({
+  create: ipcBridge.team.addAgent.invoke,
+  async find(id, { team_id }: { team_id: string; assistant: TeamMemberDraft }) {
+    const team = await ipcBridge.team.get.invoke({ id: team_id });
+    return team?.assistants.find(({ slot_id }) => slot_id === id) ?? null;
+  },
+});
 
 export type TeamMembership = ReturnType<typeof useTeamMembership>;
 
@@ -62,7 +71,7 @@ export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarm
     statusOf,
 
     async addAssistant(assistant: TeamMemberDraft): Promise<TeamSlot> {
-      const slot = await ipcBridge.team.addAgent.invoke({ team_id, assistant });
+      const slot = await addMemberOnce({ team_id, assistant });
       await mutateTeam();
       return slot;
     },
