@@ -114,3 +114,22 @@ test('a canvas of one’s own is saved as it changes, behind a token, with nothi
   assert.equal((await fetch(new URL('/api/canvases', address))).status, 401);
   assert.deepEqual(outsideAnswers, []);
 });
+
+test('a large canvas keeps the last change, also when the page is left at once', async () => {
+  const address = (await page.locator('iframe[title="Canvas"]').getAttribute('src')) ?? '';
+  const [{ id }] = await (await fetch(`${address}api/canvases`)).json();
+  const { scene } = await (await fetch(`${address}api/canvases/${id}`)).json();
+  scene.elements[0].customData = { note: 'x'.repeat(500_000) };
+  await fetch(`${address}api/canvases/${id}`, { method: 'PUT', body: JSON.stringify({ name: 'Large', scene }) });
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: /^Large/ }).click();
+  await paper.waitFor();
+  await canvas.getByLabel('Name').fill('Left at once');
+  await app.visit('/guid');
+  await waitFor('the name', async () => {
+    const [{ name }] = await (await fetch(`${address}api/canvases`)).json();
+    return name === 'Left at once';
+  });
+});

@@ -1,5 +1,5 @@
 import { Frame } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import useSWR from 'swr';
@@ -14,7 +14,7 @@ import { firstText } from '../../base/values/fields.ts';
 import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import styles from './CanvasPage.module.css';
-import { askCanvas, shareLook } from './frame-link.ts';
+import { askCanvas, showCanvas } from './frame-link.ts';
 
 /** The user's own canvases, or the one of the delivered version that the navigation names. */
 export function CanvasPage() {
@@ -26,38 +26,37 @@ export function CanvasPage() {
 
 function Canvas({ reference }: { reference: CanvasArtifact | undefined }) {
   const { t } = useTranslation();
-  const [frame, setFrame] = useState<HTMLIFrameElement | null>(null);
-  const [hasLoaded, setLoaded] = useState(false);
+  const [slot, setSlot] = useState<HTMLElement | null>(null);
+  const [frame, setFrame] = useState<HTMLIFrameElement>();
   const {
     data: place,
     error,
     mutate,
   } = useSWR(['canvas', reference], () => open(reference), { revalidateOnFocus: false });
-  useEffect(() => (frame ? shareLook(frame) : undefined), [frame]);
+  const url = place?.url;
+  const title = t('settings.media.canvas');
+  useLayoutEffect(() => {
+    if (!slot || !url) return;
+    const close = showCanvas(slot, url, title, setFrame);
+    return () => {
+      setFrame(undefined);
+      close();
+    };
+  }, [slot, url, title]);
 
   return (
     <div className={styles.page}>
-      {reference && <ResultBar reference={reference} frame={hasLoaded ? frame : null} />}
+      {reference && <ResultBar reference={reference} frame={frame} />}
       {error && (
         <FailedState title={reference && t('conversation.taskSurface.previewFailed')} error={error} onRetry={mutate} />
       )}
       {!error && !place && <LoadingState />}
-      {!error && place && (
-        <iframe
-          ref={setFrame}
-          className={styles.frame}
-          title={t('settings.media.canvas')}
-          src={place.url}
-          sandbox="allow-scripts allow-same-origin allow-downloads allow-forms"
-          allow="clipboard-write"
-          onLoad={() => setLoaded(true)}
-        />
-      )}
+      {!error && place && <div ref={setSlot} className={styles.slot} />}
     </div>
   );
 }
 
-function ResultBar({ reference, frame }: { reference: CanvasArtifact; frame: HTMLIFrameElement | null }) {
+function ResultBar({ reference, frame }: { reference: CanvasArtifact; frame: HTMLIFrameElement | undefined }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const [isPublishing, setPublishing] = useState(false);

@@ -3,6 +3,7 @@ import { readPrimaryButtonColors } from '../../base/kit/index.ts';
 import { getTextDirection } from '../../base/language/direction.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../base/theme/document-theme.ts';
+import { createPageBox } from '../../features/in-app-browser/page-box.ts';
 
 const ANSWER_TIMEOUT_MS = 30_000;
 const VARIABLES = [
@@ -16,8 +17,41 @@ const VARIABLES = [
   '--text-secondary',
 ];
 
-/** A ref for the canvas's frame: it gets the window's theme, language and texts, now and when they change. */
-export function shareLook(frame: HTMLIFrameElement): () => void {
+/**
+ * Until the returned function is called. The frame then lives on, unseen, until the last stroke is stored: what a page
+ * sends as it ends may carry no more than 64 kB.
+ */
+export function showCanvas(
+  slot: HTMLElement,
+  url: string,
+  title: string,
+  onLoad: (frame: HTMLIFrameElement) => void,
+): () => void {
+  const box = createPageBox();
+  const frame = document.createElement('iframe');
+  const stopSharing = shareLook(frame);
+  let hasLoaded = false;
+  frame.addEventListener('load', () => {
+    hasLoaded = true;
+    onLoad(frame);
+  });
+  frame.title = title;
+  frame.allow = 'clipboard-write';
+  frame.sandbox.value = 'allow-scripts allow-same-origin allow-downloads allow-forms';
+  frame.src = url;
+  const hide = box.showIn(slot);
+  box.element.append(frame);
+
+  return () => {
+    stopSharing();
+    hide();
+    frame.title = '';
+    void askCanvas(hasLoaded ? frame : undefined, 'save').then(box.remove);
+  };
+}
+
+/** The canvas gets the window's theme, language and texts, now and when they change. */
+function shareLook(frame: HTMLIFrameElement): () => void {
   function sendLook(): void {
     const style = getComputedStyle(document.body);
     const button = readPrimaryButtonColors();
@@ -50,7 +84,7 @@ export function shareLook(frame: HTMLIFrameElement): () => void {
 }
 
 /** Whether the canvas has done it. */
-export async function askCanvas(frame: HTMLIFrameElement | null, type: 'save' | 'export'): Promise<boolean> {
+export async function askCanvas(frame: HTMLIFrameElement | undefined, type: 'save' | 'export'): Promise<boolean> {
   if (!frame) return type === 'save';
   const { port1, port2 } = new MessageChannel();
   const { promise, resolve } = Promise.withResolvers<boolean>();
