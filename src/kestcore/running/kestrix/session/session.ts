@@ -48,7 +48,7 @@ export async function startSession(
       ...meta,
       journal,
       workspace,
-      tools: [...BUILTIN_TOOLS, ...mcp.tools],
+      tools: [...BUILTIN_TOOLS, ...(await mcp.listTools())],
       signal,
       tell,
       requestPermission: (toolCall, options) =>

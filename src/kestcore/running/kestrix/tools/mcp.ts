@@ -5,17 +5,19 @@ import type { Tool as McpTool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { isRecord } from '../../../../common/values.ts';
 import type { McpStatus } from '../../../base/acp/kestrix-contract.ts';
+import { allowTime } from '../../../base/waiting.ts';
 import { createMcpLink, type McpLink } from './mcp-link.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
 const CALL_TIMEOUT_MS = 10 * 60_000;
+/** What a message waits for servers that were down. One that takes longer serves the next message. */
+const RETURN_LIMIT_MS = 2_000;
 
-/** A server that fails costs the session only its tools. */
+/** A server that fails costs the session only its tools, and only until it is up. */
 export async function startMcpServers(servers: readonly McpServer[], workspace: string, onStatusChange: () => void) {
   const statuses = new Map<string, McpStatus>(servers.map(({ name }) => [name, { name, status: 'unsupported' }]));
-  const links: McpLink[] = [];
-
-  async function start(server: McpServer): Promise<Tool[]> {
+  const stopper = new AbortController();
+  const started = servers.flatMap((server) => {
     const { name } = server;
     const transport = transportOf(server);
     if (!transport) return [];
@@ -23,17 +25,38 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
       statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
       onStatusChange();
     });
-    links.push(link);
-    // The status tells of the failure.
-    const { tools } = await link.connect().catch(() => ({ tools: [] }));
-    return tools.map((tool) => toTool(link, name, tool));
-  }
+    return { link, ...followTools(name, link, stopper.signal) };
+  });
+  await Promise.all(started.map(({ lookUp }) => lookUp()));
 
   return {
-    tools: (await Promise.all(servers.map(start))).flat(),
+    async listTools(): Promise<Tool[]> {
+      await allowTime(Promise.all(started.map(({ lookUp }) => lookUp())), RETURN_LIMIT_MS);
+      return started.flatMap(({ getTools }) => getTools() ?? []);
+    },
     listStatuses: () => [...statuses.values()],
-    stop: () => Promise.all(links.map((link) => link.close())),
+    async stop(): Promise<void> {
+      stopper.abort();
+      await Promise.all(started.map(({ link }) => link.close()));
+    },
   };
+}
+
+/** Until the server has once told its tools, each `lookUp` tries it again. */
+function followTools(server: string, link: McpLink, signal: AbortSignal) {
+  let tools: Tool[] | undefined;
+  let trying: Promise<void> | undefined;
+
+  async function connect(): Promise<void> {
+    try {
+      tools = (await link.connect(signal)).tools.map((tool) => toTool(link, server, tool));
+    } catch {
+      // The status tells of the failure.
+      trying = undefined;
+    }
+  }
+
+  return { getTools: () => tools, lookUp: () => (trying ??= connect()) };
 }
 
 function transportOf(server: McpServer): McpTransport | undefined {

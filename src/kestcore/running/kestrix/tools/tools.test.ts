@@ -231,6 +231,20 @@ test('an MCP server that has died is started again at the next call, and one tha
   assert.equal(word, 'fig');
 });
 
+test('an MCP server that was down when the session began serves it once it is up', async () => {
+  const script = join(folder.path, 'late.ts');
+  const session = await engine.open({
+    mcpServers: [
+      { name: 'late', command: process.execPath, args: [script], env: [{ name: 'WORD', value: 'fig' }] },
+      { name: 'gone', command: '/no/such/server', args: [], env: [] },
+    ],
+  });
+  await session.prompt('Go on');
+  symlinkSync(MCP_SERVER_PATH, script);
+  assert.deepEqual(await session.call({ name: 'mcp__late__word', input: {} }), ['fig']);
+  assert.match(JSON.stringify(session.updates()), /"name":"late","status":"loaded"/);
+});
+
 test('an MCP server that has restarted gets a new session, and one that is gone is reported as failed', async () => {
   async function serve(word: string) {
     const server = new McpServer({ name: 'words', version: '1' });
