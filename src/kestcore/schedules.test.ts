@@ -188,7 +188,7 @@ test("a run waits behind the user's turn, and deleting the task spares the user'
   const fields = { conversation_id: home.id, execution_mode: 'existing', agent_config: undefined } as const;
   const { id } = await schedules.create(draftOf(fields));
   await sessions.send(home.id, { content: 'wait' });
-  assert.deepEqual(await schedules.runNow(id), { conversation_id: home.id });
+  assert.deepEqual(await schedules.runNow(id), { conversation_id: home.id, is_waiting: true });
   await sessions.ensure(home.id);
   sessions.cancel(home.id, undefined);
   await waitForEnds(id);

@@ -212,11 +212,14 @@ test('a task without a time zone gets the local one when the window starts', asy
   await waitFor('the repair', async () => (await listJobs()).some((job) => job.id === id && 'tz' in job.schedule));
 });
 
-test('"Keep awake" holds the sleep blocker, also after a restart', { skip: process.platform !== 'linux' }, async () => {
+test('"Keep awake" holds the sleep blocker, also after a restart, and says when the system refuses it', {
+  skip: process.platform !== 'linux',
+}, async () => {
   using folder = createTemporaryFolder();
   const held = join(folder.path, 'held');
   const inhibitor = `#!/bin/sh\ntrap 'rm -f "${held}"' EXIT\ntrap exit TERM\ntouch "${held}"\nread line\n`;
-  writeFileSync(join(folder.path, 'systemd-inhibit'), inhibitor, { mode: 0o755 });
+  const program = join(folder.path, 'systemd-inhibit');
+  writeFileSync(program, inhibitor, { mode: 0o755 });
   const options = { userDataDir: join(folder.path, 'data'), env: { PATH: folder.path + delimiter + process.env.PATH } };
 
   for (const isOn of [false, true]) {
@@ -225,6 +228,11 @@ test('"Keep awake" holds the sleep blocker, also after a restart', { skip: proce
     await waitFor('the blocker to be as it was left', () => existsSync(held) === isOn);
     await own.page.getByRole('switch', { name: 'Keep awake', checked: isOn }).click();
     await waitFor('the blocker to follow', () => existsSync(held) !== isOn);
+    if (isOn) {
+      writeFileSync(program, '#!/bin/sh\nexit 1\n');
+      await own.page.getByRole('switch', { name: 'Keep awake' }).click();
+      await own.page.getByText('the computer can still go to sleep').waitFor();
+    }
     await own.stop();
     await waitFor('the blocker to end with the application', () => !existsSync(held));
   }

@@ -22,6 +22,8 @@ export const systemSettings = {
   setCronNotificationEnabled: putClientSwitch('cronNotificationEnabled'),
   getKeepAwake: httpGetClientSetting<boolean>('keepAwake'),
   setKeepAwake: putClientSwitch('keepAwake'),
+  /** Whether the system lets the computer sleep although the switch is on. */
+  isKeepAwakeRefused: buildProvider<boolean>('system-settings:is-keep-awake-refused'),
   getSaveUploadToWorkspace: httpGetClientSetting<boolean>('saveUploadToWorkspace'),
   setSaveUploadToWorkspace: putClientSwitch('saveUploadToWorkspace'),
   changeLanguage: httpPatch<void, { language: string }>('/api/settings'),

@@ -47,10 +47,11 @@ async function watchLoginManager(onResume: () => void): Promise<(() => Promise<v
   return bus?.[Symbol.asyncDispose];
 }
 
-/** Returns the function that allows sleep again. */
-export function keepAwake(kind: KeepAwakeKind, appName: string): () => void {
+/** The system may refuse, which shows in that it holds no longer. */
+export function keepAwake(kind: KeepAwakeKind, appName: string) {
   const helper = startHelper(getKeepAwakeCommand(kind, appName));
-  return () => helper.stdin.end();
+  const isHeld = () => helper.pid !== undefined && helper.exitCode === null && helper.signalCode === null;
+  return { isHeld, allowSleep: () => void helper.stdin.end() };
 }
 
 /** Each keeps the machine awake until its input ends. */

@@ -40,12 +40,12 @@ export function createRuns(context: ScheduleContext) {
   }
 
   /**
-   * Resolves with the run's conversation once its prompt is in there or waits behind another turn, and rejects when it
-   * comes to neither. The outcome is also recorded in the task.
+   * Resolves once the run's prompt is in its conversation or waits behind another turn, and rejects when it comes to
+   * neither. The outcome is also recorded in the task.
    */
-  async function start(jobId: string, { isWatched = false } = {}): Promise<string> {
+  async function start(jobId: string, { isWatched = false } = {}): Promise<{ conversationId: string; waits: boolean }> {
     const run = new AbortController();
-    const begun = Promise.withResolvers<string>();
+    const begun = Promise.withResolvers<{ conversationId: string; waits: boolean }>();
     const signal = AbortSignal.any([run.signal, stopping]);
     open.set(run, jobId);
 
@@ -65,10 +65,10 @@ export function createRuns(context: ScheduleContext) {
         if (!isWatched) await startAgent(job, conversationId, signal);
         queued.add(run);
         return converse(job, conversationId, signal, {
-          onWaiting: () => begun.resolve(conversationId),
+          onWaiting: () => begun.resolve({ conversationId, waits: true }),
           onSent() {
             queued.delete(run);
-            begun.resolve(conversationId);
+            begun.resolve({ conversationId, waits: false });
           },
         });
       })

@@ -180,9 +180,10 @@ export function createScheduleService(context: ScheduleContext) {
     removeTasksOf,
     saveSkill,
     get: (id: string) => requireJob(context, id),
-    runNow: async (id: string) => ({
-      conversation_id: await runs.start(requireJob(context, id).id, { isWatched: true }),
-    }),
+    async runNow(id: string) {
+      const { conversationId, waits } = await runs.start(requireJob(context, id).id, { isWatched: true });
+      return { conversation_id: conversationId, is_waiting: waits };
+    },
     listConversations: (id: string) => store.listConversations(id).flatMap((used) => conversations.find(used.id) ?? []),
     hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
     deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),

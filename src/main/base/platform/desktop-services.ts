@@ -46,7 +46,7 @@ export function DesktopPlatformServices(): PlatformServices {
 }
 
 function createPowerControl(appName: string): PlatformServices['power'] {
-  const blockers = new Map<number | null, () => void>();
+  const blockers = new Map<number | null, ReturnType<typeof keepAwake>>();
   let lastId = 0;
 
   function block(kind: KeepAwakeKind): number {
@@ -57,8 +57,9 @@ function createPowerControl(appName: string): PlatformServices['power'] {
   return {
     preventSleep: () => block('prevent-app-suspension'),
     preventDisplaySleep: () => block('prevent-display-sleep'),
+    isHeld: (id) => blockers.get(id)?.isHeld() ?? false,
     allowSleep(id) {
-      blockers.get(id)?.();
+      blockers.get(id)?.allowSleep();
       blockers.delete(id);
     },
   };

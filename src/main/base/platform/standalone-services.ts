@@ -23,7 +23,7 @@ export function StandalonePlatformServices(env = process.env): PlatformServices 
       needsCliSafeSymlinks: () => false,
     },
     worker: { fork: forkWorker },
-    power: { preventSleep: () => null, preventDisplaySleep: () => null, allowSleep() {} },
+    power: { preventSleep: () => null, preventDisplaySleep: () => null, isHeld: () => false, allowSleep() {} },
     notification: { send: async () => false },
     network: { fetch: (address, options) => fetch(address, options) },
   };

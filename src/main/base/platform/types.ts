@@ -18,7 +18,13 @@ export interface PlatformServices {
   };
   worker: { fork(modulePath: string, args: readonly string[], options?: ForkOptions): WorkerProcess };
   /** The ids are null where sleep cannot be prevented. */
-  power: { preventSleep(): number | null; preventDisplaySleep(): number | null; allowSleep(id: number | null): void };
+  power: {
+    preventSleep(): number | null;
+    preventDisplaySleep(): number | null;
+    /** Whether the system has not refused it. */
+    isHeld(id: number | null): boolean;
+    allowSleep(id: number | null): void;
+  };
   notification: { send(notice: { title: string; body: string; onClick?: () => void }): Promise<boolean> };
   network: { fetch: typeof fetch };
 }

@@ -10,8 +10,9 @@ import { nameAfterTask } from '../../../state/schedules/run-conversations.ts';
 
 /** Resolves with the id of the run's conversation, which the backend has completed before it answers. */
 export async function runNow(job: CronJob): Promise<string> {
-  const { conversation_id: id } = await ipcBridge.cron.runNow.invoke({ job_id: job.id });
-  toast.success(i18n.t('cron.runNowSuccess'));
+  const { conversation_id: id, is_waiting } = await ipcBridge.cron.runNow.invoke({ job_id: job.id });
+  if (is_waiting) toast.info(i18n.t('cron.runNowWaiting'));
+  else toast.success(i18n.t('cron.runNowSuccess'));
   // The run has begun whatever comes of this, and the conversation's page reads for itself.
   await prepareConversation(job, id).catch((error: unknown) =>
     console.error("[TaskDetailPage] Failed to read the run's conversation:", error),
