@@ -296,6 +296,7 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   });
   const row = (name: string) => page.locator('.orvel-history-row', { hasText: name });
   await visit('/assistants');
+  await input.waitFor({ state: 'detached' });
   await visit('/guid');
   await page.getByTestId('mode-selector').click();
   await choice('Plan').click();
@@ -312,7 +313,8 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   await page.waitForTimeout(300);
   assert.equal(currentRoute(), '/scheduled');
   assert.equal(await row('say early').count(), 2);
-  await row('say early').last().click();
+  // Either may be the first to leave.
+  await row('say early').getByText('options ; say early', { exact: true }).click();
   await page.getByText('mode=plan').waitFor();
 
   await page.unroute('**/api/assistants/*?*');
