@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
+import type { Route } from 'playwright-core';
 import { startApplication } from '../support/application.ts';
 import { type Chat, createChat } from '../support/chat.ts';
 import { createConversation } from '../support/conversations.ts';
@@ -20,6 +21,7 @@ const app = await startApplication({ env: { PATH: programs.path + delimiter + pr
 const { page, backend } = app;
 const socket = await backend.openSocket();
 const { assistant } = await registerScriptedAgent(backend);
+const { assistant: steerable } = await registerScriptedAgent(backend, ['--steering'], 'Steerable');
 after(() => app.stop().finally(programs.remove));
 afterEach(() => page.unrouteAll({ behavior: 'ignoreErrors' }));
 
@@ -248,6 +250,57 @@ test('the text stays until the backend has it, and what is typed meanwhile stays
   held.release('deliver');
   await waitForText('next');
   await waitForTranscript(chat, 'say slowly', 'slowly');
+});
+
+test('a message whose answer is lost runs once, also when it is sent again after an outage or a reload', async () => {
+  const chat = await openNewChat();
+  const pass = (route: Route) => chat.call('POST', '/messages', route.request().postDataJSON());
+  const loseAnswers = (times: number) =>
+    page.route('**/messages', (route) => pass(route).then(() => route.abort()), { times });
+
+  await loseAnswers(1);
+  await enter('say one');
+  await waitForTranscript(chat, 'say one', 'one');
+
+  await loseAnswers(2);
+  await text.fill('say two');
+  await text.press('Enter');
+  await page.getByText('Could not reach the service').first().waitFor();
+  await waitForTranscript(chat, 'say one', 'one', 'say two', 'two');
+  assert.equal(await text.inputValue(), 'say two');
+  await text.press('Enter');
+  await waitForText('');
+
+  const held = Promise.withResolvers<void>();
+  await page.route('**/messages', (route) => pass(route).then(() => held.resolve()), { times: 1 });
+  await text.fill('say three');
+  await text.press('Enter');
+  await held.promise;
+  await page.reload();
+  await text.waitFor();
+  await waitForText('');
+  await enter('say four');
+  await waitForTranscript(chat, 'say one', 'one', 'say two', 'two', 'say three', 'three', 'say four', 'four');
+});
+
+test('Enter while the message before it is on its way sends the next one as soon as that has left', async () => {
+  const chat = await openNewChat(steerable.id);
+  const held = await interceptSend('first');
+  await text.fill('wait first');
+  await text.press('Enter');
+  await held.waitForArrival();
+  await text.pressSequentially(' second');
+  await text.press('Enter');
+  await text.pressSequentially(' third');
+  held.release('deliver');
+  await waitForText('third');
+  await waitFor('both messages', async () => {
+    const sent = (await chat.rows()).flatMap((row) =>
+      row.type === 'text' && row.position === 'right' ? [row.content.content] : [],
+    );
+    return String(sent) === 'wait first,second';
+  });
+  await endTurn(chat);
 });
 
 test('the Enter that confirms a composition sends nothing, and the arrow keys recall what was sent', async () => {

@@ -79,13 +79,14 @@ export const conversation = {
   listActive: httpGet<(WithRuntime & { conversation_id: string })[]>('/api/conversations/active'),
   sendMessage: httpPost<SendMessageResult, SendMessageRequest>(
     below('/messages'),
-    ({ input, files, sessions, artifact_references, loading_id, inject_skills }) => ({
+    ({ input, files, sessions, artifact_references, loading_id, inject_skills, msg_id }) => ({
       content: input,
       files,
       sessions,
       artifact_references,
       loading_id,
       inject_skills,
+      msg_id,
     }),
   ),
   getTaskCheckpoint: httpGet<TaskCheckpoint | null, In<{ task_id: string }>>(

@@ -28,6 +28,7 @@ export const database = {
   ),
   getConversationMessage: httpGet<ChatMessage, In<{ message_id: string }>>(
     (params) => atMessages(params) + path`/${params.message_id}`,
+    { silentStatuses: [404] },
   ),
   getLatestConversationMessageOfType: httpGet<ChatMessage | null, In<{ type: ChatMessageKind }>>(
     (params) => `${atMessages(params)}/latest${uriQuery({ type: params.type })}`,

@@ -21,7 +21,7 @@ type OfTeam<Fields = unknown> = { team_id: string } & Fields;
 type OfSlot<Fields = unknown> = OfTeam<{ slot_id: string } & Fields>;
 type OfMember<Fields = unknown> = OfTeam<{ conversation_id: string } & Fields>;
 type OfRun<Fields> = OfTeam<{ team_run_id: string; reason?: string } & Fields>;
-type Message = Pick<SendMessageRequest, 'input' | 'files'>;
+type Message = Pick<SendMessageRequest, 'input' | 'files' | 'msg_id'>;
 
 interface ActivityQuery {
   limit?: number;
@@ -36,7 +36,7 @@ const at = ({ team_id }: OfTeam) => path`/api/teams/${team_id}`;
 const below = (rest: string) => (params: OfTeam) => at(params) + rest;
 const belowSlot = (rest: string) => (params: OfSlot) => at(params) + path`/agents/${params.slot_id}` + rest;
 const atOptions = (params: OfMember) => at(params) + path`/conversations/${params.conversation_id}/config-options`;
-const toMessageBody = ({ input, files }: Message) => ({ content: input, files });
+const toMessageBody = ({ input, files, msg_id }: Message) => ({ content: input, files, msg_id });
 
 export const team = {
   create: withResponseMap(
@@ -108,7 +108,13 @@ export const team = {
   sendMessageToAgent: httpPost<TeamSendAck, OfSlot<Message>>(belowSlot('/messages'), toMessageBody),
   interruptAgent: httpPost<unknown, OfSlot<Message & { reason?: string; queued_policy?: string }>>(
     belowSlot('/interrupt'),
-    ({ input, files, reason, queued_policy = 'retain' }) => ({ message: input, files, reason, queued_policy }),
+    ({ input, files, msg_id, reason, queued_policy = 'retain' }) => ({
+      message: input,
+      files,
+      msg_id,
+      reason,
+      queued_policy,
+    }),
   ),
   /** What a member has held back since the user stopped it goes on, or is dropped. */
   releaseHeld: httpPost<unknown, OfSlot>(belowSlot('/held/release')),

@@ -147,6 +147,8 @@ export interface SendMessageRequest {
   artifact_references?: { artifact_id: string; version_id: string }[];
   loading_id?: string;
   inject_skills?: string[];
+  /** The sender's own name for the message. It is taken once, so who gets no answer can ask again under that name. */
+  msg_id?: string;
 }
 
 export interface SendMessageResult {

@@ -13,6 +13,8 @@ import { showNotice } from './rows.ts';
 export interface UserMail {
   content: string;
   files?: (FileRef | string)[];
+  /** The sender's own name for it, which is taken once. */
+  msg_id?: string;
   isUrgent?: boolean;
 }
 
@@ -45,13 +47,16 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     if (getRuntime() !== 'ready') await wakeOrThrow();
   }
 
-  async function send({ content, files = [], isUrgent }: UserMail) {
+  async function send({ content, files = [], msg_id: id = randomUUID(), isUrgent }: UserMail) {
+    const isTaken = () => parts.messages.find(conversationId, id) !== undefined;
+    if (isTaken()) return {};
     const paths = [...new Set(await Promise.all(files.map(parts.files.resolve)))];
     if (content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
     if (isUrgent && slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be interrupted');
     runtimes.startInBackground();
     refuseIf('removing', 'session_stopped');
-    const id = randomUUID();
+    // It may have been sent again meanwhile.
+    if (isTaken()) return {};
     const run = ledger.commit({
       letters: [{ id, from_agent_id: TEAM_USER_ID, to_agent_id: slotId, content, files: paths, isUrgent }],
       write: () => sessions.showWaiting(conversationId, { id, text: content, paths }),

@@ -8,7 +8,8 @@ const name = z.string().trim().min(1).max(500);
 const limit = (usual: number) => z.coerce.number().int().min(1).max(1_000).default(usual);
 const files = z.array(z.union([z.string(), fileRefSchema])).optional();
 const named = { body: z.object({ name }) };
-const message = { body: z.object({ content: z.string(), files }) };
+const msg_id = chosenIdSchema.optional();
+const message = { body: z.object({ content: z.string(), files, msg_id }) };
 
 const member = z.looseObject({
   name: z.string().max(500).optional(),
@@ -76,8 +77,12 @@ export function teamRoutes(load: () => Promise<TeamService>, hasTeams: () => boo
     route('POST', `${SLOT}/messages`, message, async ({ params, body }) => (await memberAt(params)).send(body)),
     route('POST', `${SLOT}/held/release`, {}, async ({ params }) => (await memberAt(params)).releaseHeld()),
     route('DELETE', `${SLOT}/held`, {}, async ({ params }) => (await memberAt(params)).dropHeld()),
-    route('POST', `${SLOT}/interrupt`, { body: z.object({ message: z.string(), files }) }, async ({ params, body }) =>
-      (await memberAt(params)).send({ content: body.message, files: body.files, isUrgent: true }),
+    route(
+      'POST',
+      `${SLOT}/interrupt`,
+      { body: z.object({ message: z.string(), files, msg_id }) },
+      async ({ params, body: { message: content, ...rest } }) =>
+        (await memberAt(params)).send({ content, ...rest, isUrgent: true }),
     ),
 
     route('GET', OPTIONS, {}, async ({ params }) =>

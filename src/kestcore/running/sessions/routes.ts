@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
+import { chosenIdSchema } from '../../data/conversations/schemas.ts';
 import { fileRefSchema } from '../../data/files/service.ts';
 import type { SessionService } from './service.ts';
 
@@ -9,6 +10,7 @@ const draftSchema = z.object({
   sessions: z.array(z.object({ id: z.string() })).optional(),
   artifact_references: z.array(z.object({ artifact_id: z.string(), version_id: z.string() })).optional(),
   inject_skills: z.array(z.string()).optional(),
+  msg_id: chosenIdSchema.optional(),
 });
 
 const elicitationSchema = z.discriminatedUnion('action', [

@@ -1,5 +1,5 @@
 import type { ConfigOptionList } from '../../../common/records/config-option.ts';
-import type { SideQuestionAnswer } from '../../../common/records/conversation.ts';
+import type { SendMessageResult, SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
 import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
@@ -76,10 +76,19 @@ export function startSessionService(parts: SessionParts) {
     return live;
   }
 
-  async function send(id: string, draft: Draft) {
+  async function send(id: string, draft: Draft): Promise<SendMessageResult> {
+    const taken = findTaken(id, draft.msg_id);
+    if (taken) return taken;
     const message = await resolveDraft(context, id, draft);
     await lives.get(id)?.getHalting();
-    return enter(id).send(message);
+    // It may have been sent again meanwhile.
+    return findTaken(id, draft.msg_id) ?? enter(id).send(message);
+  }
+
+  /** The answer for a sender that has lost the first one. */
+  function findTaken(id: string, messageId: string | undefined): SendMessageResult | undefined {
+    const row = messageId === undefined ? undefined : context.messages.find(id, messageId);
+    return row && { turn_id: row.backend_turn_id ?? '', runtime: runtimeOf(id), msg_id: row.id };
   }
 
   async function ensure(id: string): Promise<ConfigOptionList> {

@@ -99,6 +99,17 @@ test('a page read in mid-turn and the frames after it give the text with no hole
   assert.equal(text, joined);
 });
 
+test('a message that is sent again under its name is taken once, also by a busy agent and after its turn', async () => {
+  const chat = await backend.openChat();
+  const name = { msg_id: 'chosen-by-the-window' };
+  const [first, second] = await Promise.all([chat.send('slow 5 60', name), chat.send('slow 5 60', name)]);
+  assert.deepEqual([first.msg_id, second.turn_id], [name.msg_id, first.turn_id]);
+  await chat.outcomeOf(first);
+  const late = await chat.send('slow 5 60', name);
+  assert.deepEqual([late.turn_id, late.runtime.state], [first.turn_id, 'idle']);
+  assert.equal((await chat.rows()).filter(({ position }) => position === 'right').length, 1);
+});
+
 test('stop ends the turn and its commands, and the next message is taken', async () => {
   const chat = await backend.openChat();
   const sleep = createLongCommand();

@@ -1,6 +1,6 @@
 import type { SendMessageRequest } from '../../../common/records/conversation.ts';
 
-export type TeamMessage = Pick<SendMessageRequest, 'input' | 'files'>;
+export type TeamMessage = Pick<SendMessageRequest, 'input' | 'files' | 'msg_id'>;
 
 /** Makes a chat that of a team's member: the team takes its messages, and says whether it works. */
 export interface TeamRuntimeBinding {

@@ -10,6 +10,7 @@ export const COMMAND_QUEUE_MAX_FILES = 50;
 export const COMMAND_QUEUE_MAX_BYTES = 256 * 1024;
 
 export interface QueuedCommand {
+  /** Also the name of its message, so that it is taken once. */
   id: string;
   /** As typed, without the skill rules. */
   input: string;
@@ -36,7 +37,7 @@ export type QueueRefusal = 'queueFull' | 'emptyInput' | 'inputTooLong' | 'tooMan
 export const EMPTY_QUEUE: CommandQueueState = { items: [], isPaused: false, mode: 'manual' };
 
 export function createQueuedCommand(draft: CommandDraft): QueuedCommand {
-  return { id: generateId(), ...cleanDraft(draft), created_at: Date.now() };
+  return { id: generateId(36), ...cleanDraft(draft), created_at: Date.now() };
 }
 
 /** The first limit that the state breaks. */

@@ -26,6 +26,8 @@ export interface SendBoxDraft {
   sessions: SelectedSession[];
   /** What the message answers, as the person has marked it. */
   quote?: string;
+  /** The message that was sent last, until its answer comes. See `sendNamed`. */
+  outgoing?: Omit<SendBoxDraft, 'outgoing'> & { id: string };
 }
 
 export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessions?: SelectedSession[] };
@@ -36,7 +38,7 @@ const drafts = createWrittenStore<Readonly<Record<string, SendBoxDraft>>>('orvel
   Object.fromEntries(
     Object.entries(fieldsOf(left))
       .map(([id, draft]) => [id, readDraft(draft)] as const)
-      .filter(([, draft]) => Object.values(draft).some((part) => part?.length)),
+      .filter(([, { outgoing: _sent, ...draft }]) => Object.values(draft).some((part) => part?.length)),
   ),
 );
 
@@ -120,17 +122,23 @@ export function useSendBoxDraft(conversationId: string) {
   return { ...draft, ...setters };
 }
 
-/** Brings back a message that was not sent (a failed first one, a queued one to edit), ahead of what is there. */
+/**
+ * Brings back a message that was not sent (a failed first one, a queued one to edit), ahead of what is there. With an
+ * `id` it was tried under that name, and may have arrived.
+ */
 export function restoreToDraft(
   conversationId: string,
-  message: { input: string; files: readonly FileRef[]; sessions?: SelectedSession[] },
+  message: { id?: string; input: string; files: readonly FileRef[]; sessions?: SelectedSession[] },
 ): void {
+  const { id, input: content, sessions = [] } = message;
   const { uploadFiles, atPath } = splitChatFileRefs(message.files);
+  const outgoing = id ? { id, content, atPath, uploadFile: uploadFiles, sessions } : undefined;
   updateSendBoxDraft(conversationId, (draft) => ({
     content: [...new Set([message.input, draft.content])].filter(Boolean).join('\n\n'),
     atPath: mergeSelectedFiles(atPath, draft.atPath),
     uploadFile: [...new Set([...uploadFiles, ...draft.uploadFile])],
     sessions: [...withoutSessions(message.sessions, draft.sessions), ...draft.sessions],
+    ...(outgoing && { outgoing }),
   }));
 }
 
@@ -149,13 +157,15 @@ export function appendDraftText(draft: string, text: string): string {
 }
 
 function readDraft(value: unknown): SendBoxDraft {
-  const { content, atPath, uploadFile, sessions, quote } = fieldsOf(value);
+  const { content, atPath, uploadFile, sessions, quote, outgoing } = fieldsOf(value);
+  const outgoingId = textOf(fieldsOf(outgoing).id);
   return {
     content: textOf(content) ?? '',
     atPath: itemsOf(atPath).filter(isSelectedFileItem),
     uploadFile: textsOf(uploadFile),
     sessions: itemsOf(sessions).filter(isSelectedSession),
     quote: textOf(quote),
+    outgoing: outgoingId ? { ...readDraft(outgoing), id: outgoingId } : undefined,
   };
 }
 

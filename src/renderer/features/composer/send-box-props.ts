@@ -14,14 +14,14 @@ export interface SendBoxProps {
   onChange(next: SetStateAction<string>): void;
   /**
    * Gets the text with its quote and selected skills folded in. The text stays in the composer until this resolves,
-   * and for good when it answers false or fails. The composer shows the failure.
+   * and for good when it answers false or fails. The composer shows the failure. `typed` is the text alone.
    */
-  onSend(message: string): Promise<boolean>;
+  onSend(message: string, typed: string): Promise<boolean>;
   /** False when the queue refused it. Otherwise the composer clears the text. */
   onAddToDraft?(draft: { input: string; skillNames: string[] }): Promise<boolean>;
   onStop(): Promise<void>;
   /** As `onSend`, but the message ends the running turn. */
-  onInterruptSend?(message: string): Promise<boolean>;
+  onInterruptSend?(message: string, typed: string): Promise<boolean>;
 
   /** Of several composers on a page, only the active one takes the focus. */
   active?: boolean;

@@ -1,7 +1,9 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { SendMessageRequest } from '../../../common/records/conversation.ts';
 import { redactSecrets } from '../../../common/redact-error.ts';
+import { askAgain } from '../../base/transport/ask-again.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
+import { generateId } from '../../base/values/id.ts';
 import { classifyConversationBusyError } from '../failures/read.ts';
 import { createRuntimeGate } from './runtime-gate.ts';
 import { getRuntimeView } from './runtime-view.ts';
@@ -12,9 +14,10 @@ import { getRuntimeView } from './runtime-view.ts';
  */
 export async function postMessage(request: SendMessageRequest, failureReason?: string): Promise<void> {
   const gate = createRuntimeGate(request.conversation_id);
+  const named = { ...request, msg_id: request.msg_id ?? generateId(36) };
   gate.markSendStarted();
   try {
-    const { turn_id, runtime, msg_id } = await ipcBridge.conversation.sendMessage.invoke(request);
+    const { turn_id, runtime, msg_id } = await askAgain(() => ipcBridge.conversation.sendMessage.invoke(named));
     gate.markSendAccepted(turn_id, runtime, msg_id);
   } catch (error) {
     const reason = failureReason ?? redactSecrets(getErrorMessage(error));
@@ -26,6 +29,14 @@ export async function postMessage(request: SendMessageRequest, failureReason?: s
     );
     throw error;
   }
+}
+
+/** For a message whose answer did not come. Also false when the backend can't be asked. */
+export function hasArrived(conversation_id: string, message_id: string): Promise<boolean> {
+  return ipcBridge.database.getConversationMessage.invoke({ conversation_id, message_id }).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Asks the backend to end the turn that runs, when one does. */

@@ -12,7 +12,10 @@ interface Sender {
   workspace: string;
 }
 
-export type Draft = Pick<SendMessageRequest, 'files' | 'sessions' | 'artifact_references' | 'inject_skills'> & {
+export type Draft = Pick<
+  SendMessageRequest,
+  'files' | 'sessions' | 'artifact_references' | 'inject_skills' | 'msg_id'
+> & {
   content: string;
   /** The user when left out. Only the user's messages may join a running turn. */
   origin?: Origin;
@@ -57,7 +60,7 @@ export async function resolveDraft(
   if (draft.content.trim() === '' && paths.length === 0) throw new ApiError('BAD_REQUEST', 'The message is empty');
   const mentioned = settings.getSystem().cross_session_message_enabled ? (draft.sessions ?? []) : [];
   return {
-    id: randomUUID(),
+    id: draft.msg_id ?? randomUUID(),
     origin: draft.origin ?? 'user',
     text: draft.content,
     guidance: guidance.join('\n\n'),

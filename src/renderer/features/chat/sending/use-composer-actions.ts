@@ -7,6 +7,7 @@ import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-ski
 import type { CommandDraft, QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
 import { getSendBoxDraft, removeDraftAttachments, restoreToDraft } from '../../composer/drafts.ts';
+import { sendNamed } from '../../composer/outgoing.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
 import { mergeSendFileRefs } from '../../composer/send-files.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
@@ -39,8 +40,9 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     return true;
   }
 
-  async function onSend(input: string): Promise<boolean> {
-    if (!isBlocked) return withAttachments((attached) => send({ input, ...attached }));
+  async function onSend(input: string, typed: string): Promise<boolean> {
+    if (!isBlocked)
+      return sendNamed(id, typed, (msgId) => withAttachments((attached) => send({ id: msgId, input, ...attached })));
     toast.warning(t('conversation.commandQueue.midturnBlocked'));
     return false;
   }
@@ -61,14 +63,16 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const onInterruptSend =
     interrupt &&
     // The team has told the person of a failure; the text stays in the composer.
-    ((input: string) =>
-      withAttachments(({ files }) =>
-        settle()
-          .then(() => interrupt({ input, files }))
-          .then(
-            () => true,
-            () => false,
-          ),
+    ((input: string, typed: string) =>
+      sendNamed(id, typed, (msg_id) =>
+        withAttachments(({ files }) =>
+          settle()
+            .then(() => interrupt({ input, files, msg_id }))
+            .then(
+              () => true,
+              () => false,
+            ),
+        ),
       ));
 
   function onEdit(item: QueuedCommand): void {

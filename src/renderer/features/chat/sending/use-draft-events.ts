@@ -3,6 +3,7 @@ import { isForConversation, useEventBusListener } from '../../../state/events/ev
 import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
 import { setSendBoxHandler } from '../../../state/preview-tabs/operations.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
+import { followOutgoing } from '../../composer/outgoing.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
 
 /** Lets other views put text and files into the open chat's draft. */
@@ -17,6 +18,7 @@ export function useDraftEvents({ id, type, team }: OpenChat): void {
     );
     return () => setSendBoxHandler(null);
   }, [id, isActive]);
+  useEffect(() => followOutgoing(id), [id]);
   useEventBusListener(
     'sendbox.fill',
     (text) => isActive && updateSendBoxDraft(id, ({ content }) => ({ content: content + text })),

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { generateId } from '../../../base/values/id.ts';
-import { type FirstMessage, takeFirstMessage } from '../../../state/conversations/first-message.ts';
+import { dropFirstMessage, type FirstMessage, takeFirstMessage } from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { classifyConversationBusyError } from '../../../state/failures/read.ts';
@@ -23,6 +23,9 @@ export interface SendConditions {
   billedModel: string | undefined;
 }
 
+/** Who sends it again after a lost answer keeps its `id`. */
+type NamedMessage = CommandDraft & { id: string };
+
 /** The one way of every message to the backend: typed, queued, or left by the page that made the conversation. */
 export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendConditions) {
   const { id, type } = chat;
@@ -33,15 +36,15 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   /** The permission mode that is chosen for a team's leader holds for all its members. */
   const settle = () => Promise.all([id, leaderId].map(settleChoices));
 
-  async function deliver({ input, files, sessions, skillRules = '' }: CommandDraft): Promise<void> {
+  async function deliver({ id: msg_id, input, files, sessions, skillRules = '' }: NamedMessage): Promise<void> {
     if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
     await assertCreditAdmission(billedModel, i18n.language);
     if (chat.team) {
-      await chat.team.send({ input: input + skillRules, files });
+      await chat.team.send({ input: input + skillRules, files, msg_id });
     } else {
       void checkAndUpdateTitle(id, input);
       const mentions = sessions?.map((session) => ({ id: session.id }));
-      await postMessage({ conversation_id: id, input: input + skillRules, files, sessions: mentions });
+      await postMessage({ conversation_id: id, input: input + skillRules, files, sessions: mentions, msg_id });
     }
     if (files.length > 0) eventBus.emit(`${type}.workspace.refresh`);
   }
@@ -57,7 +60,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   }
 
   /** For the queue, which takes a busy agent silently and needs the error to decide what becomes of its item. */
-  async function execute(message: CommandDraft): Promise<void> {
+  async function execute(message: NamedMessage): Promise<void> {
     await settle();
     try {
       await deliver(message);
@@ -68,7 +71,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
   }
 
   /** Whether the backend took the message. When not, the person has been told why. */
-  async function send(message: CommandDraft): Promise<boolean> {
+  async function send(message: NamedMessage): Promise<boolean> {
     try {
       await execute(message);
       eventBus.emit('chat.message.sent', id);
@@ -86,7 +89,9 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
     } catch (error) {
       report(error);
     }
-    if (message && !(await send(message))) restoreToDraft(id, message);
+    if (!message) return;
+    if (!(await send(message))) restoreToDraft(id, message);
+    dropFirstMessage(id);
   });
   useEffect(() => void sendFirstMessage(), []);
 

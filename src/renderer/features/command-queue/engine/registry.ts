@@ -1,3 +1,4 @@
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { redactErrorText } from '../../../../common/redact-error.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import { toast } from '../../../base/kit/feedback.ts';
@@ -6,6 +7,7 @@ import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { writeHostLog } from '../../../state/conversations/host-log.ts';
 import { followRuntime } from '../../../state/conversations/runtime-gate.ts';
 import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversations/runtime-view.ts';
+import { hasArrived } from '../../../state/conversations/turn-requests.ts';
 import { subscribeEventBus } from '../../../state/events/event-bus.ts';
 import { COMMAND_QUEUE_MAX_FILES, COMMAND_QUEUE_MAX_ITEMS, type QueuedCommand } from '../queue-state.ts';
 import { createCommandQueue } from './queue.ts';
@@ -73,6 +75,19 @@ function connectQueue(conversationId: string) {
   }
   queue.shown.subscribe(followWhileUnseen);
 
+  /** The answer for the head may have been lost, or was not awaited by a page that has been reloaded. */
+  async function settleHead(): Promise<void> {
+    const head = findUncertain();
+    if (head && (await hasArrived(conversationId, head.id)) && findUncertain()?.id === head.id) {
+      queue.operations.remove(head.id);
+    }
+  }
+
+  function findUncertain(): QueuedCommand | undefined {
+    const { items, isPaused } = queue.shown.get();
+    return isPaused ? items[0] : undefined;
+  }
+
   function countView(change: 1 | -1): void {
     openViews += change;
     followWhileUnseen();
@@ -91,7 +106,12 @@ function connectQueue(conversationId: string) {
     /** Until the returned function is called, a chat shows this queue. */
     open(): () => void {
       countView(1);
-      return () => countView(-1);
+      void settleHead();
+      const stopListening = ipcBridge.realtime.reconnected.on(() => void settleHead());
+      return () => {
+        stopListening();
+        countView(-1);
+      };
     },
   };
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { useStore } from '../../../base/react/store.ts';
@@ -25,11 +25,14 @@ export function useSubmit(props: SendBoxProps) {
   const { conversationId, value, onChange, onSend, onAddToDraft } = props;
   const { t } = useTranslation();
   const [isSubmitting, setSubmitting] = useState(false);
+  /** What stood in the composer when Enter came while the message before it was still on its way. */
+  const [next, setNext] = useState<string>();
   const { quote, setQuote } = useSendBoxDraft(conversationId);
   const isUploading = useIsUploading('sendbox', conversationId);
   const sideQuestion = useSideQuestion(conversationId);
   const snippets = useStore(previewStore, (state) => (props.active === false ? NO_SNIPPETS : state.domSnippets));
-  const isReady = !props.disabled && !isSubmitting && !isUploading && (value.trim() !== '' || snippets.length > 0);
+  const isOpen = !props.disabled && !isUploading;
+  const isReady = isOpen && !isSubmitting && (value.trim() !== '' || snippets.length > 0);
 
   useEventBusListener(
     'sendbox.reply',
@@ -37,62 +40,79 @@ export function useSubmit(props: SendBoxProps) {
   );
   useEventBusListener('sendbox.reply.clear', () => setQuote(undefined));
 
-  async function handOver(deliver: () => Promise<boolean>): Promise<void> {
+  async function handOver(text: string, deliver: () => Promise<boolean>): Promise<void> {
     setSubmitting(true);
+    let isTaken = false;
     try {
-      if (await deliver()) onChange((current) => removeSentText(current, value));
+      isTaken = await deliver();
+      if (isTaken) onChange((current) => removeSentText(current, text));
     } catch (error) {
       if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
       else toast.error(getErrorMessage(error));
     } finally {
+      setNext((following) => (isTaken && following ? removeSentText(following, text) : undefined));
       setSubmitting(false);
     }
   }
 
-  async function send(deliver = onSend): Promise<boolean> {
+  async function send(text: string, deliver = onSend): Promise<boolean> {
     const message = await wrapPromptWithSelectedSkills(
-      buildMessage(value, quote, snippets),
+      buildMessage(text, quote, snippets),
       getSelectedSkills(conversationId),
       conversationId,
     );
-    const isSent = await deliver(message);
+    const isSent = await deliver(message, text);
     if (isSent && getSendBoxDraft(conversationId).quote === quote) setQuote(undefined);
     if (isSent) for (const { id } of snippets) removeDomSnippet(id);
     return isSent;
   }
 
-  function askOnTheSide(question: string): void {
+  function askOnTheSide(text: string, question: string): void {
     if (!question) toast.warning(t('conversation.sideQuestion.emptyQuestion'));
     else if (sideQuestion.isLoading) toast.warning(t('conversation.sideQuestion.alreadyRunning'));
     else if (props.hasPendingAttachments || snippets.length > 0)
       toast.warning(t('conversation.sideQuestion.attachmentsNotAllowed'));
     else {
-      onChange('');
+      onChange((current) => removeSentText(current, text));
       void sideQuestion.ask(question);
     }
   }
 
-  const question = props.enableBtw ? parseSideQuestion(value) : undefined;
+  const findQuestion = (text: string) => (props.enableBtw ? parseSideQuestion(text) : undefined);
 
   function submit(): void {
     if (isUploading) toast.info(t('common.fileAttach.uploading'));
-    if (!isReady) return;
-    if (question !== undefined) askOnTheSide(question);
-    else if (props.loading && !props.allowSendWhileLoading) toast.warning(t('messages.conversationInProgress'));
-    else void handOver(send);
+    if (isOpen && isSubmitting) setNext(value);
+    if (isReady) submitText(value);
   }
+
+  function submitText(text: string): void {
+    const question = findQuestion(text);
+    if (question !== undefined) askOnTheSide(text, question);
+    else if (props.loading && !props.allowSendWhileLoading) toast.warning(t('messages.conversationInProgress'));
+    else void handOver(text, () => send(text));
+  }
+
+  const submitNext = useEffectEvent((text: string) => {
+    setNext(undefined);
+    // Who has changed it since has changed their mind.
+    if (text.trim() && value.startsWith(text) && isReady) submitText(text);
+  });
+  useEffect(() => {
+    if (!isSubmitting && next !== undefined) submitNext(next);
+  }, [isSubmitting, next]);
 
   function addToDraft(): void {
     if (!isReady || !onAddToDraft || !value.trim()) return;
-    void handOver(() => onAddToDraft({ input: value, skillNames: getSelectedSkills(conversationId) }));
+    void handOver(value, () => onAddToDraft({ input: value, skillNames: getSelectedSkills(conversationId) }));
   }
 
   return {
     isReady,
     isSubmitting,
-    isSideQuestion: question !== undefined,
+    isSideQuestion: findQuestion(value) !== undefined,
     submit,
-    interrupt: () => void handOver(() => send(props.onInterruptSend)),
+    interrupt: () => void handOver(value, () => send(value, props.onInterruptSend)),
     addToDraft,
     sideQuestion,
     quote,

@@ -9,7 +9,7 @@ import { assertCreditAdmission, findBilledModel } from '../../../features/compos
 import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
-import { storeFirstMessage } from '../../../state/conversations/first-message.ts';
+import { nameFirstMessage, storeFirstMessage } from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
@@ -106,9 +106,9 @@ async function sendWithoutPage(
         ? findBilledModel(backend, models.selectedId)
         : findBilledModel(backend, models.current?.use_model, models.current?.id);
     await assertCreditAdmission(billedModel, locale);
-    await postMessage({ conversation_id: id, input, files });
+    await postMessage({ conversation_id: id, input, files, msg_id: nameFirstMessage(id) });
   } catch (error) {
-    restoreToDraft(id, { input, files });
+    restoreToDraft(id, { id: nameFirstMessage(id), input, files });
     toast.error(getAgentErrorMessage(error, i18n.t));
   }
 }

@@ -4,6 +4,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { TeamSlot } from '../../../../common/records/team.ts';
 import { useStore } from '../../../base/react/store.ts';
+import { askAgain } from '../../../base/transport/ask-again.ts';
 import { MemberChatSurface } from '../../../features/chat/ConversationChatSurface.tsx';
 import type { TeamRuntimeBinding } from '../../../features/chat/team-binding.ts';
 import { suggestDraftText } from '../../../features/composer/drafts.ts';
@@ -36,7 +37,8 @@ export function TeamChatView({ member, conversation, runView }: TeamChatViewProp
   const team: TeamRuntimeBinding = {
     ...describeComposer(work, sessionStopped, t),
     async send(message) {
-      await runView.applyAck((isLeader(member) ? sendMessage : sendMessageToAgent).invoke({ ...slot, ...message }));
+      const { invoke } = isLeader(member) ? sendMessage : sendMessageToAgent;
+      await runView.applyAck(askAgain(() => invoke({ ...slot, ...message })));
     },
     onStop: () => stopMember(slot, runView),
     onRetryStart: work?.blocked_reason === 'runtime_failed' ? () => attachAgent.invoke(slot) : undefined,

@@ -2,6 +2,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../../common/backend-client/error.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { askAgain } from '../../../base/transport/ask-again.ts';
 import type { TeamMessage } from '../../../features/chat/team-binding.ts';
 import type { TeamRunView } from '../model/run-view.ts';
 import { hasWorkToStop } from '../model/work-status.ts';
@@ -13,7 +14,7 @@ export interface SlotAddress {
 
 export async function interruptMember(slot: SlotAddress, message: TeamMessage): Promise<void> {
   try {
-    await ipcBridge.team.interruptAgent.invoke({ ...slot, ...message, reason: 'leader_intervention' });
+    await askAgain(() => ipcBridge.team.interruptAgent.invoke({ ...slot, ...message, reason: 'leader_intervention' }));
   } catch (error) {
     console.error('[TeamChatView] interrupt agent failed', error);
     toast.error(i18n.t('team.interruptAgentFailed'));
