@@ -163,17 +163,32 @@ test('a message goes into a running turn, and one that fails there leaves the ag
   await chat.waitUntilIdle();
 });
 
-test('the first message is sent once', async () => {
-  const conversation = await chat.create(agent);
-  await openWithFirstMessage(conversation, { input: 'first words' });
-  await shown('You said: first words').waitFor();
-  await page.reload();
-  await chat.waitUntilIdle();
-  await chat.send('second words');
-  await shown('You said: second words').waitFor();
-  const { items } = await app.backend.call<MessagePage>('GET', `/api/conversations/${conversation.id}/messages`);
-  assert.equal(items.filter(({ position }) => position === 'right').length, 2);
-});
+for (const arrives of [true, false]) {
+  test(`the first message is sent once, though the page is reloaded before its answer (arrived: ${arrives})`, async () => {
+    const conversation = await chat.create(agent);
+    const path = `/api/conversations/${conversation.id}/messages`;
+    const isOnItsWay = Promise.withResolvers<void>();
+    await page.route(
+      '**/messages',
+      async (route) => {
+        if (arrives) await app.backend.call('POST', path, route.request().postDataJSON());
+        isOnItsWay.resolve();
+      },
+      { times: 1 },
+    );
+    await openWithFirstMessage(conversation, { input: 'first words' });
+    await isOnItsWay.promise;
+    for (const _ of [1, 2]) {
+      await page.reload();
+      await shown('You said: first words').waitFor();
+    }
+    await chat.waitUntilIdle();
+    await chat.send('second words');
+    await shown('You said: second words').waitFor();
+    const { items } = await app.backend.call<MessagePage>('GET', path);
+    assert.equal(items.filter(({ position }) => position === 'right').length, 2);
+  });
+}
 
 test('a first message that fails comes back as the draft, with its files, and can be sent again', async () => {
   await refuseNextSend(409, 'CONFLICT', 'The runtime is shutting down');

@@ -173,6 +173,17 @@ test('a stop ends the command of the turn; until the user lets it go on, only wh
   );
 });
 
+test('a message that is sent again under its name reaches its member once', async () => {
+  await using team = await openTeam();
+  const message = { content: 'say Done', msg_id: 'chosen-by-the-window' };
+  const send = () => call('POST', `${team.pathOf('Ann')}/messages`, message);
+  await Promise.all([send(), send()]);
+  await team.waitUntilDone();
+  await send();
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Ann'), ['Done']);
+});
+
 test('an interruption goes first, and the queue follows', async () => {
   await using team = await openTeam();
   for (const text of ['wait', 'say one', 'say two']) await team.send('Ann', text);
