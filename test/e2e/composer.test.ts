@@ -283,22 +283,31 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await waitForTranscript(chat, 'say one', 'one', 'say two', 'two', 'say three', 'three', 'say four', 'four');
 });
 
-test('Enter while the message before it is on its way sends the next one as soon as that has left', async () => {
+test('what follows by Enter while a message is on its way leaves after it, into the turn or the Draft box', async () => {
   const chat = await openNewChat(steerable.id);
-  const held = await interceptSend('first');
-  await text.fill('wait first');
-  await text.press('Enter');
-  await held.waitForArrival();
-  await text.pressSequentially(' second');
-  await text.press('Enter');
-  await text.pressSequentially(' third');
-  held.release('deliver');
-  await waitForText('third');
+  // An agent that still starts takes nothing more.
+  await enter('say ready');
+  await waitForTranscript(chat, 'say ready', 'ready');
+  for (const [first, key] of [
+    ['wait ; say first', 'Enter'],
+    ['again', 'ControlOrMeta+Enter'],
+  ] as const) {
+    const held = await interceptSend(first);
+    await text.fill(first);
+    await text.press('Enter');
+    await held.waitForArrival();
+    await text.pressSequentially(' second');
+    await text.press(key);
+    await text.pressSequentially(' third');
+    held.release('deliver');
+    await waitForText('third');
+  }
+  await waitForQueue('second');
   await waitFor('both messages', async () => {
     const sent = (await chat.rows()).flatMap((row) =>
       row.type === 'text' && row.position === 'right' ? [row.content.content] : [],
     );
-    return String(sent) === 'wait first,second';
+    return String(sent) === 'say ready,wait ; say first,second,again';
   });
   await endTurn(chat);
 });

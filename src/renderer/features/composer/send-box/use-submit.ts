@@ -25,8 +25,8 @@ export function useSubmit(props: SendBoxProps) {
   const { conversationId, value, onChange, onSend, onAddToDraft } = props;
   const { t } = useTranslation();
   const [isSubmitting, setSubmitting] = useState(false);
-  /** What stood in the composer when Enter came while the message before it was still on its way. */
-  const [next, setNext] = useState<string>();
+  /** What stood in the composer when Enter came while the message before it was still on its way, and where it goes. */
+  const [next, setNext] = useState<{ text: string; isDraft: boolean }>();
   const { quote, setQuote } = useSendBoxDraft(conversationId);
   const isUploading = useIsUploading('sendbox', conversationId);
   const sideQuestion = useSideQuestion(conversationId);
@@ -50,7 +50,9 @@ export function useSubmit(props: SendBoxProps) {
       if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
       else toast.error(getErrorMessage(error));
     } finally {
-      setNext((following) => (isTaken && following ? removeSentText(following, text) : undefined));
+      setNext((following) =>
+        isTaken && following ? { ...following, text: removeSentText(following.text, text) } : undefined,
+      );
       setSubmitting(false);
     }
   }
@@ -82,7 +84,7 @@ export function useSubmit(props: SendBoxProps) {
 
   function submit(): void {
     if (isUploading) toast.info(t('common.fileAttach.uploading'));
-    if (isOpen && isSubmitting) setNext(value);
+    if (isOpen && isSubmitting) setNext({ text: value, isDraft: false });
     if (isReady) submitText(value);
   }
 
@@ -93,19 +95,26 @@ export function useSubmit(props: SendBoxProps) {
     else void handOver(text, () => send(text));
   }
 
-  const submitNext = useEffectEvent((text: string) => {
+  function addToDraft(): void {
+    if (isOpen && isSubmitting) setNext({ text: value, isDraft: true });
+    if (isReady && value.trim()) saveAsDraft(value);
+  }
+
+  function saveAsDraft(text: string): void {
+    if (!onAddToDraft) return;
+    void handOver(text, () => onAddToDraft({ input: text, skillNames: getSelectedSkills(conversationId) }));
+  }
+
+  const handOverNext = useEffectEvent(({ text, isDraft }: NonNullable<typeof next>) => {
     setNext(undefined);
     // Who has changed it since has changed their mind.
-    if (text.trim() && value.startsWith(text) && isReady) submitText(text);
+    if (!isReady || !text.trim() || !value.startsWith(text)) return;
+    if (isDraft) saveAsDraft(text);
+    else submitText(text);
   });
   useEffect(() => {
-    if (!isSubmitting && next !== undefined) submitNext(next);
+    if (!isSubmitting && next) handOverNext(next);
   }, [isSubmitting, next]);
-
-  function addToDraft(): void {
-    if (!isReady || !onAddToDraft || !value.trim()) return;
-    void handOver(value, () => onAddToDraft({ input: value, skillNames: getSelectedSkills(conversationId) }));
-  }
 
   return {
     isReady,
