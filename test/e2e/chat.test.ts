@@ -240,10 +240,16 @@ test('the title is renamed in place, and a conversation that is gone leads home 
   await page.getByRole('heading', { name: 'Kept' }).waitFor();
   assert.equal((await app.backend.call<ApiConversation>('GET', `/api/conversations/${id}`)).name, 'Kept');
 
+  await chat.input.fill('For later');
+  await chat.input.press('Control+Enter');
+  await page.getByRole('region', { name: 'Draft box' }).getByText('For later').waitFor();
   await chat.input.fill('Half a thought');
   await app.backend.call('DELETE', `/api/conversations/${id}`);
   await page.getByText('Conversation not found or has been deleted').waitFor();
-  await waitFor('the text', async () => (await page.getByTestId('guid-input').inputValue()) === 'Half a thought');
+  await waitFor(
+    'the text',
+    async () => (await page.getByTestId('guid-input').inputValue()) === 'For later\n\nHalf a thought',
+  );
   // The address that was left a moment ago would do for the one that is waited for.
   await Promise.all([page.waitForResponse(/\/conversations\/gone$/), chat.visit('gone')]);
   await page.waitForURL(/#\/guid$/);

@@ -221,6 +221,10 @@ test('a suggestion and a search hit lead to their member, and an archived team s
 
   await app.backend.call('POST', `/api/sidebar/team/${record.id}/archive`);
   await page.getByText('Team archived').waitFor();
+  await app.backend.call('POST', `/api/sidebar/team/${record.id}/unarchive`);
+  await team.tab('Ann').waitFor();
+  await app.backend.call('POST', `/api/sidebar/team/${record.id}/archive`);
+  await page.getByText('Team archived').waitFor();
   await app.visit(`/conversation/${record.assistants[1]?.conversation_id}`);
   await page.locator('main').getByText('think Quince').waitFor();
 });

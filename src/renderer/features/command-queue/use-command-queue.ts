@@ -20,3 +20,11 @@ export function useConversationCommandQueue(options: {
   useEffect(() => queue.open(), [queue]);
   return { ...useStore(queue.shown), ...queue.operations };
 }
+
+/** For whoever leaves a conversation that is gone. */
+export function takeQueuedTexts(conversationId: string): string[] {
+  const { shown, operations } = getCommandQueue(conversationId);
+  const texts = shown.get().items.map(({ input }) => input);
+  operations.clear();
+  return texts;
+}

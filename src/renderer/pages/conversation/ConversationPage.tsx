@@ -11,6 +11,7 @@ import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { ChatLayout } from '../../features/chat/ChatLayout.tsx';
 import { ConversationChatSurface } from '../../features/chat/ConversationChatSurface.tsx';
+import { takeQueuedTexts } from '../../features/command-queue/use-command-queue.ts';
 import { checkAndUpdateTitle } from '../../features/composer/auto-title.ts';
 import { takeDraftText } from '../../features/composer/drafts.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
@@ -105,7 +106,8 @@ function MissingConversation({ id }: { id: string }) {
   const leave = useEffectEvent(() => {
     if (!isOpen(conversationPath(id))) return;
     toast.warning(t('conversation.notFound'), { key: 'conversation-not-found' });
-    const state: GuidRouteState = { prefillPrompt: takeDraftText(id), preservePrefillDraft: true };
+    const prefillPrompt = [...takeQueuedTexts(id), takeDraftText(id)].filter(Boolean).join('\n\n');
+    const state: GuidRouteState = { prefillPrompt, preservePrefillDraft: true };
     void navigate(HOME_PATH, { replace: true, state });
   });
   useEffect(() => leave(), []);

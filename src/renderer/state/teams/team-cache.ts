@@ -1,11 +1,25 @@
+import { useEffect } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { conversationCacheKey, getConversationOrNull } from '../conversations/conversation-cache.ts';
+import { onTeamEvent, stopTogether } from './team-events.ts';
 
 export const teamCacheKey = (id: string) => `team/${id}`;
 
+/** The backend announces every change of members, and every new request, as a change of the list. */
 export function useTeam(id: string | undefined) {
-  return useSWR(id && teamCacheKey(id), () => (id ? ipcBridge.team.get.invoke({ id }) : null));
+  const answer = useSWR(id && teamCacheKey(id), () => (id ? ipcBridge.team.get.invoke({ id }) : null));
+  const { mutate } = answer;
+  useEffect(() => {
+    if (!id) return undefined;
+    const refresh = () => void mutate();
+    const { listChanged, sessionChanged, removed } = ipcBridge.team;
+    return stopTogether([
+      ...[listChanged, sessionChanged, removed].map((emitter) => onTeamEvent(id, emitter, refresh)),
+      ipcBridge.realtime.reconnected.on(refresh),
+    ]);
+  }, [id, mutate]);
+  return answer;
 }
 
 /** Every view of a member reads it here, so it is fetched once for the whole page. */

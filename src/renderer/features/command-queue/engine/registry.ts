@@ -4,6 +4,7 @@ import { onSignOut } from '../../../base/auth/session.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { getCurrentConversationId } from '../../../state/conversations/current-conversation.ts';
 import { writeHostLog } from '../../../state/conversations/host-log.ts';
 import { followRuntime } from '../../../state/conversations/runtime-gate.ts';
 import { getRuntimeView, subscribeRuntimeView } from '../../../state/conversations/runtime-view.ts';
@@ -21,7 +22,10 @@ subscribeRuntimeView(() => {
   for (const queue of queues.values()) queue.examine();
 });
 
-subscribeEventBus('conversation.deleted', dropCommandQueue);
+subscribeEventBus('conversation.deleted', (id) => {
+  // Another window may delete the chat that is shown here. Its page takes the texts along.
+  if (id !== getCurrentConversationId()) dropCommandQueue(id);
+});
 
 const listAllIds = () => [...new Set([...queues.keys(), ...listStoredQueueIds(openQueueStorage())])];
 onSignOut(

@@ -23,10 +23,7 @@ const addMemberOnce = makeOnce({
 
 export type TeamMembership = ReturnType<typeof useTeamMembership>;
 
-/**
- * Keeps the records of the team and of its members' conversations fresh, and changes who is in it. The backend
- * announces every change of members, and every new request, as a change of the list.
- */
+/** Keeps the records of the members' conversations fresh, and changes who is in the team. */
 export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarmup) {
   const { t } = useTranslation();
   const team_id = team.id;
@@ -38,21 +35,17 @@ export function useTeamMembership(team: Team, { phase, runtimeStatus }: TeamWarm
   );
 
   useEffect(() => {
-    const refresh = () => void mutate(teamCacheKey(team_id));
-    const { agentStatusChanged, listChanged, sessionChanged, removed } = ipcBridge.team;
     return stopTogether([
-      ...[listChanged, sessionChanged, removed].map((emitter) => onTeamEvent(team_id, emitter, refresh)),
-      onTeamEvent(team_id, agentStatusChanged, ({ slot_id, status }) =>
+      onTeamEvent(team_id, ipcBridge.team.agentStatusChanged, ({ slot_id, status }) =>
         setStatuses((all) => ({ ...all, [slot_id]: normalizeTeamAgentStatus(status) })),
       ),
-      ipcBridge.conversation.confirmation.remove.on(({ conversation_id }) => isMember(conversation_id) && refresh()),
+      ipcBridge.conversation.confirmation.remove.on(
+        ({ conversation_id }) => isMember(conversation_id) && void mutate(teamCacheKey(team_id)),
+      ),
       ipcBridge.conversation.listChanged.on(({ conversation_id: id, action }) => {
         if (action !== 'deleted' && isMember(id)) void mutate(conversationCacheKey(id));
       }),
-      ipcBridge.realtime.reconnected.on(() => {
-        setStatuses({});
-        refresh();
-      }),
+      ipcBridge.realtime.reconnected.on(() => setStatuses({})),
     ]);
   }, [team_id]);
 
