@@ -100,6 +100,32 @@ test('a page under another port, whose sockets and changes the old sign-in canno
   }
 });
 
+test('a page whose proxy passes no sockets says what is wrong, and catches up once they come through', async () => {
+  let passesSockets = false;
+  const proxy = createServer((client) => {
+    const behind = connect(Number(new URL(server.url).port), '127.0.0.1');
+    const refuse = (data: Buffer) => !passesSockets && /^upgrade: websocket/im.test(String(data)) && client.destroy();
+    client.on('data', refuse);
+    pipeline(client, behind, client, () => {});
+  }).listen(0, '127.0.0.1');
+  try {
+    await once(proxy, 'listening');
+    await using page = await browser.open(`http://${LAN_HOST}:${Object(proxy.address()).port}`);
+    await submitLogin(page, server.password);
+    await page.getByTestId('guid-input').waitFor();
+    const message = page.getByText("News from Orvel Rure doesn't reach this page");
+    await message.waitFor();
+    assert.equal(await page.getByText("can't be reached").count(), 0);
+    const { assistant } = await registerScriptedAgent(backend, [], 'Unheard');
+    await backend.call('POST', '/api/conversations', { name: 'Made unheard', assistant: { id: assistant.id } });
+    passesSockets = true;
+    await page.locator('aside').getByText('Made unheard').waitFor();
+    await message.waitFor({ state: 'detached' });
+  } finally {
+    proxy.close();
+  }
+});
+
 test('a page hears each thing once, though it has two sockets', async () => {
   await using page = await browser.open('about:blank');
   const sockets: string[][] = [];

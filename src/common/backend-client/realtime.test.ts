@@ -43,6 +43,15 @@ test('a lost socket backs off, and announces once that it stays away, and every 
   assert.equal(measureReconnectMs(), 1000);
 });
 
+test('a first socket that needs a second try announces that something may have been missed', (t) => {
+  const { wsEmitter, latest, measureReconnectMs } = openPage(t);
+  const reconnected = t.mock.fn();
+  wsEmitter(REALTIME_RECONNECTED_EVENT).on(reconnected);
+  measureReconnectMs();
+  latest().accept();
+  assert.equal(reconnected.mock.callCount(), 1);
+});
+
 test('a line on which nothing comes any more, as after a sleep, is replaced; one that is pinged is kept', (t) => {
   const { wsSend, latest, sockets } = openPage(t);
   wsSend('hello', 1);
@@ -65,6 +74,7 @@ test('after an unauthorised close a desktop window tries again', (t) => {
 for (const [status, socketCount] of [
   [200, 2],
   [401, 1],
+  [502, 2],
 ]) {
   test(`after an unauthorised close a browser whose refresh answers ${status} has made ${socketCount} sockets`, async (t) => {
     const { wsSend, latest, sockets } = openPage(t);

@@ -3,12 +3,12 @@ import { type BridgeEmitter, trustPeer } from '../bridge/endpoints.ts';
 import { isRecord, parseJson } from '../values.ts';
 import { getWsUrl, isPage, isWebUiBrowserMode } from './address.ts';
 import { previewForLog } from './redact.ts';
-import { refreshSession } from './session.ts';
+import { renewSession } from './session.ts';
 import { watchLine } from './watch-line.ts';
 
-/** Made by the socket itself when it opens again after a loss: listeners reload what they may have missed. */
+/** Made by the socket itself when it opens after a loss or a failed try: listeners reload what they may have missed. */
 export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
-/** Made when it opens for the first time: what could not be sent until now can be. */
+/** Made when its first try succeeds: what could not be sent until now can be. */
 export const REALTIME_CONNECTED_EVENT = 'realtime.connected';
 
 /** Made when it has not come back for several seconds, which a restart of the backend takes. */
@@ -48,9 +48,10 @@ export function createRealtimeSocket() {
     const next = new WebSocket(url);
     next.addEventListener('open', () => {
       console.debug('[ensureWs] CONNECTED');
+      const mayHaveMissed = hasOpened || reconnectAttempt > 0;
       reconnectAttempt = 0;
-      dispatch(hasOpened ? REALTIME_RECONNECTED_EVENT : REALTIME_CONNECTED_EVENT, { timestamp: Date.now() });
       hasOpened = true;
+      dispatch(mayHaveMissed ? REALTIME_RECONNECTED_EVENT : REALTIME_CONNECTED_EVENT, { timestamp: Date.now() });
     });
     next.addEventListener('message', ({ data }) => receive(String(data)));
     // A desktop's window is never pinged.
@@ -63,7 +64,7 @@ export function createRealtimeSocket() {
       console.debug(`[ensureWs] CLOSED code=${code} reason=${reason}`);
       if (socket === next) socket = undefined;
       // A desktop window has no session to renew; if it gave up here, its chats would silently stand still.
-      if (code === SOCKET_UNAUTHORIZED_CODE && isWebUiBrowserMode()) void renewSession();
+      if (code === SOCKET_UNAUTHORIZED_CODE && isWebUiBrowserMode()) void returnToSession();
       else scheduleReconnect();
     });
     return next;
@@ -87,8 +88,10 @@ export function createRealtimeSocket() {
     }, delayMs);
   }
 
-  async function renewSession(): Promise<void> {
-    if (!(await refreshSession())) return;
+  async function returnToSession(): Promise<void> {
+    const state = await renewSession();
+    if (state === 'unreachable') scheduleReconnect();
+    if (state !== 'renewed') return;
     reconnectAttempt = 0;
     ensureWs();
   }

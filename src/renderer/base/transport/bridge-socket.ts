@@ -76,7 +76,7 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
         mayReconnect = false;
         cancelTimer();
         source.close();
-        void renewSession().then((state) => (state === 'renewed' ? reconnect() : leave()));
+        void renewSession().then((state) => (state === 'ended' ? leave() : reconnect()));
         break;
       case UNRECOVERABLE_ERROR_FRAME:
         console.warn('[WebSocket] Unrecoverable realtime error, reconnecting');

@@ -55,6 +55,16 @@ test('a session that cannot be renewed leads to the sign-in, which connects agai
   assert.deepEqual([sockets.length, latest().sent], [2, [NOTHING_TOLD]]);
 });
 
+test('a session that nobody can judge, since the network has gone too, does not lead to the sign-in', async (t) => {
+  const { latest, sockets } = openPage(t);
+  answerRequests(t, () => new Response('', { status: 502 }));
+  latest().accept();
+  latest().receive({ name: AUTH_EXPIRED_FRAME });
+  await setImmediate();
+  t.mock.timers.tick(60_000);
+  assert.deepEqual([authStore.get().status, sockets.length], ['checking', 2]);
+});
+
 test('a refused socket leads to the sign-in when the session has ended, and is tried again when nobody answers', async (t) => {
   const { latest, sockets } = openPage(t);
   const requests = answerRequests(t, () => {
