@@ -63,6 +63,24 @@ test('a reload in mid-turn gives one bubble, with no hole and no repeat', async 
   await chat.waitUntilIdle();
 });
 
+test('what arrived while the window stood still is drawn in steps', async () => {
+  await chat.open(agent);
+  await chat.send('slow 50 20 ; markdown 60 2000 ; say The end.');
+  await shown('word3 ').waitFor();
+  const lengths = await page.evaluate(async () => {
+    const read = () => document.querySelector('.markdown-shadow')?.shadowRoot?.textContent ?? '';
+    for (const endMs = performance.now() + 4_000; performance.now() < endMs; );
+    const texts = [read()];
+    while (!texts.at(-1)?.includes('The end.')) {
+      await new Promise(requestAnimationFrame);
+      texts.push(read());
+    }
+    return texts.map(({ length }) => length);
+  });
+  const steps = lengths.slice(1).map((length, index) => length - (lengths[index] ?? 0));
+  assert.ok(Math.max(...steps) < 15_000, steps.join());
+});
+
 test('a waiting permission and the plan survive a reload, and the card still works', async () => {
   const { extra } = await chat.open(agent);
   const file = join(extra.workspace ?? '', 'note.txt');

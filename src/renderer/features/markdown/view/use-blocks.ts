@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { convertMathDelimiters } from '../math-delimiters.ts';
 import { createBlockSplitter, isCostlyToGrow } from '../parsing/blocks.ts';
 import { cutIntoPieces } from '../parsing/pieces.ts';
@@ -6,6 +6,11 @@ import { groupIntoSections } from '../parsing/sections.ts';
 
 const LONG_TEXT_CHARS = 8_000;
 const PIECE_CHARS = 2_000;
+
+/** Drawn within a few frames, also on a busy machine. */
+const STEP_CHARS = 2_000;
+/** Of what is missing, for a text so long that it would otherwise take minutes. */
+const STEP_SHARE = 0.1;
 
 const FRAME_MS = 16;
 const REST_PER_WORK = 5;
@@ -17,14 +22,16 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   const [hasStreamed, setHasStreamed] = useState(isStreaming);
   if (isStreaming && !hasStreamed) setHasStreamed(true);
   const [held, setHeld] = useState<{ source: string; restMs: number }>();
-  const source = isStreaming && held ? held.source : latest;
+  const arrived = useSteps(latest, hasStreamed);
+  const source = isStreaming && held ? held.source : arrived;
+  const isComplete = !isStreaming && source.length === latest.length;
 
   const split = useMemo(() => createBlockSplitter(allowHtml), [allowHtml]);
   const sections = useMemo(() => {
     const text = convertMathDelimiters(source.replace(/\r\n?/g, '\n'));
-    if (hasStreamed) return groupIntoSections(split(text, !isStreaming));
+    if (hasStreamed) return groupIntoSections(split(text, isComplete));
     return groupIntoSections(allowHtml ? [text] : cutFinishedText(text), 1);
-  }, [source, isStreaming, hasStreamed, allowHtml, split]);
+  }, [source, isComplete, hasStreamed, allowHtml, split]);
 
   // Some texts can't be cut small: one with footnotes, a very long quotation. They grow in fewer, larger steps.
   useLayoutEffect(() => {
@@ -40,6 +47,30 @@ export function useBlocks(latest: string, isStreaming: boolean, allowHtml: boole
   }, [held]);
 
   return sections;
+}
+
+/**
+ * What has arrived while the window could not draw, or was hidden, comes in steps. Drawn at once, it would stop the
+ * window for seconds, in which more arrives.
+ */
+function useSteps(latest: string, hasStreamed: boolean): string {
+  const drawnLength = useRef(latest.length);
+  const [, drawNext] = useReducer((count: number) => count + 1, 0);
+  const missing = latest.length - drawnLength.current;
+  const step = Math.max(STEP_CHARS, missing * STEP_SHARE);
+  const end = hasStreamed && missing > step ? drawnLength.current + Math.ceil(step) : latest.length;
+
+  useEffect(() => {
+    if (end === latest.length) drawnLength.current = end;
+    else {
+      const frame = requestAnimationFrame(() => {
+        drawnLength.current = end;
+        drawNext();
+      });
+      return () => cancelAnimationFrame(frame);
+    }
+  });
+  return latest.slice(0, end);
 }
 
 function cutFinishedText(text: string): string[] {
