@@ -121,6 +121,22 @@ test('a page that holds unsaved work is left only when the person agrees', async
   await browser.clickRow('link');
   await answer('Confirm');
   await browser.waitForTitle('Other');
+
+  await browser.openTab(site.origin, 'Sign in');
+  await browser.clickRow('guard');
+  await browser.tab('Other').click();
+  const close = () => browser.tab('Sign in').click({ button: 'middle' });
+  await close();
+  await answer('Cancel');
+  await browser.waitForTitle('Sign in');
+  await browser.clickRow('name');
+  await page.keyboard.type('kept');
+  await site.takeNote('typed kept');
+  await close();
+  await answer('Confirm');
+  await browser.waitForTitle('Other');
+  await page.keyboard.press('Control+w');
+  await panel.waitFor({ state: 'detached' });
 });
 
 for (const [place, folder] of [

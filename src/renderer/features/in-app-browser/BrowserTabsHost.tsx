@@ -46,6 +46,7 @@ function BrowserTabView({ tab, isShown, takesAddress }: BrowserTabViewProps) {
     <div className={styles.layer} inert={!isShown}>
       <BrowserWebview
         url={url || BLANK_PAGE_URL}
+        tabId={id}
         partition={isBrowser ? BROWSER_SESSION_PARTITION : undefined}
         showNavBar
         isShown={isShown}

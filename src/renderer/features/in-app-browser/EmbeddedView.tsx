@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { PageDialog, PageReport, PageSource, ViewRequest } from '../../../common/embedded-view.ts';
 import { toast } from '../../base/kit/index.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { BLANK_PAGE_URL } from '../../state/preview-tabs/browser-tabs.ts';
 import { connectView, type ViewConnection } from './view/connection.ts';
 import { forwardInput, getPageScale } from './view/input.ts';
 import { PageQuestion } from './view/PageQuestion.tsx';
@@ -13,6 +14,8 @@ export interface ViewHandle {
   load(source: PageSource): void;
   go(step: -1 | 1): void;
   reload(): void;
+  /** Resolves to whether the page has gone; it may ask the person first. Nothing when it has had no input to lose. */
+  leave(onAsked: () => void): Promise<boolean> | undefined;
   /** The value of a script in the page; nothing when it fails. */
   evaluate(script: string): Promise<unknown>;
   /** What is typed goes into the page. */
@@ -46,6 +49,8 @@ export function EmbeddedView({
   const keys = useRef<HTMLTextAreaElement>(null);
   const view = useRef<ViewConnection>(undefined);
   const host = useRef('');
+  const hasInput = useRef(false);
+  const leaving = useRef<{ onAsked(): void; end(isLeft: boolean): void }>(undefined);
   const [isOpen, setOpen] = useState(false);
   const [failure, setFailure] = useState<{ message?: string }>();
   const [question, setQuestion] = useState<{ dialog: PageDialog; host: string; takesFocus: boolean }>();
@@ -58,18 +63,39 @@ export function EmbeddedView({
     },
     go: (step) => view.current?.send({ type: 'go', step }),
     reload: () => (failure ? setFailure(undefined) : view.current?.send({ type: 'reload' })),
+    leave(onAsked) {
+      if (!hasInput.current || failure) return;
+      const isAsked = leaving.current !== undefined;
+      leaving.current?.end(false);
+      return new Promise((end) => {
+        leaving.current = { onAsked, end };
+        if (isAsked) onAsked();
+        // As for any other page that would take its place, the browser has it ask.
+        else view.current?.send({ type: 'load', source: { url: BLANK_PAGE_URL } });
+      });
+    },
     evaluate: async (script) => view.current?.evaluate(script),
     focus: () => keys.current?.focus({ preventScroll: true }),
     getWidth: () => (canvas.current?.clientWidth ?? 0) * getPageScale(),
   }));
 
+  function endLeaving(isLeft: boolean): void {
+    leaving.current?.end(isLeft);
+    leaving.current = undefined;
+  }
+
   const receive = useEffectEvent((report: PageReport) => {
     const { type } = report;
     if (type === 'opened') setOpen(true);
     else if (type === 'open-failed') setFailure(report);
-    else if (type === 'navigated') host.current = URL.parse(report.url)?.host ?? '';
-    else if (type === 'dialog') setQuestion({ dialog: report, host: host.current, takesFocus: isUserAt(keys.current) });
-    else if (type === 'dialog-closed') setQuestion(undefined);
+    else if (type === 'navigated') {
+      host.current = URL.parse(report.url)?.host ?? '';
+      if (report.url === BLANK_PAGE_URL) endLeaving(true);
+    } else if (type === 'dialog') {
+      leaving.current?.onAsked();
+      const takesFocus = leaving.current !== undefined || isUserAt(keys.current);
+      setQuestion({ dialog: report, host: host.current, takesFocus });
+    } else if (type === 'dialog-closed') setQuestion(undefined);
     else if (type === 'cursor') canvas.current?.style.setProperty('cursor', report.value);
     else if (type === 'downloaded') toast.success(t('settings.media.downloaded', { path: report.value }));
     else if (type === 'download-failed') toast.error(`${t('messages.downloadFailed')}: ${report.value}`);
@@ -98,21 +124,24 @@ export function EmbeddedView({
     const connection = connectView({ type, partition }, canvas.current, {
       onReport: (report) => receive(report),
       onLost() {
+        endLeaving(true);
         setFailure((known) => known ?? {});
         receive({ type: 'loading-stopped' });
       },
     });
     view.current = connection;
     begin(connection);
-    const stopForwarding = forwardInput(canvas.current, keys.current, (input) =>
-      connection.send({ type: 'input', input }),
-    );
+    const stopForwarding = forwardInput(canvas.current, keys.current, (input) => {
+      hasInput.current ||= input.kind !== 'move' && input.kind !== 'wheel';
+      connection.send({ type: 'input', input });
+    });
     const sizes = new ResizeObserver(() => sendSize());
     sizes.observe(canvas.current);
     return () => {
       sizes.disconnect();
       stopForwarding();
       connection.close();
+      endLeaving(false);
       setOpen(false);
       setQuestion(undefined);
     };
@@ -132,6 +161,7 @@ export function EmbeddedView({
   }, [isShown, zoom]);
 
   function answer(accepts: boolean, text?: string): void {
+    if (!accepts && question?.dialog.kind === 'beforeunload') endLeaving(false);
     view.current?.send({ type: 'answer-dialog', accepts, text });
     keys.current?.focus({ preventScroll: true });
   }

@@ -24,7 +24,7 @@ export function PreviewPanel() {
   const { tabs, activeTab } = preview;
   const isMobile = useIsMobile();
   const root = useRef<HTMLElement>(null);
-  const actions = useGuardedActions();
+  const actions = useGuardedActions(() => isFocusInside() && root.current?.focus());
   const [menu, setMenu] = useState<MenuTarget>();
   const [isSplit, setSplit] = useState(false);
   const [inspectMode, setInspectMode] = useState(false);
@@ -45,6 +45,8 @@ export function PreviewPanel() {
     scopeRef: root,
   });
 
+  const isFocusInside = () => root.current?.contains(document.activeElement);
+
   function close(tab: PreviewTab): void {
     // What has the focus goes with the tab, and the next key must still find the panel. A question comes first.
     if (!tab.isDirty) root.current?.focus();
@@ -54,7 +56,7 @@ export function PreviewPanel() {
   // The focus would go with the panel. What is typed next is a message.
   useLayoutEffect(
     () => () => {
-      if (isFocusLost() || root.current?.contains(document.activeElement)) eventBus.emit('sendbox.focus');
+      if (isFocusLost() || isFocusInside()) eventBus.emit('sendbox.focus');
     },
     [],
   );

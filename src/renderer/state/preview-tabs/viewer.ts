@@ -50,3 +50,18 @@ export function triggerPreviewReload(tabId: string): boolean {
   reloaders.get(tabId)?.();
   return reloaders.has(tabId);
 }
+
+/** Resolves to whether the page may go; `onAsked` is called when the person has to say so. Nothing when it surely may. */
+type LeavePage = (onAsked: () => void) => Promise<boolean> | undefined;
+
+const pageLeavers = new Map<string, LeavePage>();
+
+/** For a web page, which alone knows whether it holds unsaved work. */
+export function registerPageLeaver(tabId: string, leave: LeavePage): () => void {
+  pageLeavers.set(tabId, leave);
+  return () => pageLeavers.delete(tabId);
+}
+
+export function leavePage(tabId: string, onAsked: () => void): Promise<boolean> | undefined {
+  return pageLeavers.get(tabId)?.(onAsked);
+}

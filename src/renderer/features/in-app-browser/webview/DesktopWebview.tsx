@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { PageReport } from '../../../../common/embedded-view.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { ToolbarButton } from '../../../base/widgets/toolbar.tsx';
+import { registerPageLeaver } from '../../../state/preview-tabs/viewer.ts';
 import { isSafeFavicon } from '../address.ts';
 import { EmbeddedView, type ViewHandle } from '../EmbeddedView.tsx';
 import { offerToAgents } from './agent-offer.ts';
@@ -23,7 +24,7 @@ const FIT_DELAY_MS = 120;
 const NO_HISTORY = { canGoBack: false, canGoForward: false };
 
 export function DesktopWebview(props: BrowserWebviewProps) {
-  const { showNavBar, isShown = true } = props;
+  const { tabId, showNavBar, isShown = true } = props;
   const { t, i18n } = useTranslation();
   const view = useRef<ViewHandle>(null);
   const contentsId = useRef<number>(undefined);
@@ -44,6 +45,10 @@ export function DesktopWebview(props: BrowserWebviewProps) {
   useEffect(() => {
     if (isShown && contentsId.current !== undefined) offerToAgents(contentsId.current);
   }, [isShown]);
+
+  useEffect(() => {
+    if (tabId) return registerPageLeaver(tabId, (onAsked) => view.current?.leave(onAsked));
+  }, [tabId]);
 
   function navigate(url: string): void {
     if (moveTo(url)) view.current?.load({ url });

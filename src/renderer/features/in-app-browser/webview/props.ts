@@ -2,6 +2,8 @@ import type { CSSProperties } from 'react';
 
 export interface BrowserWebviewProps {
   url: string;
+  /** Of the tab that must not close before the page agrees. */
+  tabId?: string;
   showNavBar?: boolean;
   /** Without one, what the page stores ends with the view. */
   partition?: string;

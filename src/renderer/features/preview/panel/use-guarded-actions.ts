@@ -10,7 +10,7 @@ import { BINARY_PREVIEW_TYPES } from '../../../state/preview-tabs/file-types.ts'
 import { clearTabUpdate, closeTab, switchTab } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
-import { triggerPreviewReload } from '../../../state/preview-tabs/viewer.ts';
+import { leavePage, triggerPreviewReload } from '../../../state/preview-tabs/viewer.ts';
 import { getSaveOutcome } from './tab-rules.ts';
 
 const CONFLICT_SECONDS = 8;
@@ -19,8 +19,11 @@ const FAILURE_TOAST = 'preview-save-failed';
 
 export type GuardedActions = ReturnType<typeof useGuardedActions>;
 
-/** What could lose unsaved text, with the questions that come first. */
-export function useGuardedActions() {
+/**
+ * What could lose unsaved text, with the questions that come first. `beforePageEnds` is called when a web page in front
+ * has agreed to go.
+ */
+export function useGuardedActions(beforePageEnds: () => void) {
   const [closing, setClosing] = useState<{ tabIds: string[]; dirtyCount: number }>();
   const [refreshing, setRefreshing] = useState<PreviewTab>();
 
@@ -29,11 +32,22 @@ export function useGuardedActions() {
     const dirtyCount = tabs.filter((tab) => tab.isDirty).length;
     if (dirtyCount > 0) setClosing({ tabIds, dirtyCount });
     else if (ifAllClean) ifAllClean();
-    else tabIds.forEach(closeTab);
+    else tabIds.forEach(end);
+  }
+
+  function end(tabId: string): void {
+    const isOpen = () => previewStore.get().tabs.some(({ id }) => id === tabId);
+    const leaving = leavePage(tabId, () => isOpen() && switchTab(tabId));
+    if (!leaving) closeTab(tabId);
+    void leaving?.then((isLeft) => {
+      if (!isLeft || !isOpen()) return;
+      if (previewStore.get().activeTabId === tabId) beforePageEnds();
+      closeTab(tabId);
+    });
   }
 
   function closeWithoutSave(): void {
-    closing?.tabIds.forEach(closeTab);
+    closing?.tabIds.forEach(end);
     setClosing(undefined);
   }
 
