@@ -221,6 +221,12 @@ test('a change and a table of a reply open in tabs, whose menu closes them', asy
   await page.keyboard.type('?');
   assert.equal(await view.input.inputValue(), 'three?');
 
+  await button('Maximize').click();
+  await panel.getByText('three').dblclick();
+  await page.getByRole('menuitem', { name: 'Add to chat' }).click();
+  await page.keyboard.type('!');
+  assert.equal(await view.input.inputValue(), 'three?\nthree!');
+
   await messages.locator('.markdown-table').getByRole('button', { name: 'View in preview panel' }).click();
   await panel.getByRole('region', { name: 'table.csv' }).getByRole('columnheader').first().waitFor();
   await tab('table.csv').click({ button: 'right' });

@@ -1,5 +1,8 @@
 import type { PreviewContentType, PreviewTabMetadata } from '../../../common/records/preview.ts';
+import { toast } from '../../base/kit/feedback.ts';
+import { i18n } from '../../base/language/i18n.ts';
 import { generateId } from '../../base/values/id.ts';
+import { isMobileViewport } from '../../base/viewport/viewport.ts';
 import { eventBus } from '../events/event-bus.ts';
 import { BLANK_PAGE_URL, isWebPage, MAX_BROWSER_TABS } from './browser-tabs.ts';
 import { changeLeftScope } from './scope.ts';
@@ -142,13 +145,19 @@ export function setSendBoxHandler(handler: typeof sendBoxHandler): void {
 
 export function addToSendBox(text: string): void {
   sendBoxHandler?.(text);
-  // What comes next is the question about it.
-  eventBus.emit('sendbox.focus');
+  turnToComposer();
 }
 
 /** The composer holds one picked element at a time. */
 export function addDomSnippet(tag: string, html: string): void {
   changePreview({ domSnippets: [{ id: createId('snippet'), tag, html }] });
+  turnToComposer();
+}
+
+/** What comes next is the question about it. A phone has no room for both, so there a word has to do. */
+function turnToComposer(): void {
+  changePreview({ isMaximized: false });
+  if (isMobileViewport()) toast.success(i18n.t('conversation.workspace.contextMenu.addedToChat'));
   eventBus.emit('sendbox.focus');
 }
 
