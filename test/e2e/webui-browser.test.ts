@@ -81,6 +81,17 @@ test('forms that are half filled when a session ends are unseen until the same p
   assert.equal(await page.getByLabel('API Key').inputValue(), 'sk-typed');
 });
 
+test('a question that is open when a session ends does not stand above the login', async () => {
+  await using page = await openSignedIn();
+  await backend.call('POST', '/api/memory', { category: 'rule', content: 'Be brief' });
+  await visit(page, '/settings/memory');
+  await button(page, 'Clear all').click();
+  await page.getByRole('dialog').waitFor();
+  assert.ok(await page.evaluate(async () => (await fetch('/logout', { method: 'POST' })).ok));
+  await page.getByText('Your session has expired').waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+});
+
 test('a page under another port, whose sockets and changes the old sign-in cannot make, asks for a new one', async () => {
   await using page = await openSignedIn();
   const moved = createServer((client) => {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
+import { closeDialogs } from '../../base/kit/feedback.ts';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
 import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
@@ -36,6 +37,8 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
   useTypedAhead();
+  // A question of a session that has ended must not stand above the sign-in.
+  useEffect(() => closeDialogs, []);
   useEffect(() => rememberLastPage(path), [path]);
   useEffect(() => {
     setGlobalNavigate(navigate);

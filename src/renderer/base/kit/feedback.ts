@@ -23,6 +23,7 @@ const READ_CHARACTERS_PER_SECOND = 15;
 
 let holders: Holders | undefined;
 let lastToast: { content: ReactNode; close(): void } | undefined;
+const openDialogs = new Set<DialogHandle>();
 
 /** For `UiConfigProvider`. */
 export function connectHolders(next: Holders): () => void {
@@ -58,9 +59,23 @@ function noticeOf(type: Tone) {
 function dialogOf(type: Tone | 'confirm') {
   return (options: DialogOptions): DialogHandle => {
     // The kit's handle is thenable: returned from an async function, it would wait for the dialog to close.
-    const { update, destroy } = getHolders().modal[type]({ centered: true, ...options });
-    return { update, destroy };
+    const { update, destroy } = getHolders().modal[type]({
+      centered: true,
+      ...options,
+      afterClose: () => {
+        openDialogs.delete(handle);
+        options.afterClose?.();
+      },
+    });
+    const handle = { update, destroy };
+    openDialogs.add(handle);
+    return handle;
   };
+}
+
+/** As if each had been answered with "no". */
+export function closeDialogs(): void {
+  for (const { destroy } of openDialogs) destroy();
 }
 
 /** One line that goes by itself. `duration` is in seconds, 0 for no limit; the same `key` or text replaces. */
