@@ -8,6 +8,7 @@ import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { listConversations } from '../support/conversations.ts';
 import { chooseMediaAssistant } from '../support/media-page.ts';
+import { createPng } from '../support/media-service.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { skillFile } from '../support/skills.ts';
@@ -65,6 +66,30 @@ test('a first start leads to the model settings, and the text waits until there 
 
   await visit('/guid');
   assert.equal(await input.inputValue(), 'What can you do?');
+});
+
+test('a picture that was removed from what the picture studio is to follow does not come back with the page', async () => {
+  async function openStudio(): Promise<void> {
+    await page.locator('main').getByRole('button', { name: 'More', exact: true }).click();
+    await button('Image Studio').click();
+    await page.getByTestId('media-composer').waitFor();
+  }
+  await input.evaluate(
+    (area, bytes) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([new Uint8Array(bytes)], 'heron.png', { type: 'image/png' }));
+      area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    },
+    [...createPng(64, 48, 1)],
+  );
+  await page.getByRole('button', { name: /^Remove/ }).waitFor();
+  await openStudio();
+  await button('Remove Image1').click();
+  await button('Butler').click();
+  await input.waitFor();
+  await openStudio();
+  await page.waitForTimeout(500);
+  assert.equal(await button('Remove Image1').count(), 0);
 });
 
 test('the engine answers with the model and effort that were chosen', async () => {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MediaKind, MediaRequest } from '../../../common/records/media.ts';
-import { changeMediaDraft } from './composer/draft.ts';
+import { changeMediaDraft, getMediaDraft } from './composer/draft.ts';
 import { PromptPanel } from './composer/PromptPanel.tsx';
 import { addReferences, importReferences } from './composer/references.ts';
 import { MediaConversation } from './jobs/MediaConversation.tsx';
@@ -21,9 +21,11 @@ export function MediaGenerationComposer(props: StartProps | { kind: MediaKind; c
 function FirstPrompt({ kind, initialPrompt = '', initialFiles = [], onCreate }: StartProps) {
   useEffect(() => changeMediaDraft(kind, { prompt: initialPrompt }), [kind, initialPrompt]);
 
-  const attachFirstFiles = useEffectEvent(() =>
-    importReferences(initialFiles).then((copies) => addReferences(kind, copies)),
-  );
+  const attachFirstFiles = useEffectEvent(async () => {
+    const { takenFiles } = getMediaDraft(kind);
+    addReferences(kind, await importReferences(initialFiles.filter((path) => !takenFiles.includes(path))));
+    changeMediaDraft(kind, { takenFiles: [...initialFiles] });
+  });
   useEffect(() => void attachFirstFiles(), []);
 
   return <PromptPanel kind={kind} draftKey={kind} onGenerate={onCreate} />;

@@ -89,7 +89,7 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
       await onGenerate(buildMediaRequest(profile, draft, options));
       // What was attached meanwhile is for the next one.
       const files = getMediaDraft(draftKey).files.filter((path) => !draft.files.includes(path));
-      changeMediaDraft(draftKey, { prompt: '', files });
+      changeMediaDraft(draftKey, { prompt: '', files, takenFiles: [] });
     } catch (failure) {
       toast.error(describeMediaFailure(failure));
     }

@@ -11,6 +11,8 @@ export interface MediaDraft {
   prompt: string;
   /** Paths among the studio's assets and results. */
   files: string[];
+  /** Of another composer, whose pictures were attached once. Who removes one of those does not want it again. */
+  takenFiles: string[];
   skillNames: string[];
 }
 
@@ -25,7 +27,7 @@ export interface MediaOptions {
   referenceMode: NonNullable<MediaRequest['referenceMode']>;
 }
 
-export const EMPTY_MEDIA_DRAFT: MediaDraft = { prompt: '', files: [], skillNames: [] };
+export const EMPTY_MEDIA_DRAFT: MediaDraft = { prompt: '', files: [], takenFiles: [], skillNames: [] };
 const IMAGE_OPTIONS: MediaOptions = {
   ratio: AUTO,
   resolution: AUTO,
@@ -50,8 +52,13 @@ onSignOut(
 );
 
 function readDraft(value: unknown): MediaDraft {
-  const { prompt, files, skillNames } = fieldsOf(value);
-  return { prompt: textOf(prompt) ?? '', files: textsOf(files), skillNames: textsOf(skillNames) };
+  const { prompt, files, takenFiles, skillNames } = fieldsOf(value);
+  return {
+    prompt: textOf(prompt) ?? '',
+    files: textsOf(files),
+    takenFiles: textsOf(takenFiles),
+    skillNames: textsOf(skillNames),
+  };
 }
 
 export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
