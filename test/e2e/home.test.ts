@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Assistant } from '../../src/common/records/assistant.ts';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
@@ -307,6 +308,22 @@ test('a new chat has the permissions that were used last, also when it is begun 
   asked.resolve();
   await page.getByText('mode=plan').waitFor();
   await page.unroute('**/api/assistants/*?*');
+});
+
+test('what is typed while the page of the new conversation still loads goes on there, with no letter missing', async () => {
+  await openWithScriptedAgent('Late');
+  await page.route('**/*.js', async (route) => {
+    await delay(500);
+    await route.continue();
+  });
+  await input.fill('say hello');
+  await input.press('Enter');
+  const words = 'and-then-tell-me-what-you-have-found-in-the-folder';
+  await page.keyboard.type(words, { delay: 40 });
+  const composer = driveChatPage(app).input;
+  await composer.waitFor();
+  await waitFor('the words', async () => (await composer.inputValue()) === words);
+  await page.unroute('**/*.js');
 });
 
 test('a message whose writer goes on before the page knows its assistant leaves all the same', async () => {

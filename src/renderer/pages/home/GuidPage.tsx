@@ -1,5 +1,5 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
@@ -22,7 +22,7 @@ import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
-import { leavingDraftStore, startConversation } from './send/start-conversation.ts';
+import { leavingDraftStore, moveLateWords, startConversation } from './send/start-conversation.ts';
 import { useSendOnceKnown } from './send/use-send-once-known.ts';
 
 const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
@@ -62,7 +62,9 @@ export function GuidPage() {
   const [focusRequestKey, setFocusRequestKey] = useState(0);
   const focusEnd = () => setFocusRequestKey((key) => key + 1);
 
+  useLayoutEffect(() => moveLateWords, []);
   useRouteState((state, isArrival) => {
+    moveLateWords();
     const draft = draftStore.get();
     const isKept = keepsDraft(draft, state, isArrival);
     if (!isKept) {

@@ -6,7 +6,7 @@ import { conversationPath, globalNavigate, HOME_PATH, isOpen } from '../../../ba
 import { createStore } from '../../../base/react/store.ts';
 import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
 import { assertCreditAdmission, findBilledModel } from '../../../features/composer/credit-admission.ts';
-import { restoreToDraft } from '../../../features/composer/drafts.ts';
+import { restoreToDraft, updateSendBoxDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
 import { nameFirstMessage, storeFirstMessage } from '../../../state/conversations/first-message.ts';
@@ -57,7 +57,23 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
   // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
   void mutate(ASSISTANTS_KEY);
-  if (isAwaited) globalNavigate(conversationPath(id));
+  if (!isAwaited) return;
+  openingId = id;
+  globalNavigate(conversationPath(id));
+}
+
+/** The conversation whose page is about to take this one's place. */
+let openingId: string | undefined;
+
+/** Takes what was still written here, while that page was on its way, to the conversation it was meant for. */
+export function moveLateWords(): void {
+  const id = openingId;
+  openingId = undefined;
+  const { input, files } = draftStore.get();
+  if (!id || (!input && files.length === 0)) return;
+  updateSendBoxDraft(id, ({ content }) => ({ content: content + input }));
+  restoreToDraft(id, { input: '', files });
+  draftStore.set(EMPTY_DRAFT);
 }
 
 function untilChanged({ subscribe }: typeof leavingDraftStore): Promise<void> {
