@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { basename } from 'node:path';
 import { after, test } from 'node:test';
 import type { MemoryEntry } from '../../src/common/records/memory.ts';
+import { openProject } from '../support/projects.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const ids = Array.from({ length: 18 }, (_, index) => `chat-${index}`);
@@ -43,6 +46,27 @@ test('an archived chat comes back with its messages, and a batch deletes only wh
   await page.getByText('Back to Chat').click();
   await page.locator('aside').getByText('chat-7').click();
   await main.getByText('Words of chat-7').waitFor();
+});
+
+test('a batch leaves alone what another window has archived since, and takes what is gone for deleted', async () => {
+  using folder = createTemporaryFolder();
+  const open = async () => (await openProject(app.backend, folder.path)).conversationId;
+  const [listed, gone, later] = [await open(), await open(), await open()];
+  const archive = (id: string) => app.backend.call('POST', `/api/sidebar/conversation/${id}/archive`);
+  await Promise.all([listed, gone].map(archive));
+  await app.visit('/settings/archived');
+  const project = main.getByRole('region', { name: basename(folder.path) });
+  await project.getByText('2 chats').waitFor();
+
+  await app.backend.call('DELETE', `/api/sidebar/archived/conversation/${gone}`);
+  await archive(later);
+  await button('Batch manage').click();
+  await project.getByRole('checkbox').first().check();
+  await button('Batch delete').click();
+  await confirm('Batch delete');
+  await project.getByText('1 chat').waitFor();
+  await app.backend.call('GET', `/api/conversations/${later}`);
+  await assert.rejects(app.backend.call('GET', `/api/conversations/${listed}`));
 });
 
 test('an archive that cannot be read says so, and is not called empty', async () => {

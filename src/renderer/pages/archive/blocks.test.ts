@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { SidebarPage } from '../../../common/records/sidebar.ts';
-import { buildArchivedBlocks, planDeletion } from './blocks.ts';
+import { buildArchivedBlocks } from './blocks.ts';
 
 const page = (ids: string[], next_cursor?: string): SidebarPage => ({
   items: ids.map((id) => ({ type: 'team', team_id: id, name: id, updated_at: 1 })),
@@ -27,17 +27,4 @@ test('what has no project is pooled last, shows each item once, and goes on in e
     { scope: 'pinned', cursor: 'p1' },
     { scope: 'chats', cursor: 'c2' },
   ]);
-});
-
-test('a batch never deletes what was not loaded or not selected', () => {
-  const blocks = buildArchivedBlocks(
-    [
-      { scope: project('whole'), ...page(['a', 'b']) },
-      { scope: project('longer'), ...page(['c'], 'more') },
-      { scope: project('partly'), ...page(['d', 'e']) },
-    ],
-    {},
-  );
-  const { projectIds, rows } = planDeletion(blocks, new Set(['team:a', 'team:b', 'team:c', 'team:d']));
-  assert.deepEqual([projectIds, rows.map(({ item_id }) => item_id)], [['whole'], ['c', 'd']]);
 });

@@ -20,7 +20,6 @@ export interface ArchivedBlock {
   /** Absent for the block of all that has no project. */
   name?: string;
   rows: ArchivedRow[];
-  projectId?: string;
   /** Where each of the block's scopes goes on; empty when all is loaded. */
   continuations: { scope: string; cursor: string }[];
 }
@@ -46,7 +45,6 @@ export function buildArchivedBlocks(groups: readonly SidebarGroup[], further: Fu
         name: scope.name,
         rows,
         continuations,
-        projectId: scope.type === 'project' ? scope.project_id : undefined,
       });
     } else {
       pool.rows.push(...rows);
@@ -54,16 +52,6 @@ export function buildArchivedBlocks(groups: readonly SidebarGroup[], further: Fu
     }
   }
   return [...blocks, pool].filter(({ rows }) => rows.length > 0);
-}
-
-/** A project goes with one request only when the person has seen, and selected, all that it holds. */
-export function planDeletion(blocks: readonly ArchivedBlock[], selected: ReadonlySet<string>) {
-  const isWhole = ({ projectId, rows, continuations }: ArchivedBlock) =>
-    projectId !== undefined && continuations.length === 0 && rows.every(({ key }) => selected.has(key));
-  return {
-    projectIds: blocks.filter(isWhole).flatMap(({ projectId }) => projectId ?? []),
-    rows: blocks.flatMap((block) => (isWhole(block) ? [] : block.rows.filter(({ key }) => selected.has(key)))),
-  };
 }
 
 function toRow(item: SidebarItem): ArchivedRow {

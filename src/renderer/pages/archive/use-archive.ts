@@ -1,16 +1,12 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { hasErrorCode } from '../../../common/values.ts';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
+import { settleAll } from '../../base/values/settle-all.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
-import {
-  type ArchivedBlock,
-  type ArchivedRow,
-  buildArchivedBlocks,
-  type FurtherPages,
-  planDeletion,
-} from './blocks.ts';
+import { type ArchivedBlock, type ArchivedRow, buildArchivedBlocks, type FurtherPages } from './blocks.ts';
 
 const FIRST_PAGE_SIZE = 5;
 const FURTHER_PAGE_SIZE = 10;
@@ -53,16 +49,18 @@ export function useArchive() {
     successKey: string,
     failureKey: string,
   ): Promise<boolean> {
-    try {
-      await change;
-    } catch (failure) {
-      console.error(logLine, failure);
-      toast.error(i18n.t(`settings.archived.${failureKey}`));
-      return false;
-    }
+    const isDone = await change.then(
+      () => true,
+      (failure: unknown) => {
+        console.error(logLine, failure);
+        return false;
+      },
+    );
+    // Also after a failure: another window may have restored or deleted what still stands here.
     await reload();
-    toast.success(i18n.t(`settings.archived.${successKey}`));
-    return true;
+    if (isDone) toast.success(i18n.t(`settings.archived.${successKey}`));
+    else toast.error(i18n.t(`settings.archived.${failureKey}`));
+    return isDone;
   }
 
   async function loadMore({ continuations: [next] }: ArchivedBlock): Promise<void> {
@@ -88,14 +86,15 @@ export function useArchive() {
     await carryOut(restored, 'Failed to restore archived item:', 'restoreSuccess', 'restoreFailed');
   }
 
+  /** Never a project as a whole: another window may have archived more of it since the list was read. */
+  async function deleteRows(rows: readonly ArchivedRow[]): Promise<void> {
+    const failure = (await settleAll(rows, deleteItem)).find(({ status }) => status === 'rejected');
+    if (failure?.status === 'rejected') throw failure.reason;
+  }
+
   function deleteSelected(selected: ReadonlySet<string>): Promise<boolean> {
-    const { projectIds, rows } = planDeletion(blocks, selected);
-    const requests = [
-      ...projectIds.map((project_id) => sidebar.deleteArchivedProject.invoke({ project_id })),
-      ...rows.map(deleteItem),
-    ];
     return carryOut(
-      Promise.all(requests),
+      deleteRows(blocks.flatMap(({ rows }) => rows.filter(({ key }) => selected.has(key)))),
       'Failed to delete selected archived items:',
       'deleteSelectedSuccess',
       'deleteFailed',
@@ -115,6 +114,11 @@ export function useArchive() {
   };
 }
 
-function deleteItem({ item_type, item_id }: ArchivedRow): Promise<void> {
-  return sidebar.deleteArchivedItem.invoke({ item_type, item_id });
+async function deleteItem({ item_type, item_id }: ArchivedRow): Promise<void> {
+  try {
+    await sidebar.deleteArchivedItem.invoke({ item_type, item_id });
+  } catch (error) {
+    // Another window was quicker.
+    if (!hasErrorCode(error, 'NOT_FOUND')) throw error;
+  }
 }
