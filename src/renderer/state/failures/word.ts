@@ -79,6 +79,8 @@ export function describeSendFailure(
   { type, backend }: { type: 'acp' | 'kestrix'; backend: string },
   t: TFunction,
 ): FailureNotice {
+  // The sign-in page comes next, and a row would still stand in the chat after it.
+  if (hasErrorCode(error, 'UNAUTHORIZED')) return { kind: 'toast', text: t('settings.commerce.sessionExpired') };
   const text = getAgentErrorMessage(error, t);
   if (isConnectionFailure(error) || hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
     return { kind: 'toast', text, duration: LONG_TOAST_SECONDS };
