@@ -26,7 +26,13 @@ export async function startSession(
   const { sessionId } = journal;
   let reportServers: (() => void) | undefined;
   if (firstModel) void prepareModel(firstModel);
-  const mcp = await startMcpServers(servers, workspace, () => reportServers?.());
+  // Before the first prompt there is nobody to tell.
+  let hasServerNews = false;
+  const mcp = await startMcpServers(servers, workspace, () => {
+    hasServerNews = !reportServers;
+    reportServers?.();
+  });
+  hasServerNews = false;
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 
@@ -41,6 +47,8 @@ export async function startSession(
     const tell = (update: SessionUpdate) => client.notify('session/update', { sessionId, update });
     reportServers = () =>
       void tell({ sessionUpdate: 'session_info_update', _meta: { kestrix: { mcpStatuses: mcp.listStatuses() } } });
+    if (hasServerNews) reportServers();
+    hasServerNews = false;
     if (meta.model.name !== model?.name || meta.model.protocol !== model.protocol) {
       await tell({ sessionUpdate: 'config_option_update', configOptions: selectModel(meta.model) });
     }

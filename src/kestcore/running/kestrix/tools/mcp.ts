@@ -10,8 +10,12 @@ import { createMcpLink, type McpLink } from './mcp-link.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
 const CALL_TIMEOUT_MS = 10 * 60_000;
-/** What a message waits for servers that were down. One that takes longer serves the next message. */
-const RETURN_LIMIT_MS = 2_000;
+/**
+ * What a new session waits for its servers, and each message for those that are still not up. Some never answer, such
+ * as one that asks whether it may be installed. One that takes longer serves a later message.
+ */
+const START_LIMIT_MS = 15_000;
+const RETURN_LIMIT_MS = 1_000;
 
 /** A server that fails costs the session only its tools, and only until it is up. */
 export async function startMcpServers(servers: readonly McpServer[], workspace: string, onStatusChange: () => void) {
@@ -21,17 +25,19 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
     const { name } = server;
     const transport = transportOf(server);
     if (!transport) return [];
+    statuses.set(name, { name, status: 'failed', reason: 'The server has not answered yet' });
     const link = createMcpLink(transport, workspace, (reason) => {
       statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
       onStatusChange();
     });
     return { link, ...followTools(name, link, stopper.signal) };
   });
-  await Promise.all(started.map(({ lookUp }) => lookUp()));
+  const awaitServers = (limitMs: number) => allowTime(Promise.all(started.map(({ lookUp }) => lookUp())), limitMs);
+  await awaitServers(START_LIMIT_MS);
 
   return {
     async listTools(): Promise<Tool[]> {
-      await allowTime(Promise.all(started.map(({ lookUp }) => lookUp())), RETURN_LIMIT_MS);
+      await awaitServers(RETURN_LIMIT_MS);
       return started.flatMap(({ getTools }) => getTools() ?? []);
     },
     listStatuses: () => [...statuses.values()],

@@ -241,8 +241,11 @@ test('an MCP server that was down when the session began serves it once it is up
   });
   await session.prompt('Go on');
   symlinkSync(MCP_SERVER_PATH, script);
+  await waitFor('the server to be noticed', async () => {
+    await session.prompt('Go on');
+    return JSON.stringify(session.updates()).includes('"name":"late","status":"loaded"');
+  });
   assert.deepEqual(await session.call({ name: 'mcp__late__word', input: {} }), ['fig']);
-  assert.match(JSON.stringify(session.updates()), /"name":"late","status":"loaded"/);
 });
 
 test('an MCP server that has restarted gets a new session, and one that is gone is reported as failed', async () => {
