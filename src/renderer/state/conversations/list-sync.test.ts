@@ -55,7 +55,7 @@ test('the list and its marks follow the backend', async (t) => {
   );
   const receive = (conversation_id: string, [name, fields]: Event) =>
     latest().receive({ name, data: { conversation_id, ...fields } });
-  t.after(startConversationListSync());
+  const stop = startConversationListSync();
   latest().accept();
   setActiveConversation('active');
 
@@ -111,11 +111,23 @@ test('the list and its marks follow the backend', async (t) => {
     );
   });
 
+  async function waitForEnd(id: string): Promise<void> {
+    for (let tries = 0; tries < 1000 && describeMarks(id) !== 'completionUnread'; tries += 1) await nextTask();
+    assert.equal(describeMarks(id), 'completionUnread');
+  }
+
   await t.test('a turn that ended while the socket was lost stops spinning', async () => {
     receive('own', permission('x'));
     measureReconnectMs();
     latest().accept();
-    for (let tries = 0; tries < 1000 && describeMarks('own') !== 'completionUnread'; tries += 1) await nextTask();
-    assert.equal(describeMarks('own'), 'completionUnread');
+    await waitForEnd('own');
+  });
+
+  await t.test('so does one that ended while nobody was signed in', async () => {
+    receive('own', frame('content', 'b'));
+    assert.equal(describeMarks('own'), 'generating completionUnread');
+    stop();
+    t.after(startConversationListSync());
+    await waitForEnd('own');
   });
 });

@@ -24,8 +24,16 @@ export function startConversationListSync(): () => void {
   // An archived conversation may stream and yet never be listed, so each turn asks only once.
   const soughtIds = new Set<string>();
 
-  refresh();
-  void markRunningTurns();
+  /** Also at the start, which follows a session that has ended: turns may have ended unheard since. */
+  function catchUpAll(): void {
+    refresh();
+    void markRunningTurns();
+    for (const id of listBusyIds()) {
+      catchUp(id).catch((error) => console.error('Failed to read a conversation after reconnecting:', error));
+    }
+  }
+
+  catchUpAll();
   const subscriptions = [
     subscribeEventBus('chat.history.refresh', refresh),
     conversation.listChanged.on((change) => {
@@ -50,13 +58,7 @@ export function startConversationListSync(): () => void {
       soughtIds.delete(event.session_id);
       markTurnCompleted(event);
     }),
-    realtime.reconnected.on(() => {
-      refresh();
-      void markRunningTurns();
-      for (const id of listBusyIds()) {
-        catchUp(id).catch((error) => console.error('Failed to read a conversation after reconnecting:', error));
-      }
-    }),
+    realtime.reconnected.on(catchUpAll),
   ];
   return () => {
     for (const unsubscribe of subscriptions) unsubscribe();
