@@ -233,8 +233,10 @@ test('a change and a table of a reply open in tabs, whose menu closes them', asy
   assert.equal(await page.getByRole('menuitem', { name: 'Close Right' }).isDisabled(), true);
   await page.getByRole('menuitem', { name: 'Close Others' }).click();
   await tab('notes.txt').waitFor({ state: 'detached' });
-  await tab('table.csv').press('Control+w');
+  await panel.getByText('Parse').dblclick();
+  await tab('table.csv').click({ button: 'middle' });
   await panel.waitFor({ state: 'detached' });
+  assert.equal(await view.input.inputValue(), 'three?\nthree!');
 });
 
 test('diagrams in a reply are drawn and run nothing, and a broken one stays code', async () => {

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
+import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { closeDialogs } from '../../base/kit/feedback.ts';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
@@ -37,6 +38,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
   useTypedAhead();
+  useNoStrayPaste();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);
   useEffect(() => rememberLastPage(path), [path]);
