@@ -1,6 +1,7 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '../../../../common/records/message.ts';
+import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -35,8 +36,7 @@ export function MessageActions({ message, getCopiedText, canFork, testId }: Mess
         icon={isCopied ? Check : Copy}
         label={t(isCopied ? 'messages.copySuccess' : 'common.copy')}
         data-testid="message-copy-button"
-        // The person writes on.
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFocus}
         onClick={copyAndTell}
       />
       {canFork && (

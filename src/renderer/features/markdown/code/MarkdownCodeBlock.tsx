@@ -53,13 +53,7 @@ export const MarkdownCodeBlock = memo(function MarkdownCodeBlock(props: CodeBloc
             />
           )}
           {!hiddenCodeCopyButton && (
-            <ActionButton
-              icon={Copy}
-              label={t('common.copy')}
-              // The person writes on.
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={() => copyAndTell(text)}
-            />
+            <ActionButton icon={Copy} label={t('common.copy')} onClick={() => copyAndTell(text)} />
           )}
           <DownloadButton text={text} language={language} />
         </div>
