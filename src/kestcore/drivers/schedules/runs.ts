@@ -106,7 +106,10 @@ export function createRuns(context: ScheduleContext) {
       if (!conversations.getPlaced(home.id).isArchived) return { id: home.id, isOwn: false };
       // A member works nowhere else.
       if (home.extra.team_id)
-        throw new ApiError('CONVERSATION_ARCHIVED', 'The team of this task is archived. Restore it to go on.');
+        throw new ApiError(
+          'CONVERSATION_ARCHIVED',
+          'The team of this task is archived. To go on, restore it in Settings, under Archived conversations.',
+        );
     }
     const config = readAgentConfig(context, job, home);
     if (!config.assistant_id) throw new ApiError('NOT_FOUND', 'The conversation of this task was deleted');

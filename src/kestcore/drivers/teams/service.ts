@@ -45,7 +45,10 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
   /** For work that may start agents. */
   function enter(teamId: string): Engine {
     if (requireTeam(teamId).archived_at === null) return engineOf(teamId);
-    throw new ApiError('CONVERSATION_ARCHIVED', 'This team is archived. Restore it to go on.');
+    throw new ApiError(
+      'CONVERSATION_ARCHIVED',
+      'This team is archived. To go on, restore it in Settings, under Archived conversations.',
+    );
   }
 
   const slotById = (teamId: string, id: string) => requireSlot(teamId, ({ slot_id }) => slot_id === id);

@@ -71,7 +71,10 @@ export function createLiveConversation(context: SessionContext, connections: Con
       );
     }
     if (isArchived) {
-      throw new ApiError('CONVERSATION_ARCHIVED', 'This conversation is archived. Restore it to go on.');
+      throw new ApiError(
+        'CONVERSATION_ARCHIVED',
+        'This conversation is archived. To go on, restore it in Settings, under Archived conversations.',
+      );
     }
     const { state, supports_midturn_delivery } = describe();
     // A driver waits for the end of its own turn, so its message must not vanish into another one.
