@@ -53,7 +53,9 @@ test('a first socket that needs a second try announces that something may have b
 });
 
 test('a line on which nothing comes any more, as after a sleep, is replaced; one that is pinged is kept', (t) => {
-  const { wsSend, latest, sockets } = openPage(t);
+  const { wsEmitter, wsSend, latest, sockets } = openPage(t);
+  const lost = t.mock.fn();
+  wsEmitter(REALTIME_LOST_EVENT).on(lost);
   wsSend('hello', 1);
   latest().accept();
   for (let minute = 0; minute < 5; minute += 1) {
@@ -62,6 +64,14 @@ test('a line on which nothing comes any more, as after a sleep, is replaced; one
   }
   assert.equal(sockets.length, 1);
   t.mock.timers.tick(91_000);
+  assert.deepEqual([sockets.length, lost.mock.callCount()], [2, 1]);
+});
+
+test('a handshake that is neither answered nor refused is given up and tried again', (t) => {
+  const { wsSend, sockets } = openPage(t);
+  wsSend('hello', 1);
+  t.mock.timers.tick(20_000);
+  t.mock.timers.tick(1_000);
   assert.equal(sockets.length, 2);
 });
 

@@ -11,7 +11,7 @@ export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
 /** Made when its first try succeeds: what could not be sent until now can be. */
 export const REALTIME_CONNECTED_EVENT = 'realtime.connected';
 
-/** Made when it has not come back for several seconds, which a restart of the backend takes. */
+/** Made when it has not come back for several seconds, which a restart of the backend takes, or has fallen silent. */
 export const REALTIME_LOST_EVENT = 'realtime.lost';
 
 const ATTEMPTS_BEFORE_LOST = 3;
@@ -76,6 +76,7 @@ export function createRealtimeSocket() {
     socket = undefined;
     lost.close();
     ensureWs();
+    dispatch(REALTIME_LOST_EVENT, undefined);
   }
 
   function scheduleReconnect(): void {

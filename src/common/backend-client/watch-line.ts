@@ -1,6 +1,8 @@
 /** The backend pings each browser every 30 seconds. */
 const SILENCE_MS = 75_000;
 const CHECK_MS = 15_000;
+/** Without its VPN, say, a handshake gets neither answer nor refusal, and would wait for minutes. */
+const HANDSHAKE_MS = 20_000;
 
 /**
  * While a computer sleeps or a phone changes its network, a line can end without a word: its socket would stay "open"
@@ -8,7 +10,7 @@ const CHECK_MS = 15_000;
  */
 export function watchLine(socket: WebSocket, onLost: () => void): void {
   let heardAtMs = Date.now();
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let timer = setTimeout(() => socket.close(), HANDSHAKE_MS);
 
   function check(): void {
     if (Date.now() - heardAtMs > SILENCE_MS) onLost();
@@ -16,6 +18,7 @@ export function watchLine(socket: WebSocket, onLost: () => void): void {
   }
 
   socket.addEventListener('open', () => {
+    clearTimeout(timer);
     heardAtMs = Date.now();
     check();
   });

@@ -11,6 +11,8 @@ import { i18n } from '../../base/language/i18n.ts';
 
 const KEY = 'connection-lost';
 const RETRY_MS = 3_000;
+/** A line that swallows everything gives no answer and no error. */
+const ANSWER_MS = 10_000;
 
 /** A page in a browser looks the same when its server has gone, and would wait for news without end. */
 export function ConnectionNotice() {
@@ -22,6 +24,7 @@ export function ConnectionNotice() {
     };
     const stops = [
       wsEmitter(REALTIME_LOST_EVENT).on(() => {
+        loss.abort();
         loss = new AbortController();
         void followLoss(loss.signal);
       }),
@@ -40,7 +43,8 @@ async function followLoss(signal: AbortSignal): Promise<void> {
   const say = (title: string) => notice.warning({ key: KEY, title, duration: 0 });
   let last: 'away' | 'there' | undefined;
   while (true) {
-    const state = (await fetchCurrentUser(signal)) === 'unreachable' ? 'away' : 'there';
+    const user = await fetchCurrentUser(AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]));
+    const state = user === 'unreachable' ? 'away' : 'there';
     if (signal.aborted) return;
     if (state === 'there' && last === 'there') return say(i18n.t('common.newsBlocked'));
     if (state === 'there') ensureWs();
