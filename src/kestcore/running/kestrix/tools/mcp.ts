@@ -12,9 +12,9 @@ import { createExcerpt, type Tool } from './tool.ts';
 const CALL_TIMEOUT_MS = 10 * 60_000;
 /**
  * What a new session waits for its servers, and each message for those that are still not up. Some never answer, such
- * as one that asks whether it may be installed. One that takes longer serves a later message.
+ * as one that asks whether it may be installed; others are fetched first, which takes a while.
  */
-const START_LIMIT_MS = 15_000;
+const START_LIMIT_MS = 30_000;
 const RETURN_LIMIT_MS = 1_000;
 
 /** A server that fails costs the session only its tools, and only until it is up. */
