@@ -112,6 +112,21 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   });
 });
 
+test('what was typed into a question that ends without an answer goes on in the composer', async () => {
+  const chat = await openChat();
+  for (const ending of ['elsewhere', 'here'] as const) {
+    await view.send('ask');
+    const card = messages.getByTestId('message-question');
+    await card.getByText('Other', { exact: true }).click();
+    await card.getByRole('textbox').fill('teal, since it is calm');
+    if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
+    else await button('Dismiss').click();
+    await card.waitFor({ state: 'detached' });
+    await view.waitUntilIdle();
+    assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'teal, since it is calm' : '');
+  }
+});
+
 test('a form is sent only when it is valid, with numbers as numbers', async () => {
   await openChat();
   await view.send('form');

@@ -271,16 +271,24 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await text.press('Enter');
   await waitForText('');
 
-  const held = Promise.withResolvers<void>();
-  await page.route('**/messages', (route) => pass(route).then(() => held.resolve()), { times: 1 });
-  await text.fill('say three');
-  await text.press('Enter');
-  await held.promise;
-  await page.reload();
-  await text.waitFor();
+  async function reloadBeforeAnswer(send: () => Promise<void>): Promise<void> {
+    const held = Promise.withResolvers<void>();
+    await page.route('**/messages', (route) => pass(route).then(() => held.resolve()), { times: 1 });
+    await send();
+    await held.promise;
+    await page.reload();
+    await text.waitFor();
+  }
+  await reloadBeforeAnswer(async () => {
+    await text.fill('say three');
+    await text.press('Enter');
+  });
   await waitForText('');
-  await enter('say four');
-  await waitForTranscript(chat, 'say one', 'one', 'say two', 'two', 'say three', 'three', 'say four', 'four');
+  await enqueue('say four', 'say five');
+  await reloadBeforeAnswer(() => draftBox.getByRole('button', { name: 'Toggle send mode' }).click());
+  const said = ['one', 'two', 'three', 'four', 'five'].flatMap((word) => [`say ${word}`, word]);
+  await waitForTranscript(chat, ...said);
+  await draftBox.waitFor({ state: 'detached' });
 });
 
 test('what follows by Enter while a message is on its way leaves after it, into the turn or the Draft box', async () => {
@@ -333,7 +341,7 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForText('half a thought');
 });
 
-test('who writes on while a side question is answered keeps both, and Escape closes the answer', async () => {
+test('who writes on while a side question is answered keeps both, and a question without an answer comes back', async () => {
   await openNewChat((await findAssistantOf(backend, 'claude')).id);
   await enter('say Hello');
   await page
@@ -348,6 +356,13 @@ test('who writes on while a side question is answered keeps both, and Escape clo
   assert.equal(await text.inputValue(), 'and then');
   await page.keyboard.press('Escape');
   await answer.waitFor({ state: 'detached' });
+
+  await page.route('**/side-question', (route) => route.abort());
+  await enter('/btw why?');
+  await answer.getByText('Failed to answer').waitFor();
+  // At first the panel hears no keys.
+  await waitFor('the answer to close', () => page.keyboard.press('Escape').then(() => answer.isHidden()));
+  await waitForText('/btw why?');
 });
 
 test('each conversation keeps its own draft', async () => {

@@ -8,21 +8,28 @@ import { Checkbox, Input, Radio } from '../../../base/kit/index.ts';
 import card from '../parts/card.module.css';
 import { AnswerForm } from './AnswerForm.tsx';
 import { createBegunAnswer } from './begun-answer.ts';
-import { NO_ANSWER, type QuestionAnswerState, readAnswerStates, readQuestionFlags, toAskAnswers } from './questions.ts';
+import {
+  listTypedAnswers,
+  NO_ANSWER,
+  type QuestionAnswerState,
+  readAnswerStates,
+  readQuestionFlags,
+  toAskAnswers,
+} from './questions.ts';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
 /** Stands for "Other" among the radio buttons, and is never sent. */
 const ASK_OTHER_OPTION_VALUE = '__kestui_other__';
 
-const useAnswerStates = createBegunAnswer('orvel.question-answers', {}, readAnswerStates);
+const useAnswerStates = createBegunAnswer('orvel.question-answers', {}, readAnswerStates, listTypedAnswers);
 
 export function QuestionCard({ message: { id, conversation_id, content } }: { message: ChatMessage<'ask'> }) {
   const { t } = useTranslation();
   const request = { conversation_id, request_id: content.request_id || id };
   const { questions } = content;
   const isSecret = Array.isArray(questions) && questions.some((question) => readQuestionFlags(question).isSecret);
-  const [states, setStates] = useAnswerStates(request.request_id, isSecret);
+  const [states, setStates, reply] = useAnswerStates(request.request_id, isSecret);
   const answer = useAnswer(`${id}:${request.request_id}`);
   if (!Array.isArray(questions) || questions.length === 0) return null;
 
@@ -36,12 +43,12 @@ export function QuestionCard({ message: { id, conversation_id, content } }: { me
       submit={{
         label: t('messages.askSubmit'),
         outcome: t('messages.askAnswered'),
-        send: () => answerAsk.invoke({ ...request, answers }),
+        send: () => reply(() => answerAsk.invoke({ ...request, answers })),
       }}
       decline={{
         label: t('messages.askDecline'),
         outcome: t('messages.askDeclined'),
-        send: () => answerAsk.invoke({ ...request, decline: true }),
+        send: () => reply(() => answerAsk.invoke({ ...request, decline: true })),
       }}
     >
       <div className={clsx(card.stack, styles.questions)}>

@@ -20,6 +20,11 @@ export function readAnswerStates(left: unknown): Record<number, QuestionAnswerSt
   );
 }
 
+export function listTypedAnswers(states: Readonly<Record<number, QuestionAnswerState>>): string {
+  const typed = Object.values(states).map(({ other, otherSelected }) => (otherSelected ? other.trim() : ''));
+  return typed.filter(Boolean).join('\n');
+}
+
 /** Some agents spell a question's flags in camel case. */
 export function readQuestionFlags(
   question: AskQuestion & Partial<Record<'multiSelect' | 'isSecret' | 'isOther', boolean>>,

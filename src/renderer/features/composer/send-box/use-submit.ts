@@ -29,7 +29,9 @@ export function useSubmit(props: SendBoxProps) {
   const [next, setNext] = useState<{ text: string; isDraft: boolean }>();
   const { quote, setQuote } = useSendBoxDraft(conversationId);
   const isUploading = useIsUploading('sendbox', conversationId);
-  const sideQuestion = useSideQuestion(conversationId);
+  const sideQuestion = useSideQuestion(conversationId, (question) =>
+    onChange((current) => current || `/btw ${question}`),
+  );
   const snippets = useStore(previewStore, (state) => (props.active === false ? NO_SNIPPETS : state.domSnippets));
   const isOpen = !props.disabled && !isUploading;
   const isReady = isOpen && !isSubmitting && (value.trim() !== '' || snippets.length > 0);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { toast } from '../../../base/kit/index.ts';
@@ -20,14 +20,18 @@ const OUTCOMES: Record<string, Outcome> = {
   invalid: ['warning', 'emptyQuestion'],
 };
 
-export function useSideQuestion(conversationId: string) {
+/** `onUnanswered` gets a question back when the panel that says why it has no answer goes. */
+export function useSideQuestion(conversationId: string, onUnanswered: (question: string) => void) {
   const { t } = useTranslation();
   const [current, setCurrent] = useState<SideQuestion>();
   const generation = useRef(0);
-  useEffect(() => () => void generation.current++, []);
+  const unanswered = useRef<string>(undefined);
+  const leave = useEffectEvent(close);
+  useEffect(() => () => leave(), []);
 
   async function ask(question: string): Promise<void> {
     const own = ++generation.current;
+    unanswered.current = undefined;
     const toastOptions = { key: 'side-question' };
     toast.info(t('conversation.sideQuestion.started'), toastOptions);
     setCurrent({ question });
@@ -39,11 +43,18 @@ export function useSideQuestion(conversationId: string) {
     const [tone, textKey] = OUTCOMES[reply?.status ?? ''] ?? FAILURE;
     const text = t(`conversation.sideQuestion.${textKey}`);
     toast[tone](text, toastOptions);
+    if (tone !== 'success') unanswered.current = question;
     setCurrent({ question, answer: reply?.status === 'ok' ? reply.answer : text });
   }
 
-  function dismiss(): void {
+  function close(): void {
     generation.current++;
+    if (unanswered.current !== undefined) onUnanswered(unanswered.current);
+    unanswered.current = undefined;
+  }
+
+  function dismiss(): void {
+    close();
     setCurrent(undefined);
   }
 
