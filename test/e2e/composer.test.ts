@@ -268,6 +268,8 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await page.getByText('Could not reach the service').first().waitFor();
   await waitForTranscript(chat, 'say one', 'one', 'say two', 'two');
   assert.equal(await text.inputValue(), 'say two');
+  // The window hears of the end of the turn by itself, and until then the agent counts as busy.
+  await stopButton.waitFor({ state: 'detached' });
   await text.press('Enter');
   await waitForText('');
 
