@@ -174,13 +174,32 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await page.getByRole('button', { name: 'Copy' }).last().click();
   await page.keyboard.type(' then');
   await waitForText('what if then');
-  await page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
-  await page.keyboard.type('for nobody');
+
+  const next = await createConversation(backend, { name: 'Slow as well', assistant: { id: assistant.id } });
+  const nextAnswer = Promise.withResolvers<void>();
+  await page.route(`**/api/conversations/${next.id}`, (route) => nextAnswer.promise.then(() => route.continue()));
+  await page.locator('aside').getByText('Slow as well').click();
+  await page.keyboard.type('for the next');
+  nextAnswer.resolve();
+  await waitForText('for the next');
+  await page.goBack();
+  await waitForText('what if then');
+});
+
+test('what is typed while nothing takes it goes into the text of the page', async () => {
+  await openNewChat();
+  const home = page.getByTestId('guid-input');
+  const dropFocus = () => page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
+  await dropFocus();
+  await page.keyboard.type('to the chat', { delay: 20 });
+  await waitForText('to the chat');
+  await dropFocus();
   await page.keyboard.press('Control+t');
-  await page.locator('[data-testid="guid-input"]:focus').waitFor();
-  await page.keyboard.type('new');
-  assert.equal(await page.getByTestId('guid-input').inputValue(), 'new');
-  await page.getByTestId('guid-input').fill('');
+  await home.and(page.locator(':focus')).waitFor();
+  await dropFocus();
+  await page.keyboard.type('to a new one');
+  await waitFor('the words at home', async () => (await home.inputValue()) === 'to a new one');
+  await home.fill('');
 });
 
 test('what is typed right after a key of the window goes where the key leads, and not into the text left behind', async () => {

@@ -5,12 +5,13 @@ import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { closeDialogs } from '../../base/kit/feedback.ts';
 import { rememberLastPage } from '../../base/navigation/last-page.ts';
-import { setGlobalNavigate } from '../../base/navigation/navigation.ts';
+import { isOpen, setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
+import { eventBus } from '../../state/events/event-bus.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
@@ -28,7 +29,8 @@ import { WithheldCssNotice } from './frame/WithheldCssNotice.tsx';
 export function AppLayout({ sider }: { sider: ReactNode }) {
   const layout = useLayout();
   const navigate = useNavigate();
-  const path = createPath(useLocation());
+  const place = useLocation();
+  const path = createPath(place);
   const { user } = useAuth();
 
   useConversationListSync();
@@ -37,7 +39,8 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useBrowserNotification();
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
-  useTypedAhead();
+  // The text of a page that is being left is not meant.
+  useTypedAhead(() => isOpen(place.pathname) && eventBus.emit('sendbox.focus'));
   useNoStrayPaste();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);

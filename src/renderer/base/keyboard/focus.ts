@@ -1,4 +1,5 @@
 import { touchScreen } from '../platform/media-query.ts';
+import { awaitField } from './typed-ahead.ts';
 
 let suppressedUntil = 0;
 
@@ -16,6 +17,7 @@ export function blurActiveElement(): void {
 export function leaveFocus(): Element | null {
   const left = document.activeElement;
   blurActiveElement();
+  awaitField();
   return left;
 }
 

@@ -1,17 +1,34 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
+import { isDialogOpen } from './dialogs.ts';
 import { useKeyDown } from './use-key-down.ts';
 
 const FRESH_MS = 10_000;
+/** What a click has opened may still bring a field of its own. */
+const CALL_AFTER_MS = 1_000;
 
 let typed = '';
 let typedAt = 0;
+let fieldAwaitedAt = 0;
+let callTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** What is typed from now on waits for the field of a view that is on its way. */
+export function awaitField(): void {
+  fieldAwaitedAt = Date.now();
+}
 
 /**
  * Gathers what is typed while no text has the focus, as after a click on a chat whose composer is yet to come, and
- * puts it into the first field that takes the focus by itself.
+ * puts it into the first field that takes the focus by itself. When none comes, `callText` asks the page's own text.
  */
-export function useTypedAhead(): void {
-  useKeyDown(true, gather);
+export function useTypedAhead(callText: () => unknown): void {
+  const call = useEffectEvent(() => {
+    callTimer = undefined;
+    if (typed && Date.now() - fieldAwaitedAt > FRESH_MS && !isDialogOpen()) callText();
+  });
+  useKeyDown(true, (event) => {
+    gather(event);
+    if (typed) callTimer ??= setTimeout(call, CALL_AFTER_MS);
+  });
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
@@ -29,7 +46,9 @@ export function takeTypedAhead(): string {
 }
 
 function handOver({ target: field }: FocusEvent): void {
-  if (!typed || !(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  fieldAwaitedAt = 0;
+  if (!typed) return;
   // The composers, which add to a draft that may not be drawn yet, come first.
   queueMicrotask(() => {
     const early = document.activeElement === field && takeTypedAhead();

@@ -9,6 +9,7 @@ import { generateId } from '../../base/values/id.ts';
 import { clearFirstDrafts } from '../../features/media-composer/move-draft.ts';
 import { toAssistantLocale } from '../../state/agents/assistant-identity.ts';
 import { useAssistantDetail, useAssistantList } from '../../state/assistants/assistant-list.ts';
+import { useEventBusListener } from '../../state/events/event-bus.ts';
 import { hasMediaStudio } from '../../state/media/profiles.ts';
 import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
 import { getRememberedAssistantId, pickAssistant, rememberAssistantId } from './choices/assistant-choice.ts';
@@ -61,6 +62,7 @@ export function GuidPage() {
   const focusText = useTextFocus(text);
   const [focusRequestKey, setFocusRequestKey] = useState(0);
   const focusEnd = () => setFocusRequestKey((key) => key + 1);
+  useEventBusListener('sendbox.focus', (conversationId) => conversationId === undefined && focusEnd());
 
   useLayoutEffect(() => moveLateWords, []);
   useRouteState((state, isArrival) => {
