@@ -9,7 +9,7 @@ const CALL_AFTER_MS = 1_000;
 let typed = '';
 let typedAt = 0;
 let fieldAwaitedAt = 0;
-let callTimer: ReturnType<typeof setTimeout> | undefined;
+let isCallDue = false;
 
 /** What is typed from now on waits for the field of a view that is on its way. */
 export function awaitField(): void {
@@ -22,12 +22,14 @@ export function awaitField(): void {
  */
 export function useTypedAhead(callText: () => unknown): void {
   const call = useEffectEvent(() => {
-    callTimer = undefined;
+    isCallDue = false;
     if (typed && Date.now() - fieldAwaitedAt > FRESH_MS && !isDialogOpen()) callText();
   });
   useKeyDown(true, (event) => {
     gather(event);
-    if (typed) callTimer ??= setTimeout(call, CALL_AFTER_MS);
+    if (!typed || isCallDue) return;
+    isCallDue = true;
+    setTimeout(call, CALL_AFTER_MS);
   });
   useEffect(() => {
     const listening = new AbortController();
