@@ -284,11 +284,12 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await loseAnswers(2);
   await text.fill('say two');
   await text.press('Enter');
-  await page.getByText('Could not reach the service').first().waitFor();
   await waitForTranscript(chat, 'say one', 'one', 'say two', 'two');
-  assert.equal(await text.inputValue(), 'say two');
-  // The window hears of the end of the turn by itself, and until then the agent counts as busy.
+  // The window gives up after its second try, and hears of the end of the turn by itself.
+  await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
   await stopButton.waitFor({ state: 'detached' });
+  assert.equal(await text.inputValue(), 'say two');
+  await page.getByText('Could not reach the service').first().waitFor();
   await text.press('Enter');
   await waitForText('');
 

@@ -91,6 +91,7 @@ test('a picture that was removed from what the picture studio is to follow does 
   await openStudio();
   await page.waitForTimeout(500);
   assert.equal(await button('Remove Image1').count(), 0);
+  await button('Butler').click();
 });
 
 test('the engine answers with the model and effort that were chosen', async () => {
