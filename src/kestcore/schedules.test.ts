@@ -83,6 +83,17 @@ function waitForEnds(id: string, count = 1) {
   return waitFor('the end of the run', () => countEnds() >= count);
 }
 
+/** A task whose first run waits, since its conversation is at work. */
+async function startBehindTurn(t: TestContext) {
+  const schedules = await startOnTestClock(t);
+  const home = await createConversation(client, { assistant: { id: assistant.id } });
+  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+  await sessions.send(home.id, { content: 'wait' });
+  const send = t.mock.method(sessions, 'send');
+  await schedules.pass(MINUTE_MS);
+  return { schedules, home, id, send };
+}
+
 test('a task runs at its minute, marks its conversation and changes its time of last run once', async (t) => {
   const schedules = await startOnTestClock(t);
   const { id } = await schedules.create(draftOf({ agent_config: { assistant_id: assistant.id, mode: 'yolo' } }));
@@ -228,12 +239,7 @@ test('"Run now" fails when no run has begun', async (t) => {
 });
 
 test('of the runs that wait behind a question which nobody answers for an hour, one is made up for', async (t) => {
-  const schedules = await startOnTestClock(t);
-  const home = await createConversation(client, { assistant: { id: assistant.id } });
-  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
-  await sessions.send(home.id, { content: 'wait' });
-  const send = t.mock.method(sessions, 'send');
-  await schedules.pass(MINUTE_MS);
+  const { schedules, home, id, send } = await startBehindTurn(t);
   await waitFor('the first run to wait', () => send.mock.callCount() === 1);
   await schedules.pass(60 * MINUTE_MS);
   sessions.cancel(home.id, undefined);
@@ -245,12 +251,7 @@ test('of the runs that wait behind a question which nobody answers for an hour, 
 
 for (const paused of ['a task', 'all tasks']) {
   test(`pausing ${paused} drops the runs that wait behind a turn`, async (t) => {
-    const schedules = await startOnTestClock(t);
-    const home = await createConversation(client, { assistant: { id: assistant.id } });
-    const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
-    await sessions.send(home.id, { content: 'wait' });
-    const send = t.mock.method(sessions, 'send');
-    await schedules.pass(MINUTE_MS);
+    const { schedules, home, id, send } = await startBehindTurn(t);
     await schedules.runNow(id);
     await waitFor('both runs to wait', () => send.mock.callCount() === 2);
     if (paused === 'all tasks') sessions.cancelAll();

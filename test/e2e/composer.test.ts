@@ -7,6 +7,7 @@ import { startApplication } from '../support/application.ts';
 import { type Chat, createChat } from '../support/chat.ts';
 import { createConversation } from '../support/conversations.ts';
 import { doubleClickFirst } from '../support/double-click.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { findAssistantOf, registerScriptedAgent, SCRIPTED_AGENT } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -152,11 +153,10 @@ test('a double click removes one draft, and not the next one with it', async () 
 test('what is typed before a chat has opened goes into its composer', async () => {
   await leave();
   const { id } = await createConversation(backend, { name: 'Slow to open', assistant: { id: assistant.id } });
-  const answer = Promise.withResolvers<void>();
-  await page.route(`**/api/conversations/${id}`, (route) => answer.promise.then(() => route.continue()));
+  const release = await holdRequests(page, `**/api/conversations/${id}`);
   await page.getByText('Slow to open').click();
   await page.keyboard.type('early words');
-  answer.resolve();
+  release();
   await waitForText('early words');
 
   await page.locator('aside').getByText('Slow to open').click();
@@ -176,11 +176,10 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await waitForText('what if then');
 
   const next = await createConversation(backend, { name: 'Slow as well', assistant: { id: assistant.id } });
-  const nextAnswer = Promise.withResolvers<void>();
-  await page.route(`**/api/conversations/${next.id}`, (route) => nextAnswer.promise.then(() => route.continue()));
+  const releaseNext = await holdRequests(page, `**/api/conversations/${next.id}`);
   await page.locator('aside').getByText('Slow as well').click();
   await page.keyboard.type('for the next');
-  nextAnswer.resolve();
+  releaseNext();
   await waitForText('for the next');
   await page.goBack();
   await waitForText('what if then');
@@ -208,12 +207,11 @@ test('what is typed right after a key of the window goes where the key leads, an
     ['Control+f', 'MinimapPanel'],
     ['Control+Shift+F', 'SearchDialog'],
   ] as const) {
-    const arrival = Promise.withResolvers<void>();
-    await page.route(`**/assets/${code}-*.js`, (route) => arrival.promise.then(() => route.continue()));
+    const release = await holdRequests(page, `**/assets/${code}-*.js`);
     await text.press(keys);
     await page.keyboard.type('needle');
     await page.keyboard.press('Enter');
-    arrival.resolve();
+    release();
     const field = page.getByRole('dialog').locator('input');
     await waitFor('the words to arrive', async () => (await field.inputValue()) === 'needle');
     assert.equal(await text.inputValue(), '');
@@ -224,11 +222,10 @@ test('what is typed right after a key of the window goes where the key leads, an
 
   const { id } = await createConversation(backend, { name: 'Next', assistant: { id: assistant.id } });
   await page.locator('aside').getByText('Next', { exact: true }).waitFor();
-  const answer = Promise.withResolvers<void>();
-  await page.route(`**/api/conversations/${id}`, (route) => answer.promise.then(() => route.continue()));
+  const release = await holdRequests(page, `**/api/conversations/${id}`);
   await text.press('Control+Shift+Tab');
   await page.keyboard.type('for the next');
-  answer.resolve();
+  release();
   await waitForText('for the next');
   assert.equal(app.currentRoute(), `/conversation/${id}`);
 

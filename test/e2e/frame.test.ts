@@ -6,6 +6,7 @@ import { basename, join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { PAGES } from '../support/route-table.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -173,12 +174,11 @@ test('in a narrow window the sider lies over the page and closes behind a choice
 });
 
 test('a tray command that arrives before the frame is drawn is obeyed', async () => {
-  const settingsMayLoad = Promise.withResolvers<void>();
-  await page.route('**/api/settings/client', (route) => settingsMayLoad.promise.then(() => route.continue()));
+  const release = await holdRequests(page, '**/api/settings/client');
   await visit('/canvas');
   await page.reload();
   await page.evaluate(() => dispatchEvent(new CustomEvent('tray:navigate-to-guid')));
-  settingsMayLoad.resolve();
+  release();
   await waitForRoute('/guid');
   await page.unrouteAll();
 });

@@ -8,6 +8,7 @@ import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { listConversations } from '../support/conversations.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { chooseMediaAssistant } from '../support/media-page.ts';
 import { createPng } from '../support/media-service.ts';
 import { STUB_REASONING_MODEL, startProviderStub } from '../support/provider-stub.ts';
@@ -259,17 +260,13 @@ test('a message that is sent before the page knows the permissions of its assist
     const settings = await app.backend.call<Record<string, unknown>>('GET', '/api/settings/client');
     return settings['guid.lastAssistantId'] === id;
   });
-  const known = Promise.withResolvers<void>();
-  await page.route(`**/api/assistants/${id}?*`, async (route) => {
-    await known.promise;
-    await route.continue();
-  });
+  const release = await holdRequests(page, `**/api/assistants/${id}?*`);
   await page.reload();
   await button('Careful').waitFor();
   await input.fill('options');
   await input.press('Enter');
   assert.equal(currentRoute(), '/guid');
-  known.resolve();
+  release();
   await page.getByText('mode=plan').waitFor();
   await page.unroute(`**/api/assistants/${id}?*`);
 
@@ -298,15 +295,11 @@ test('a new chat has the permissions that were used last, also when it is begun 
   await choice('Plan').click();
   await page.getByTestId('mode-selector').filter({ hasText: 'Plan' }).waitFor();
 
-  const asked = Promise.withResolvers<void>();
-  await page.route('**/api/assistants/*?*', async (route) => {
-    await asked.promise;
-    await route.continue();
-  });
+  const release = await holdRequests(page, '**/api/assistants/*?*');
   await button('New Chat').click();
   await input.fill('options');
   await input.press('Enter');
-  asked.resolve();
+  release();
   await page.getByText('mode=plan').waitFor();
   await page.unroute('**/api/assistants/*?*');
 });
@@ -332,11 +325,7 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   await page.getByTestId('mode-selector').click();
   await choice('Plan').click();
   await button('New Chat').click();
-  const asked = Promise.withResolvers<void>();
-  await page.route('**/api/assistants/*?*', async (route) => {
-    await asked.promise;
-    await route.continue();
-  });
+  const release = await holdRequests(page, '**/api/assistants/*?*');
   const row = (name: string) => page.locator('.orvel-history-row', { hasText: name });
   await visit('/assistants');
   await input.waitFor({ state: 'detached' });
@@ -351,7 +340,7 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   await input.fill('options ; say early bird');
   await input.press('Enter');
   await visit('/scheduled');
-  asked.resolve();
+  release();
   await row('say early bird').waitFor();
   await page.waitForTimeout(300);
   assert.equal(currentRoute(), '/scheduled');
@@ -396,16 +385,12 @@ test('an assistant that is changed elsewhere changes on the open page, and a mes
 
 test('a message that is sent before there are assistants leaves when they come', async () => {
   await openWithScriptedAgent('Early');
-  const listed = Promise.withResolvers<void>();
-  await page.route('**/api/assistants', async (route) => {
-    await listed.promise;
-    await route.continue();
-  });
+  const release = await holdRequests(page, '**/api/assistants');
   await page.reload();
   await input.fill('say Good morning');
   await input.press('Enter');
   await page.keyboard.type(' to all');
-  listed.resolve();
+  release();
   await page.locator('.conversation-messages').getByText('Good morning', { exact: true }).waitFor();
   await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'to all');
   await page.unroute('**/api/assistants');
@@ -463,15 +448,11 @@ test('what is added while the conversation is made begins its next message, and 
 
 test('a conversation that is slow to begin does not fetch who has gone on, and gets its message all the same', async () => {
   await openWithScriptedAgent('Sloth');
-  const creation = Promise.withResolvers<void>();
-  await page.route('**/api/conversations', async (route) => {
-    await creation.promise;
-    await route.continue();
-  });
+  const release = await holdRequests(page, '**/api/conversations');
   await input.fill('say Slept well');
   await input.press('Enter');
   await app.visit('/scheduled');
-  creation.resolve();
+  release();
   const row = page.locator('.orvel-history-row', { hasText: 'Slept well' });
   await row.waitFor();
   const { items } = await listConversations(app.backend);

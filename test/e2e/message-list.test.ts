@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { TestApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
@@ -56,12 +57,11 @@ test('the list opens at its newest page, and older rows come in without moving t
   assert.ok(queries.includes('limit=50&content_mode=compact'));
   assert.ok(!queries.some((query) => query.startsWith('limit=50&before=')));
 
-  const release = Promise.withResolvers<void>();
-  await app.page.route(/limit=50&before=/, (route) => release.promise.then(() => route.continue()), { times: 1 });
+  const release = await holdRequests(app.page, /limit=50&before=/, { times: 1 });
   await scroller().evaluate((list) => list.scrollTo({ top: 0 }));
   await waitFor('the request for older rows', () => queries.some((query) => query.startsWith('limit=50&before=')));
   const placeBefore = await rowAt(150).boundingBox();
-  release.resolve();
+  release();
   await rowAt(149).waitFor({ state: 'attached' });
   const placeAfter = await rowAt(150).boundingBox();
   assert.ok(placeBefore && placeAfter && Math.abs(placeAfter.y - placeBefore.y) < 2, 'the row has moved');

@@ -5,6 +5,7 @@ import { after, test } from 'node:test';
 import type { CronJob } from '../../src/common/records/cron.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -99,12 +100,11 @@ test('a run that is slow to begin does not fetch who has gone on, and an editor 
     execution_mode: 'new_conversation',
   });
   await app.visit(`/scheduled/${id}`);
-  const begin = Promise.withResolvers<void>();
-  await page.route(`**/${id}/run`, (route) => begin.promise.then(() => route.continue()));
+  const release = await holdRequests(page, `**/${id}/run`);
   await button('Run now').click();
   await app.visit('/guid');
   await page.getByTestId('guid-input').waitFor();
-  begin.resolve();
+  release();
   await page.getByText('Task execution triggered').waitFor();
   await page
     .locator('aside')

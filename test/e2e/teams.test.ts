@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Route } from 'playwright-core';
 import { startApplication, type TestApplication } from '../support/application.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../support/teams.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -109,13 +110,12 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await page.getByText('failed to start').waitFor({ state: 'detached' });
 
   // What is chosen for the leader holds for all, also for a message that follows at once.
-  const choice = Promise.withResolvers<void>();
-  await page.route('**/session-mode', (route) => choice.promise.then(() => route.continue()));
+  const release = await holdRequests(page, '**/session-mode');
   await team.pane('Lead').getByRole('button', { name: 'Default' }).click();
   await page.getByRole('menuitemradio', { name: 'Plan Mode' }).click();
   await team.input('Ann').fill('options');
   await team.input('Ann').press('Enter');
-  choice.resolve();
+  release();
   await team
     .pane('Ann')
     .getByText(/mode=plan/)
