@@ -74,9 +74,7 @@ export function moveDraft(fromId: string, toId: string): boolean {
   dropDraft(fromId);
   updateSendBoxDraft(toId, (draft) => ({
     content: [draft.content, moved.content].filter(Boolean).join('\n\n'),
-    atPath: mergeSelectedFiles(draft.atPath, moved.atPath),
-    uploadFile: [...new Set([...draft.uploadFile, ...moved.uploadFile])],
-    sessions: [...draft.sessions, ...withoutSessions(moved.sessions, draft.sessions)],
+    ...joinAttachments(draft, moved),
   }));
   return true;
 }
@@ -135,11 +133,17 @@ export function restoreToDraft(
   const outgoing = id ? { id, content, atPath, uploadFile: uploadFiles, sessions } : undefined;
   updateSendBoxDraft(conversationId, (draft) => ({
     content: [...new Set([message.input, draft.content])].filter(Boolean).join('\n\n'),
-    atPath: mergeSelectedFiles(atPath, draft.atPath),
-    uploadFile: [...new Set([...uploadFiles, ...draft.uploadFile])],
-    sessions: [...withoutSessions(message.sessions, draft.sessions), ...draft.sessions],
+    ...joinAttachments({ atPath, uploadFile: uploadFiles, sessions }, draft),
     ...(outgoing && { outgoing }),
   }));
+}
+
+function joinAttachments(first: Required<Attachments>, second: Required<Attachments>): Required<Attachments> {
+  return {
+    atPath: mergeSelectedFiles(first.atPath, second.atPath),
+    uploadFile: [...new Set([...first.uploadFile, ...second.uploadFile])],
+    sessions: [...first.sessions, ...withoutSessions(second.sessions, first.sessions)],
+  };
 }
 
 /** After a send or an add to the queue. What was attached meanwhile stays. */

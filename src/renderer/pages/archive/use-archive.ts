@@ -88,8 +88,8 @@ export function useArchive() {
 
   /** Never a project as a whole: another window may have archived more of it since the list was read. */
   async function deleteRows(rows: readonly ArchivedRow[]): Promise<void> {
-    const failure = (await settleAll(rows, deleteItem)).find(({ status }) => status === 'rejected');
-    if (failure?.status === 'rejected') throw failure.reason;
+    const failure = (await settleAll(rows, deleteItem)).find((result) => result.status === 'rejected');
+    if (failure) throw failure.reason;
   }
 
   function deleteSelected(selected: ReadonlySet<string>): Promise<boolean> {
