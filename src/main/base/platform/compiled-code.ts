@@ -10,7 +10,7 @@ const KEPT_MS = 7 * 24 * 3_600_000;
  * gone, when they lay beside `ownPath` or beside a folder above it, as other versions do.
  */
 export async function clearCompiledCode(shared: string, ownPath: string): Promise<void> {
-  for (let [cache, folder] = [join(shared, ownPath), ownPath]; folder !== dirname(folder); ) {
+  for (let [cache, folder] = [join(shared, ownPath.replace(':', '')), ownPath]; folder !== dirname(folder); ) {
     [cache, folder] = [dirname(cache), dirname(folder)];
     for (const name of await readdir(cache)) {
       const path = join(cache, name);
