@@ -32,6 +32,7 @@ export function noteGroups(leader: number) {
   let listener: GroupListener | undefined;
   let isLooking = false;
   let lastLook: NodeJS.Timeout | undefined;
+  let looked = Promise.resolve();
 
   function set(next: readonly NotedGroup[]): void {
     const isSame = next.length === groups.length && next.every(({ id }, index) => id === groups[index]?.id);
@@ -42,22 +43,23 @@ export function noteGroups(leader: number) {
   const dropEnded = () => set(groups.filter(isAlive));
 
   async function look(): Promise<void> {
-    let below = readDescendantIds(leader);
-    let founded: NotedGroup[] = [];
-    if (!below?.isSubsetOf(seenIds)) {
-      const processes = await listProcesses();
-      // The leader has ended meanwhile: what was noted last is all that will ever be known.
-      if (!processes.some(({ pid }) => pid === leader)) return;
-      below ??= new Set([leader, ...descendantsOf(leader, processes).map(({ pid }) => pid)]);
-      seenIds = below;
-      const ids = groupsBelow(leader, processes).filter((id) => groups.every((known) => known.id !== id));
-      founded = processes
-        .filter(({ pid }) => ids.includes(pid))
-        .map(({ pid: id, startedAtMs }) => ({ id, startedAtMs }));
-    }
-    // A program that lives on after it has left us did so on purpose, such as an editor that was opened for the person.
-    const isOwn = ({ id }: NotedGroup) => below.has(id) || !sendSignal(id, 0);
-    set([...groups.filter(isOwn), ...founded].filter(isAlive));
+    // It can miss a child while another one ends, so it only tells that nothing has changed.
+    const told = readDescendantIds(leader);
+    if (told?.isSubsetOf(seenIds) && groups.every((group) => isOwn(group, told))) return dropEnded();
+    const processes = await listProcesses();
+    // The leader has ended meanwhile: what was noted last is all that will ever be known.
+    if (!processes.some(({ pid }) => pid === leader)) return;
+    seenIds = new Set([leader, ...descendantsOf(leader, processes).map(({ pid }) => pid)]);
+    const newIds = groupsBelow(leader, processes).filter((id) => groups.every((known) => known.id !== id));
+    const founded = processes
+      .filter(({ pid }) => newIds.includes(pid))
+      .map(({ pid: id, startedAtMs }) => ({ id, startedAtMs }));
+    set([...groups.filter((group) => isOwn(group, seenIds)), ...founded].filter(isAlive));
+  }
+
+  /** One after the other: a slow look would take back what a later one has found. */
+  function lookNext(): void {
+    looked = looked.then(look);
   }
 
   return {
@@ -67,12 +69,12 @@ export function noteGroups(leader: number) {
     clear: () => set([]),
     lookSoon(): void {
       if (process.platform === 'win32' || groups.length === 0) return;
-      lastLook = lastLook?.refresh() ?? setTimeout(() => void look(), LAST_LOOK_DELAY_MS).unref();
+      lastLook = lastLook?.refresh() ?? setTimeout(lookNext, LAST_LOOK_DELAY_MS).unref();
       if (isLooking) return;
       isLooking = true;
       setTimeout(() => {
         isLooking = false;
-        void look();
+        lookNext();
       }, LOOK_DELAY_MS).unref();
     },
     watch(next: GroupListener): void {
@@ -94,6 +96,11 @@ export function findRunning(groups: readonly NotedGroup[], processes: readonly R
     return members.length > 0 && members.every((member) => member.startedAtMs >= startedAtMs - START_TOLERANCE_MS);
   });
   return running.map(({ id }) => id);
+}
+
+/** A program that lives on after it has left us did so on purpose, such as an editor that was opened for the person. */
+function isOwn({ id }: NotedGroup, descendantIds: ReadonlySet<number>): boolean {
+  return descendantIds.has(id) || !sendSignal(id, 0);
 }
 
 function isAlive({ id }: NotedGroup): boolean {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { type Chat, createLongCommand } from '../../../../test/support/chat.ts';
@@ -174,10 +174,14 @@ for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
     const chat = await first.openChat();
     const [server, command] = [createLongCommand(), createLongCommand()];
     const script = join(folder.path, 'serve');
-    writeFileSync(script, `${server.line} >/dev/null 2>&1 &\nsleep 1`);
-    await chat.talk(`spawn sh ${script}`);
-    await chat.send(`spawn ${command.line}`);
+    writeFileSync(script, `${server.line} >/dev/null 2>&1 &\nwhile [ -e ${script} ]; do sleep 0.1; done`);
     const countEntries = () => pidsOf(chat, folder.path).length;
+    await ensure(chat);
+    const served = await chat.send(`spawn sh ${script}`);
+    await waitFor('the server to be noted', () => countEntries() === 2);
+    rmSync(script);
+    await chat.outcomeOf(served);
+    await chat.send(`spawn ${command.line}`);
     await waitFor('both to be noted', () => countEntries() === 3 && server.isRunning() && command.isRunning());
     await first.stop(signal);
 
