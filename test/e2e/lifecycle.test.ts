@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -68,6 +68,27 @@ describe('the application', { concurrency: 2 }, () => {
     }
     await using next = await startApplication({ userDataDir: folder.path });
     await waitFor('the text', async () => (await findText(next).inputValue()) === 'Dear all,');
+  });
+
+  test('has what was typed seconds before a crash', async () => {
+    using folder = createTemporaryFolder();
+    const stored = join(folder.path, 'browser/Default/Local Storage/leveldb');
+    const isOnDisk = (text: string) =>
+      readdirSync(stored).some((name) => name.endsWith('.log') && readFileSync(join(stored, name)).includes(text));
+    const text = 'Dear all, thank you';
+    {
+      await using app = await startApplication({ userDataDir: folder.path });
+      const input = app.page.getByTestId('guid-input');
+      // The browser writes a first change soon in any case.
+      for (const written of ['Dear', 'Dear all,', text]) {
+        await input.fill(written);
+        await waitFor(`"${written}" on the disk`, () => isOnDisk(written));
+      }
+      process.kill(Number(app.getPids().browser), 'SIGKILL');
+      await app.stop('SIGKILL');
+    }
+    await using next = await startApplication({ userDataDir: folder.path });
+    await waitFor('the text', async () => (await next.page.getByTestId('guid-input').inputValue()) === text);
   });
 
   test('has its window back when its browser dies, and its backend goes on', async () => {

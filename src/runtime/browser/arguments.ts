@@ -54,6 +54,8 @@ export function getLaunchArguments(options: DesktopOptions): string[] {
     '--enable-unsafe-extension-debugging',
     // A hidden window goes on working.
     '--disable-background-timer-throttling',
+    // Local storage, which holds half-written words, reaches the disk after a second instead of up to a minute.
+    '--enable-aggressive-domstorage-flushing',
     `--class=${appId}`,
     `--host-resolver-rules=MAP ${new URL(site.origin).host} 127.0.0.1:${site.port}`,
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
