@@ -1,28 +1,44 @@
 // `npm test` checks and tests everything; `npm test -- FILE…` runs those tests alone.
+import { globSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { run as runTestFiles } from 'node:test';
+import { spec } from 'node:test/reporters';
 import { ensureBrowser } from './setup/browser.ts';
 import { ensureBuilt } from './setup/builds.ts';
 import { ensureTestTools } from './setup/debian.ts';
-import { run } from './setup/run.ts';
+import { fail, ROOT, run } from './setup/run.ts';
 
 const TEST_TIMEOUT_MS = 240_000;
+// One of these at the end of the line would run alone for a minute.
+const LONGEST = ['webui-browser', 'routes', 'home', 'account', 'in-app-browser', 'teams', 'package-update'];
 const cores = availableParallelism();
 const chosenFiles = process.argv.slice(2);
 // Those fetch programs, or run long on purpose.
 const isOnDemand = chosenFiles.some((file) => file.includes('on-demand'));
 
-const runNode = (...args: string[]) => run(process.execPath, args);
+const runNode = (file: string) => run(process.execPath, [file]);
 
-const runTests = (files: readonly string[], filesAtOnce: number) =>
-  runNode(
-    '--test',
-    '--test-reporter=spec',
+async function runTests(patterns: readonly string[], filesAtOnce: number): Promise<boolean> {
+  const files = globSync(patterns, { cwd: ROOT }).sort();
+  if (files.length === 0) fail(`No test is called ${patterns.join(' or ')}`);
+  const longest = LONGEST.map((name) => join('test/e2e', `${name}.test.ts`)).filter((file) => files.includes(file));
+  const events = runTestFiles({
+    cwd: ROOT,
+    files: [...new Set([...longest, ...files])],
+    concurrency: Math.ceil(filesAtOnce),
+    ...(isOnDemand ? {} : { timeout: TEST_TIMEOUT_MS }),
     // A test that failed with a server still open must not hold up the run.
-    '--test-force-exit',
-    ...(isOnDemand ? [] : [`--test-timeout=${TEST_TIMEOUT_MS}`]),
-    `--test-concurrency=${Math.ceil(filesAtOnce)}`,
-    ...files,
-  );
+    execArgv: ['--test-force-exit'],
+  });
+  let hasPassed = false;
+  events.on('test:summary', ({ file, success }) => {
+    if (file === undefined) hasPassed = success;
+  });
+  await pipeline(events, new spec(), process.stdout, { end: false });
+  return hasPassed;
+}
 
 async function runEverything(): Promise<boolean> {
   const results = [
