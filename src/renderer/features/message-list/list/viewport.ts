@@ -26,6 +26,13 @@ export function createViewport(follower: Follower, expectedHeights: ReadonlyMap<
   let view = { top: 0, height: innerHeight };
   let anchors: Anchor[] = [];
   let jumpKey: string | undefined;
+  let latest: Layout | undefined;
+
+  /** Asked several times a frame while a reply grows, for thousands of items. */
+  function layoutOf(keys: readonly string[]): Layout {
+    if (latest?.keys !== keys) latest = layOut(keys, heights);
+    return latest;
+  }
 
   function wantedTop(layout: Layout): number {
     const jumpIndex = jumpKey === undefined ? -1 : layout.keys.indexOf(jumpKey);
@@ -38,7 +45,7 @@ export function createViewport(follower: Follower, expectedHeights: ReadonlyMap<
   }
 
   function sliceOf(keys: readonly string[]): Slice {
-    const layout = layOut(keys, heights);
+    const layout = layoutOf(keys);
     return sliceAround(layout, wantedTop(layout), view.height);
   }
 
@@ -49,7 +56,7 @@ export function createViewport(follower: Follower, expectedHeights: ReadonlyMap<
   function noteView(heldKey = jumpKey ?? anchors.find(({ key }) => drawn.keys.includes(key))?.key): void {
     if (!elements) return;
     view = { top: elements.scroller.scrollTop, height: elements.scroller.clientHeight };
-    anchors = anchorsInView(layOut(drawn.keys, heights), view.top, view.height);
+    anchors = anchorsInView(layoutOf(drawn.keys), view.top, view.height);
     const rank = ({ key, top }: Anchor) => (key === heldKey ? 0 : top >= view.top ? 1 : 2);
     anchors.sort((a, b) => rank(a) - rank(b));
     const { start, end } = sliceOf(drawn.keys);
@@ -61,9 +68,12 @@ export function createViewport(follower: Follower, expectedHeights: ReadonlyMap<
     if (!elements?.scroller.clientHeight) return;
     const { scroller, items } = elements;
     for (const [at, key] of drawn.keys.slice(drawn.start, drawn.end).entries()) {
-      heights.set(key, items.children[at]?.getBoundingClientRect().height ?? 0);
+      const height = items.children[at]?.getBoundingClientRect().height ?? 0;
+      if (heights.get(key) === height) continue;
+      heights.set(key, height);
+      latest = undefined;
     }
-    const top = wantedTop(layOut(drawn.keys, heights));
+    const top = wantedTop(layoutOf(drawn.keys));
     // Mostly the browser's scroll anchoring has done this already, and unlike us it does not cut a glide short.
     const isOff = Math.abs(top - view.top) >= 1 && Math.abs(top - scroller.scrollTop) >= 1;
     if (isOff && !follower.isFollowing()) scroller.scrollTop = top;
