@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setUpAccountEdition, signIn } from '../support/account-edition.ts';
+import { creditsOf, setUpAccountEdition, signIn } from '../support/account-edition.ts';
 import { startAccountService } from '../support/account-service.ts';
 import { startApplication } from '../support/application.ts';
+import { callHost } from '../support/host-calls.ts';
 import { chooseMediaAssistant } from '../support/media-page.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
+import { waitFor } from '../support/wait-for.ts';
+import { findFreePort, startVisitorBrowser } from '../support/webui.ts';
 
 test('on the account the composer names the price, and orders nothing that the credits do not cover', async () => {
   using service = await startAccountService();
@@ -37,4 +40,43 @@ test('on the account the composer names the price, and orders nothing that the c
   assert.equal(account.usage.length, 1);
   await page.getByText('Your creations will appear here').waitFor();
   assert.equal(await prompt.inputValue(), 'Two more');
+});
+
+test('a picture whose answer is lost on the way to a paired browser is paid for once', async () => {
+  using service = await startAccountService();
+  using folder = createTemporaryFolder();
+  const account = service.add('ada');
+  await using app = await startApplication({ env: setUpAccountEdition(folder.path, service.origin) });
+  await using browser = await startVisitorBrowser();
+  await signIn(app.page, 'ada');
+  const port = await findFreePort();
+  await callHost(app.page, 'webui.start', { port });
+  const { token } = Object(await callHost(app.page, 'webui.create-pairing'));
+  const page = await browser.open(`http://127.0.0.1:${port}/#/login?pair=${token}`);
+  await page.getByRole('button', { name: 'Connect' }).click();
+  await creditsOf(page).waitFor();
+  await chooseMediaAssistant(page, 'image-studio');
+  await page.getByTestId('media-options').waitFor();
+
+  const LOST = ['media.generate', 'media.jobs'];
+  await page.route('**/api/remote/bridge', async (route) => {
+    if (!LOST.includes(route.request().postDataJSON().name)) return route.continue();
+    await route.fetch();
+    await route.abort();
+  });
+  const prompt = page.getByTestId('media-prompt');
+  await prompt.fill('A heron');
+  await prompt.press('Enter');
+  await page.getByText('Remote operation unavailable').first().waitFor();
+  await waitFor('the picture', () => account.usage.length === 1);
+  assert.equal(await prompt.inputValue(), 'A heron');
+
+  await page.reload();
+  await page.getByTestId('media-options').waitFor();
+  await prompt.press('Enter');
+  await page.getByText('Remote operation unavailable').nth(1).waitFor();
+  await page.unroute('**/api/remote/bridge');
+  await page.locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'A heron' }).waitFor();
+  await waitFor('the words to have gone', async () => (await prompt.inputValue()) === '');
+  assert.equal(account.usage.length, 1);
 });

@@ -47,6 +47,8 @@ export interface MediaProfileDraft extends ProfileFields {
 }
 
 export interface MediaRequest {
+  /** A name that the window gives to the job. Who asks twice under the same gets one job. */
+  id?: string;
   profileId: string;
   prompt: string;
   /** The ratio follows the first reference; without one it is a square. */

@@ -13,7 +13,10 @@ import { confine } from './confinement.ts';
 /** An agent that asks for a running job is kept waiting, or it would ask in a tight loop. */
 const LONGEST_WAIT_MS = 25_000;
 
-const wishSchema = requestSchema.partial({ profileId: true }).extend({ kind: z.enum(['image', 'video']) });
+const wishSchema = requestSchema
+  .omit({ id: true })
+  .partial({ profileId: true })
+  .extend({ kind: z.enum(['image', 'video']) });
 const priceSchema = z.object({
   credits: z.number(),
   count: z.number(),

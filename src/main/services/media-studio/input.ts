@@ -2,6 +2,11 @@ import { z } from 'zod';
 import { MAX_IMAGE_COUNT, MAX_REFERENCES } from '../../../common/records/media.ts';
 
 export const requestSchema = z.object({
+  // It names a folder.
+  id: z
+    .string()
+    .regex(/^[\w-]{8,64}$/)
+    .optional(),
   profileId: z.string(),
   prompt: z.string().trim().min(1),
   automaticRatio: z.boolean().optional(),

@@ -49,7 +49,11 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
   }
 
   async function generate(request: MediaRequest) {
-    const { quote, listProfiles, generate } = await getTellingStudio();
+    const studio = await getTellingStudio();
+    return request.id ? studio.generateOnce(request.id, () => make(studio, request)) : make(studio, request);
+  }
+
+  async function make({ quote, listProfiles, generate }: MediaStudio, request: MediaRequest) {
     if (!request.skillNames?.length) return generate(request);
     await quote(request);
     const kind = (await listProfiles()).find(({ id }) => id === request.profileId)?.kind ?? 'image';

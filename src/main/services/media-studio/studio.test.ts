@@ -182,6 +182,16 @@ for (const { kind, isResumedAtOnce } of [
   });
 }
 
+test('a job whose answer was lost is ordered once, whenever it is asked for again under its name', async (t) => {
+  const { service, studio, profile, ending } = await setUp(t);
+  const request = { id: 'named-by-the-window', profileId: profile.id, prompt: 'A cat' };
+  const ask = () => studio.generateOnce(request.id, () => studio.generate(request));
+  const [job] = await Promise.all([ask(), ask()]);
+  await ending(job);
+  assert.deepEqual([(await ask()).status, studio.jobs().length, service.orders.length], ['completed', 1, 1]);
+  await assert.rejects(studio.generate({ ...request, id: '../../elsewhere' }), /id/);
+});
+
 test('failures are told in the language of the application', async (t) => {
   const { service, start, ending } = await setUp(t);
   await switchLanguage('de');

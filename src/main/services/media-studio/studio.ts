@@ -29,6 +29,8 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
   const assetsFolder = join(folder, 'assets');
   const [profiles, jobs] = await Promise.all([openProfileStore(folder), openJobStore(folder)]);
   const runner = createJobRunner(jobs, join(folder, 'results'));
+  /** By the names that windows gave, until they are among the jobs. */
+  const jobsToBe = new Map<string, Promise<MediaJob>>();
   let isDisposed = false;
 
   const listKeyedProfiles = async () => (policy ? policy.listProfiles() : profiles.list());
@@ -59,7 +61,17 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
 
   async function generate(input: MediaRequest, managedBinding?: MediaJob['managedBinding']): Promise<MediaJob> {
     const { request, profile } = await prepare(input);
-    const { profileId, prompt, conversationId, files, automaticRatio, ratio, count, ...options } = request;
+    const {
+      id = randomUUID(),
+      profileId,
+      prompt,
+      conversationId,
+      files,
+      automaticRatio,
+      ratio,
+      count,
+      ...options
+    } = request;
     const references = await Promise.all(files.map(readReference));
     for (const reference of references) checkReference(profile, reference);
     const duration = profile.kind === 'video' ? chooseDuration(profile, options.duration) : undefined;
@@ -68,7 +80,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     const orderCount = profile.kind === 'video' ? 1 : count;
     const copies = await Promise.all(references.map((reference) => storeAsset(assetsFolder, reference)));
     const job: StoredJob = {
-      id: randomUUID(),
+      id,
       kind: profile.kind,
       conversationId,
       profileId,
@@ -94,6 +106,16 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
   return {
     checkSession,
     generate,
+
+    /** Whoever asks again under the same name, because the answer was lost on the way, gets the first job. */
+    async generateOnce(id: string, make: () => Promise<MediaJob>): Promise<MediaJob> {
+      const made = jobs.list().find((job) => job.id === id);
+      if (made) return describeJob(made);
+      const job = jobsToBe.get(id) ?? make().finally(() => jobsToBe.delete(id));
+      jobsToBe.set(id, job);
+      return job;
+    },
+
     hasEverHadProfiles: profiles.hasEverBeenWritten,
     jobs: () => jobs.list().map(describeJob),
     findJob: (id: string) => describeJob(jobs.require(id)),

@@ -180,3 +180,8 @@ function withoutSessions(sessions: SelectedSession[] = [], others: SelectedSessi
 function resolve<Value extends string | unknown[]>(next: Value | ((current: Value) => Value), current: Value): Value {
   return typeof next === 'function' ? next(current) : next;
 }
+
+/** What stays in the composer once `sent` has gone: whatever the person wrote while it was on its way. */
+export function removeSentText(current: string, sent: string): string {
+  return current.startsWith(sent) ? current.slice(sent.length).trimStart() : current;
+}

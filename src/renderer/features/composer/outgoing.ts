@@ -1,8 +1,13 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { generateId } from '../../base/values/id.ts';
 import { hasArrived } from '../../state/conversations/turn-requests.ts';
-import { getSendBoxDraft, removeDraftAttachments, type SendBoxDraft, updateSendBoxDraft } from './drafts.ts';
-import { removeSentText } from './send-box/message-text.ts';
+import {
+  getSendBoxDraft,
+  removeDraftAttachments,
+  removeSentText,
+  type SendBoxDraft,
+  updateSendBoxDraft,
+} from './drafts.ts';
 
 /** The names of the messages that this page has sent and waits for. */
 const awaited = new Set<string>();

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { BackendHttpError } from '../../../common/backend-client/error.ts';
 import { classifyConversationBusyError } from '../../state/failures/read.ts';
 import { formatCreditAdmissionMessage } from './credit-admission.ts';
-import { buildMessage, removeSentText } from './send-box/message-text.ts';
+import { removeSentText } from './drafts.ts';
+import { buildMessage } from './send-box/message-text.ts';
 import { type Recall, stepPromptHistory } from './send-box/prompt-history.ts';
 import { parseSideQuestion } from './side-question.ts';
 

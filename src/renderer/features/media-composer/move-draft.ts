@@ -28,7 +28,7 @@ export function rememberFirstDrafts(): () => void {
   };
 }
 
-/** From the home page into the conversation whose first job could not start, so that nobody types it again. */
+/** From the home page into the conversation that it began, which keeps the words until their job is known. */
 export function moveDraftIntoConversation(kind: MediaKind, conversationId: string): void {
   changeMediaDraft(conversationId, getMediaDraft(kind));
   changeMediaDraft(kind, EMPTY_MEDIA_DRAFT);

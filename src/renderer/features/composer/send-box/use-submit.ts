@@ -9,12 +9,12 @@ import { removeDomSnippet } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
-import { getSendBoxDraft, useSendBoxDraft } from '../drafts.ts';
+import { getSendBoxDraft, removeSentText, useSendBoxDraft } from '../drafts.ts';
 import { getSelectedSkills } from '../selected-skills.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 import { useSideQuestion } from '../side-question/use-side-question.ts';
 import { parseSideQuestion } from '../side-question.ts';
-import { buildMessage, removeSentText } from './message-text.ts';
+import { buildMessage } from './message-text.ts';
 
 const NO_SNIPPETS: never[] = [];
 

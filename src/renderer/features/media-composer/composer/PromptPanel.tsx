@@ -20,16 +20,10 @@ import { useDeviceUpload } from '../../../state/uploads/use-device-upload.tsx';
 import { useFileIntake } from '../../../state/uploads/use-file-intake.ts';
 import { createFileSelector } from '../../composer/attachments.ts';
 import { ComposerPanel, SendButton } from '../../composer/ComposerPanel.tsx';
+import { useIsOrdering } from '../order.ts';
 import { AssetLibrary } from './AssetLibrary.tsx';
 import styles from './composer.module.css';
-import {
-  buildMediaRequest,
-  changeMediaDraft,
-  changeMediaOptions,
-  getMediaDraft,
-  useMediaDraft,
-  useMediaOptions,
-} from './draft.ts';
+import { buildMediaRequest, changeMediaDraft, changeMediaOptions, useMediaDraft, useMediaOptions } from './draft.ts';
 import { OptionsMenu } from './OptionsMenu.tsx';
 import { describeMediaFailure, optimizeDraft } from './optimize.ts';
 import { PriceNote } from './PriceNote.tsx';
@@ -58,7 +52,9 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
   const draft = useMediaDraft(draftKey);
   const options = useMediaOptions(kind);
   const { data, error } = useMediaProfiles();
-  const [work, setWork] = useState<'generating' | 'optimizing'>();
+  const [ownWork, setWork] = useState<'generating' | 'optimizing'>();
+  // Also for who has left the conversation and returned.
+  const work = useIsOrdering(draftKey) ? 'generating' : ownWork;
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const isUploading = useIsUploading('sendbox', null);
   const [mentionIndex, setMentionIndex] = useState<number>();
@@ -87,9 +83,6 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
     setWork('generating');
     try {
       await onGenerate(buildMediaRequest(profile, draft, options));
-      // What was attached meanwhile is for the next one.
-      const files = getMediaDraft(draftKey).files.filter((path) => !draft.files.includes(path));
-      changeMediaDraft(draftKey, { prompt: '', files, takenFiles: [] });
     } catch (failure) {
       toast.error(describeMediaFailure(failure));
     }

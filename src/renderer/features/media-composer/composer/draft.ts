@@ -14,6 +14,8 @@ export interface MediaDraft {
   /** Of another composer, whose pictures were attached once. Who removes one of those does not want it again. */
   takenFiles: string[];
   skillNames: string[];
+  /** The order that left last, as JSON, until its job is known. See `orderMedia`. */
+  outgoing?: { id: string; request: string };
 }
 
 export interface MediaOptions {
@@ -52,12 +54,14 @@ onSignOut(
 );
 
 function readDraft(value: unknown): MediaDraft {
-  const { prompt, files, takenFiles, skillNames } = fieldsOf(value);
+  const { prompt, files, takenFiles, skillNames, outgoing } = fieldsOf(value);
+  const { id, request } = fieldsOf(outgoing);
   return {
     prompt: textOf(prompt) ?? '',
     files: textsOf(files),
     takenFiles: textsOf(takenFiles),
     skillNames: textsOf(skillNames),
+    outgoing: typeof id === 'string' && typeof request === 'string' ? { id, request } : undefined,
   };
 }
 
@@ -79,8 +83,10 @@ export function changeMediaOptions(kind: MediaKind, changes: Partial<MediaOption
 export function buildMediaRequest(profile: MediaProfile, draft: MediaDraft, chosen: MediaOptions): MediaRequest {
   const { ratio, resolution, count, duration, generateAudio, cameraFixed, referenceMode } = chosen;
   const ofVideo = { duration: clamp(duration, ...profile.durationRange), generateAudio, cameraFixed, referenceMode };
+  const { files, skillNames } = draft;
   return {
-    ...draft,
+    files,
+    skillNames,
     profileId: profile.id,
     prompt: draft.prompt.trim(),
     automaticRatio: ratio === AUTO,

@@ -1,14 +1,13 @@
 import { Clapperboard, Image } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
-import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import { useMediaJobs } from '../../../state/media/jobs.ts';
 import { hasMediaStudio } from '../../../state/media/profiles.ts';
 import { PromptPanel } from '../composer/PromptPanel.tsx';
 import { addReferences } from '../composer/references.ts';
+import { orderMedia, settleOrder } from '../order.ts';
 import { JobCard } from './JobCard.tsx';
 import styles from './jobs.module.css';
 
@@ -20,8 +19,10 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
   const { jobs, failure, refresh } = useMediaJobs(conversationId, takeAll);
   const scroller = useRef<HTMLDivElement>(null);
 
+  useEffect(() => settleOrder(conversationId, jobs ?? []), [conversationId, jobs]);
+
   async function generate(request: MediaRequest): Promise<void> {
-    unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId }));
+    await orderMedia(conversationId, request);
     refresh();
     scroller.current?.scrollTo({ top: 0 });
   }

@@ -1,8 +1,7 @@
-import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
 import { conversationPath, navigateFromHere } from '../../../base/navigation/navigation.ts';
-import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { moveDraftIntoConversation } from '../../../features/media-composer/move-draft.ts';
+import { orderMedia } from '../../../features/media-composer/order.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
 import { draftStore, EMPTY_DRAFT } from '../composer/draft.ts';
@@ -11,7 +10,7 @@ import type { NewConversation } from './create-request.ts';
 
 const MAX_NAME_LENGTH = 60;
 
-/** Makes the conversation, starts its first job, and opens it also when that job could not start. */
+/** Makes the conversation, opens it, and orders its first job, whose words wait there until it has arrived. */
 export async function createMediaConversation(
   { assistantId, locale, skills }: Pick<NewConversation, 'assistantId' | 'locale' | 'skills'>,
   kind: MediaKind,
@@ -25,14 +24,9 @@ export async function createMediaConversation(
     assistant: { id: assistantId, locale, conversation_overrides },
     extra: { workspace: dir, custom_workspace: dir !== '', media_studio: { kind } },
   });
-  try {
-    unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...request, conversationId: id }));
-  } catch (error) {
-    moveDraftIntoConversation(kind, id);
-    throw error;
-  } finally {
-    draftStore.set(EMPTY_DRAFT);
-    eventBus.emit('chat.history.refresh');
-    navigate(conversationPath(id));
-  }
+  moveDraftIntoConversation(kind, id);
+  draftStore.set(EMPTY_DRAFT);
+  eventBus.emit('chat.history.refresh');
+  navigate(conversationPath(id));
+  await orderMedia(id, request);
 }

@@ -1,0 +1,55 @@
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import type { MediaJob, MediaRequest } from '../../../common/records/media.ts';
+import { fieldsOf, parseJson, textOf, textsOf } from '../../../common/values.ts';
+import { createStore, useStore } from '../../base/react/store.ts';
+import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
+import { generateId } from '../../base/values/id.ts';
+import { removeSentText } from '../composer/drafts.ts';
+import { changeMediaDraft, getMediaDraft } from './composer/draft.ts';
+
+/** The names of the orders on their way, by their conversations. */
+const leavingStore = createStore<Record<string, string | undefined>>({});
+
+export const useIsOrdering = (conversationId: string) =>
+  useStore(leavingStore, (leaving) => leaving[conversationId] !== undefined);
+
+/**
+ * Orders what a conversation's composer holds, under a name that stays with the draft until the job is known. Who orders
+ * the same again, because the answer was lost or the page was reloaded before it came, does not pay twice.
+ */
+export async function orderMedia(conversationId: string, wish: MediaRequest): Promise<void> {
+  const request = JSON.stringify(wish);
+  const { outgoing } = getMediaDraft(conversationId);
+  const id = outgoing?.request === request ? outgoing.id : generateId(36);
+  changeMediaDraft(conversationId, { outgoing: { id, request } });
+  leavingStore.update((leaving) => ({ ...leaving, [conversationId]: id }));
+  try {
+    const job = unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...wish, id, conversationId }));
+    settleOrder(conversationId, [job]);
+  } catch (error) {
+    // Else the list of jobs has told that it arrived.
+    if (leavingStore.get()[conversationId] === id) throw error;
+  } finally {
+    stopWaiting(conversationId, id);
+  }
+}
+
+/** Takes out of the composer what is among the jobs. What was added to it meanwhile is for the next one. */
+export function settleOrder(conversationId: string, jobs: readonly Pick<MediaJob, 'id'>[]): void {
+  const { prompt, files, outgoing } = getMediaDraft(conversationId);
+  if (!outgoing || !jobs.some(({ id }) => id === outgoing.id)) return;
+  const sent = fieldsOf(parseJson(outgoing.request));
+  const sentFiles = textsOf(sent.files);
+  changeMediaDraft(conversationId, {
+    prompt: removeSentText(prompt.trimStart(), textOf(sent.prompt) ?? ''),
+    files: files.filter((path) => !sentFiles.includes(path)),
+    takenFiles: [],
+    outgoing: undefined,
+  });
+  stopWaiting(conversationId, outgoing.id);
+}
+
+function stopWaiting(conversationId: string, id: string): void {
+  if (leavingStore.get()[conversationId] !== id) return;
+  leavingStore.update((leaving) => ({ ...leaving, [conversationId]: undefined }));
+}
