@@ -2,9 +2,12 @@ import { createHash } from 'node:crypto';
 import { createReadStream, renameSync, statSync } from 'node:fs';
 import { mkdir, open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { hasErrorCode } from '../../../common/values.ts';
 import { explainFailure, fetchWithAllowlistedRedirects, type UpdateChannel } from './channel.ts';
 
 const PROGRESS_INTERVAL_MS = 250;
+/** A line that has gone, as at a change of networks, is often neither closed nor refused. */
+const SILENCE_LIMIT_MS = 30_000;
 
 export interface Transfer {
   receivedBytes: number;
@@ -32,11 +35,17 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
   const partial = `${target}.part`;
   const startedAt = performance.now();
   let receivedBytes = 0;
+  /** Those of them that an earlier attempt has fetched. */
+  let resumedBytes = 0;
   let totalBytes: number | undefined;
-  let reportedAt = startedAt;
+
+  const silence = new AbortController();
+  const giveUp = () => silence.abort(new Error(channel.t('login.errors.networkError')));
+  using limit = setTimeout(giveUp, SILENCE_LIMIT_MS);
+  const lineSignal = AbortSignal.any([signal, silence.signal]);
 
   function measure(): Transfer {
-    const bytesPerSecond = receivedBytes / Math.max((performance.now() - startedAt) / 1000, 0.001);
+    const bytesPerSecond = (receivedBytes - resumedBytes) / Math.max((performance.now() - startedAt) / 1000, 0.001);
     if (!totalBytes) return { receivedBytes, bytesPerSecond };
     return { receivedBytes, totalBytes, percent: Math.min(100, (receivedBytes / totalBytes) * 100), bytesPerSecond };
   }
@@ -47,11 +56,11 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
   }
 
   async function ask(): Promise<Response> {
-    const response = await fetchWithAllowlistedRedirects(channel, url, signal, receivedBytes);
+    const response = await fetchWithAllowlistedRedirects(channel, url, lineSignal, receivedBytes);
     if (response.status !== 416 || receivedBytes === 0) return response;
     await response.body?.cancel();
     await rm(partial, { force: true });
-    receivedBytes = 0;
+    receivedBytes = resumedBytes = 0;
     return ask();
   }
 
@@ -62,18 +71,17 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
       totalBytes = readResumedTotal(headers.get('content-range'), receivedBytes);
       if (totalBytes === undefined) throw await discard();
     } else {
-      receivedBytes = 0;
+      receivedBytes = resumedBytes = 0;
       totalBytes = Number(headers.get('content-length')) || undefined;
     }
     if (!body) throw new Error(channel.t('update.errors.downloadNoBody'));
 
     await using file = await open(partial, isResuming ? 'a' : 'w');
+    using _reports = setInterval(() => onProgress('downloading', measure()), PROGRESS_INTERVAL_MS);
     for await (const chunk of body) {
       await file.writeFile(chunk);
       receivedBytes += chunk.length;
-      if (performance.now() - reportedAt < PROGRESS_INTERVAL_MS) continue;
-      reportedAt = performance.now();
-      onProgress('downloading', measure());
+      limit.refresh();
     }
     await file.sync();
   }
@@ -81,7 +89,7 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
   try {
     signal.throwIfAborted();
     await mkdir(dirname(target), { recursive: true });
-    receivedBytes = statSync(partial, { throwIfNoEntry: false })?.size ?? 0;
+    receivedBytes = resumedBytes = statSync(partial, { throwIfNoEntry: false })?.size ?? 0;
     onProgress('starting', measure());
     const response = await ask();
     // An answer that was not read keeps its connection.
@@ -93,6 +101,8 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
     renameSync(partial, target);
     return { ok: true, ...measure() };
   } catch (error) {
+    // On a full disk nothing else can be saved either, so the partial file gives way.
+    if (hasErrorCode(error, 'ENOSPC', 'EDQUOT')) await rm(partial, { force: true });
     return { ok: false, error: explainFailure(channel, error), ...measure() };
   }
 }

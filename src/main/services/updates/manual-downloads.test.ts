@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import {
   answerWith,
@@ -81,6 +82,24 @@ for (const [name, answer, requests, error] of [
     assert.deepEqual(readdirSync(run.folder), error ? [] : [INSTALLER_NAME]);
   });
 }
+
+test('a line that falls silent is given up', async (t) => {
+  using run = await setUp();
+  run.feed.script(INSTALLER_NAME, () => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const silent = run.start();
+  await nextTurnOfLoop();
+  t.mock.timers.tick(30_000);
+  t.mock.timers.reset();
+  assert.equal((await run.waitForEnd(silent)).error, 'Connection failed, please try again');
+});
+
+test('a full disk gets its room back', { skip: !existsSync('/dev/full') }, async () => {
+  using run = await setUp();
+  symlinkSync('/dev/full', join(run.folder, PARTIAL));
+  assert.equal((await run.waitForEnd(run.start())).error, 'The disk is full');
+  assert.deepEqual(readdirSync(run.folder), []);
+});
 
 test('the fallback is tried when the first address fails', async () => {
   using run = await setUp();
