@@ -187,6 +187,13 @@ test('what is typed before a chat has opened goes into its composer', async () =
 
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
+  await enter('say A reply to read');
+  await page.getByText('A reply to read', { exact: true }).click();
+  await page.keyboard.type('after a click on a reply', { delay: 20 });
+  await page.keyboard.press('Control+Backspace');
+  await page.keyboard.type('reply');
+  await waitForText('after a click on a reply');
+  await text.fill('');
   const home = page.getByTestId('guid-input');
   const dropFocus = () => page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
   await dropFocus();

@@ -5,6 +5,9 @@ import { useKeyDown } from './use-key-down.ts';
 const FRESH_MS = 10_000;
 /** What a click has opened may still bring a field of its own. */
 const CALL_AFTER_MS = 1_000;
+/** These take text, or find an entry by its letters. Whatever else has the focus, such as a reply after a click, takes none. */
+const TAKES_LETTERS = 'input, textarea, select, canvas, [contenteditable], [role]';
+const MODIFIERS = new Set(['Control', 'Meta', 'Alt']);
 
 let typed = '';
 let typedAt = 0;
@@ -26,6 +29,8 @@ export function useTypedAhead(callText: () => unknown): void {
     if (typed && Date.now() - fieldAwaitedAt > FRESH_MS && !isDialogOpen()) callText();
   });
   useKeyDown(true, (event) => {
+    // The words are in their text before the rest of a shortcut comes, which may mean them, or lead elsewhere.
+    if (MODIFIERS.has(event.key)) return call();
     gather(event);
     if (!typed || isCallDue) return;
     isCallDue = true;
@@ -64,8 +69,7 @@ function gather(event: KeyboardEvent): void {
   const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
   // The person goes on to a field of their own choice, or perhaps to another chat, for which the words were not meant.
   if (isCommand || (key === 'Tab' && !event.defaultPrevented)) typed = '';
-  // In a menu or a tree letters find an entry.
-  const isIdle = target instanceof Element && target.matches('body, a:not([role]), button:not([role])');
+  const isIdle = target instanceof Element && !target.matches(TAKES_LETTERS);
   if (!isIdle || isCommand || event.defaultPrevented) return;
   const letter = key === 'Enter' ? '\n' : key;
   const isLetter = [...letter].length === 1;
