@@ -60,15 +60,12 @@ function useSteps(latest: string, hasStreamed: boolean): string {
   const step = Math.max(STEP_CHARS, missing * STEP_SHARE);
   const end = hasStreamed && missing > step ? drawnLength.current + Math.ceil(step) : latest.length;
 
+  // Each drawing goes a step further, whatever has caused it: more text may arrive in every frame.
   useEffect(() => {
-    if (end === latest.length) drawnLength.current = end;
-    else {
-      const frame = requestAnimationFrame(() => {
-        drawnLength.current = end;
-        drawNext();
-      });
-      return () => cancelAnimationFrame(frame);
-    }
+    drawnLength.current = end;
+    if (end === latest.length) return;
+    const frame = requestAnimationFrame(drawNext);
+    return () => cancelAnimationFrame(frame);
   });
   return latest.slice(0, end);
 }
