@@ -6,15 +6,18 @@ import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { usesKestrix } from './kestrix.ts';
 import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export async function chooseMcpServers(
   { agents, doors, mcp }: Pick<SessionContext, 'agents' | 'doors' | 'mcp'>,
-  { conversation, launch }: LaunchableConversation,
+  launchable: LaunchableConversation,
   connection: AgentConnection,
 ) {
-  const can = { ...capabilitiesOf(connection).mcp, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
+  const { conversation, launch } = launchable;
+  const { canResume, canLoad, mcp: transports } = capabilitiesOf(connection);
+  const can = { ...transports, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
   const { servers, ownTools } = doors.gather(conversation);
   const ownServers = [...servers, ...ownTools.map(({ server }) => (can.http ? server : throughRelay(server)))];
   const refs = [...launch.sessionMcpServers, ...ownServers];
@@ -22,8 +25,16 @@ export async function chooseMcpServers(
   const chosen = await lookUp();
   const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
+  /**
+   * Whoever misses a server's tools starts it and lets it be checked. Only kestrix tries by itself again whether one is
+   * up; another agent does when its session opens, which must not cost it what it remembers.
+   */
+  const openedAtMs = Date.now();
+  const triesOnce = !usesKestrix(launchable) && (canResume || canLoad);
+  const wereFoundUp = () => triesOnce && chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
+
   /** One was edited or deleted since, or has a new token. An agent takes its servers only when a session opens. */
-  const haveChanged = async () => chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen);
+  const haveChanged = async () => chosen.length > 0 && (wereFoundUp() || !isDeepStrictEqual(await lookUp(), chosen));
 
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
