@@ -28,7 +28,9 @@ interface Chat {
   inOrder: ReturnType<typeof createSerialQueue>;
   ending: AbortController;
   signal: AbortSignal;
-  running?: NonNullable<Work['turn']> & { requests: ChatRequests };
+  running?: Work['turn'];
+  /** Those of the last turn, which still know a late answer. */
+  requests?: ChatRequests;
 }
 
 type Send = (platform: PlatformId, address: ReplyAddress, text: string, signal: AbortSignal) => Promise<void>;
@@ -59,7 +61,7 @@ export function createChats(context: ChannelContext, send: Send) {
 
   function accept(user: UserRow, incoming: IncomingMessage): void {
     const work = { user, message: { ...incoming, text: incoming.text.trim() } };
-    if (findChat(work).running?.requests.take(work.message.text)) return;
+    if (findChat(work).requests?.take(work.message.text)) return;
     save(work, {});
     enqueue(work);
   }
@@ -119,7 +121,8 @@ export function createChats(context: ChannelContext, send: Send) {
         signal: chat.signal,
         onBegin({ turnId }) {
           save(work, { turn: { conversationId, turnId } });
-          chat.running = { conversationId, turnId, requests: turn.use(followRequests(sessions, conversationId, say)) };
+          chat.running = { conversationId, turnId };
+          chat.requests = turn.use(followRequests(sessions, conversationId, say));
           // The user was revoked in the very moment in which the turn began.
           if (chat.signal.aborted) sessions.cancel(conversationId, turnId);
         },

@@ -28,7 +28,7 @@ function ask(request: Partial<Confirmation>) {
     async (text) => said.push(text) > 0,
   );
   for (const hear of listeners) hear(Object({ conversationId: 'c' }));
-  return { requests, replies, said };
+  return { requests, replies, said, open };
 }
 
 test('a permission that nobody answers is denied after ten minutes, and a late "yes" allows nothing', (t) => {
@@ -53,3 +53,27 @@ test('only the beginning of a long file is told before it may be written, but a 
   assert.match(file.said.join(), /x… \(29004 more characters can be read in Orvel Rure\).*index\.html/s);
   assert.ok(command.said.join().includes(text));
 });
+
+test('what would be written is told also where only the diff has it', () => {
+  const file_diff = '--- /w/a.txt\n+++ /w/a.txt\n@@ -0,0 +1,1 @@\n+pear\n';
+  const raw_input = { path: '/w/a.txt' };
+  const file = ask({ action: 'edit', raw_input, file_changes: [{ file_name: '/w/a.txt', file_diff }] });
+  using _ = file.requests;
+  assert.match(file.said.join(), /: \n\/w\/a\.txt\n@@.*\n\+pear/);
+});
+
+for (const { name, endTurn } of [
+  { name: 'was answered in a window', endTurn: false },
+  { name: 'ended with its turn', endTurn: true },
+]) {
+  test(`a "yes" to a request that ${name} does not reach the assistant, but the next one does`, () => {
+    const { requests, replies, said, open } = ask({ description: 'rm a.txt' });
+    using _ = requests;
+    open.pop();
+    if (endTurn) requests[Symbol.dispose]();
+    assert.equal(requests.take('Yes'), true);
+    assert.match(said.at(-1) ?? '', /"Yes" was not passed on/);
+    assert.equal(requests.take('yes'), false);
+    assert.deepEqual(replies, []);
+  });
+}

@@ -30,11 +30,14 @@ export function followRequests(
   say: (text: string) => Promise<boolean>,
 ) {
   let asked: Asked | undefined;
+  /** The last question was answered in a window, or ended with its turn, while its reader may still be answering. */
+  let wasOvertaken = false;
 
   function advance(): void {
     const open = sessions.listConfirmations(conversationId);
     if (open.some(({ id }) => id === asked?.request.id)) return;
     clearTimeout(asked?.timer);
+    wasOvertaken ||= asked !== undefined;
     const [request] = open;
     asked = request && { request, answers: [], timer: setTimeout(giveUp, PATIENCE_MS, request) };
     if (asked) ask(asked);
@@ -52,6 +55,7 @@ export function followRequests(
     try {
       sessions.answer(conversationId, id, reply);
       advance();
+      wasOvertaken = false;
     } catch (error) {
       void say(errorMessage(error));
     }
@@ -62,10 +66,18 @@ export function followRequests(
     settle(request, 'cancel');
   }
 
-  /** False when nothing is being asked, and the text is therefore a message. */
+  /** A "yes" to something else than it was meant for could do harm. */
+  function refuseLate(text: string): boolean {
+    const isLate = wasOvertaken && (YES.test(text) || NO.test(text));
+    wasOvertaken = false;
+    if (isLate) void say(`The request has been settled in Orvel Rure, so "${text}" was not passed on.`);
+    return isLate;
+  }
+
+  /** False when nothing is being asked, and the text is therefore a message. Can be asked after the turn, too. */
   function take(text: string): boolean {
-    const open = sessions.listConfirmations(conversationId);
-    if (!asked || !open.some(({ id }) => id === asked?.request.id)) return false;
+    if (asked) advance();
+    if (!asked) return refuseLate(text);
     const { request, answers } = asked;
     const question = isAnswerable(request) ? request.questions?.[answers.length] : undefined;
     const labels = question && readLabels(question, text);
@@ -94,6 +106,8 @@ export function followRequests(
     take,
     [Symbol.dispose](): void {
       clearTimeout(asked?.timer);
+      wasOvertaken ||= asked !== undefined;
+      asked = undefined;
       for (const remove of removers) remove();
     },
   };
@@ -119,8 +133,14 @@ function describe(request: Confirmation, questionIndex: number): string {
 }
 
 /** A command is told whole, since its end may do the harm; so are the names of files. */
-function describeCall({ action, command_type, description, raw_input }: Confirmation): string | undefined {
-  if (action !== 'edit' || !raw_input || 'command' in raw_input) return command_type ?? description;
+function describeCall({ action, command_type, description, raw_input, file_changes = [] }: Confirmation) {
+  if (action !== 'edit' || (raw_input && 'command' in raw_input)) return command_type ?? description;
+  if (file_changes.length > 0) {
+    // Some agents tell only here what they would write. The lines before the first "@@" repeat the name.
+    const linesOf = (diff: string) => shorten(diff.replace(/^.*?(?=^@@)/ms, ''));
+    return file_changes.map(({ file_name, file_diff }) => `${file_name}\n${linesOf(file_diff)}`).join('\n');
+  }
+  if (!raw_input) return command_type ?? description;
   return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
 }
 
