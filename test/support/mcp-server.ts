@@ -1,4 +1,5 @@
 // A real MCP server on standard input and output: "word" answers the variable WORD, "fail" fails, "quit" ends it.
+// "learn" adds the tool "sing".
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 
@@ -9,6 +10,10 @@ if (import.meta.main) {
   server.registerTool('word', {}, () => ({ content: [{ type: 'text', text: process.env.WORD ?? '' }] }));
   server.registerTool('fail', {}, () => {
     throw new Error('No luck');
+  });
+  server.registerTool('learn', {}, () => {
+    server.registerTool('sing', {}, () => ({ content: [{ type: 'text', text: 'La' }] }));
+    return { content: [{ type: 'text', text: 'Learned' }] };
   });
   server.registerTool('quit', {}, () => process.exit(1));
   await server.connect(new StdioServerTransport());

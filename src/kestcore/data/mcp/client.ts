@@ -8,6 +8,8 @@ import { untilAborted } from '../../base/waiting.ts';
 import { secretsOf } from './secret-fields.ts';
 
 const ERROR_TAIL_LENGTH = 2_000;
+/** Some servers tell of each tool that they add. */
+const CHANGE_PAUSE_MS = 50;
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
 
 const loadHttpTransport = () => import('@modelcontextprotocol/sdk/client/streamableHttp.js');
@@ -19,16 +21,31 @@ export async function prepareMcpClient(): Promise<void> {
 }
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
-export async function connectMcpServer(address: McpTransport, signal: AbortSignal, cwd?: string) {
+export async function connectMcpServer(
+  address: McpTransport,
+  signal: AbortSignal,
+  cwd?: string,
+  onToolsChanged: (tools: Tool[]) => void = () => {},
+) {
   const { Client } = await loadClient();
-  const client = new Client({ name: 'kestrix', version: '1' });
+  // What cannot be listed anew stays as it was.
+  const onChanged = () => void listTools(client).then(onToolsChanged, () => {});
+  const listChanged = { tools: { autoRefresh: false, debounceMs: CHANGE_PAUSE_MS, onChanged } };
+  const client = new Client({ name: 'kestrix', version: '1' }, { listChanged });
   let errorTail = '';
   const transport = await createTransport(address, cwd, (text) => {
     // Before the cut, which could leave half of a secret.
     errorTail = withoutSecrets(errorTail + text, Object.values(secretsOf(address))).slice(-ERROR_TAIL_LENGTH);
   });
   try {
-    return { client, tools: await untilAborted(listTools(client, transport), signal) };
+    const connected = client.connect(transport).catch(failedAt('initialize'));
+    return {
+      client,
+      tools: await untilAborted(
+        connected.then(() => listTools(client)),
+        signal,
+      ),
+    };
   } catch (error) {
     await transport.close();
     // "Connection closed" is all that the library knows of a server that gave up.
@@ -65,8 +82,7 @@ async function createTransport(
   return new StreamableHTTPClientTransport(new URL(address.url), options);
 }
 
-async function listTools(client: Client, transport: Transport): Promise<Tool[]> {
-  await client.connect(transport).catch(failedAt('initialize'));
+async function listTools(client: Client): Promise<Tool[]> {
   if (!client.getServerCapabilities()?.tools) return [];
   const tools: Tool[] = [];
   let length = 0;

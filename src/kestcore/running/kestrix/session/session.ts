@@ -52,11 +52,12 @@ export async function startSession(
     if (meta.model.name !== model?.name || meta.model.protocol !== model.protocol) {
       await tell({ sessionUpdate: 'config_option_update', configOptions: selectModel(meta.model) });
     }
+    await mcp.awaitReturn();
     return runTurn(prompt, {
       ...meta,
       journal,
       workspace,
-      tools: [...BUILTIN_TOOLS, ...(await mcp.listTools())],
+      getTools: () => [...BUILTIN_TOOLS, ...mcp.getTools()],
       signal,
       tell,
       requestPermission: (toolCall, options) =>

@@ -19,7 +19,7 @@ export async function runToolCall(
   turn: Turn,
   context: ToolContext,
 ): Promise<ToolResultPart['output']> {
-  const tool = turn.tools.find(({ name }) => name === call.toolName);
+  const tool = turn.getTools().find(({ name }) => name === call.toolName);
   const operation = await prepare(tool, call, context);
   const meta: ToolCallMeta = { name: tool?.mcp?.tool ?? call.toolName, mcpServer: tool?.mcp?.server };
   const card = {

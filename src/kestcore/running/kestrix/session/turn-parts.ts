@@ -11,7 +11,7 @@ import type { Journal } from './journal.ts';
 export interface Turn extends PromptMeta {
   journal: Journal;
   workspace: string;
-  tools: readonly Tool[];
+  getTools(): readonly Tool[];
   signal: AbortSignal;
   tell(update: SessionUpdate): Promise<void>;
   requestPermission(toolCall: ToolCallUpdate, options: PermissionOption[]): Promise<RequestPermissionResponse>;

@@ -46,7 +46,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
       return await ask({
         instructions: instructionsFor(workspace, turn.rules),
         messages: historyOf(messages, seesImages(model)),
-        tools: describeTools(turn.tools),
+        tools: describeTools(turn.getTools()),
         thoughtLevel: thoughtLevelOf(journal.entries, model),
         maxRetries: MAX_RETRIES,
         signal,

@@ -1,4 +1,5 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { connectMcpServer, describeMcpFailure } from '../../../data/mcp/service.ts';
@@ -11,16 +12,22 @@ export type McpLink = ReturnType<typeof createMcpLink>;
 /** The way to one server, made anew when it is found broken. `onChange` hears why it is down, or nothing when it is up. */
 export function createMcpLink(transport: McpTransport, workspace: string, onChange: (failure?: string) => void) {
   let client: Client | undefined;
+  let tools: Tool[] = [];
 
-  async function connect(signal?: AbortSignal) {
+  function onToolsChanged(changed: Tool[]): void {
+    tools = changed;
+  }
+
+  async function connect(signal?: AbortSignal): Promise<Client> {
     await client?.close();
     client = undefined;
     const limit = AbortSignal.timeout(START_TIMEOUT_MS);
     try {
-      const connected = await connectMcpServer(transport, signal ? AbortSignal.any([limit, signal]) : limit, workspace);
-      client = connected.client;
+      const stopped = signal ? AbortSignal.any([limit, signal]) : limit;
+      const connected = await connectMcpServer(transport, stopped, workspace, onToolsChanged);
+      ({ client, tools } = connected);
       onChange();
-      return connected;
+      return connected.client;
     } catch (error) {
       signal?.throwIfAborted();
       const failure = describeMcpFailure(error, transport);
@@ -36,10 +43,13 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
     } catch (error) {
       if (!wasTurnedAway(error)) throw error;
     }
-    return call((await connect(signal)).client);
+    return call(await connect(signal));
   }
 
-  return { connect, use, close: () => client?.close() };
+  /** The present tools, or the last known ones of a server that is down. */
+  const getTools = () => tools;
+
+  return { connect, use, getTools, close: () => client?.close() };
 }
 
 /** A server that has restarted no longer knows our session, and one that is down takes no connection. */

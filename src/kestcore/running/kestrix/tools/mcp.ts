@@ -30,16 +30,15 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
       statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
       onStatusChange();
     });
-    return { link, ...followTools(name, link, stopper.signal) };
+    return { name, link, lookUp: createLookUp(link, stopper.signal) };
   });
   const awaitServers = (limitMs: number) => allowTime(Promise.all(started.map(({ lookUp }) => lookUp())), limitMs);
   await awaitServers(START_LIMIT_MS);
 
   return {
-    async listTools(): Promise<Tool[]> {
-      await awaitServers(RETURN_LIMIT_MS);
-      return started.flatMap(({ getTools }) => getTools() ?? []);
-    },
+    awaitReturn: () => awaitServers(RETURN_LIMIT_MS),
+    /** A server may change them at any time, such as after a call that signs in. */
+    getTools: () => started.flatMap(({ name, link }) => link.getTools().map((tool) => toTool(link, name, tool))),
     listStatuses: () => [...statuses.values()],
     async stop(): Promise<void> {
       stopper.abort();
@@ -48,21 +47,20 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
   };
 }
 
-/** Until the server has once told its tools, each `lookUp` tries it again. */
-function followTools(server: string, link: McpLink, signal: AbortSignal) {
-  let tools: Tool[] | undefined;
+/** Until the server has once been reached, each call tries it again. */
+function createLookUp(link: McpLink, signal: AbortSignal): () => Promise<void> {
   let trying: Promise<void> | undefined;
 
   async function connect(): Promise<void> {
     try {
-      tools = (await link.connect(signal)).tools.map((tool) => toTool(link, server, tool));
+      await link.connect(signal);
     } catch {
       // The status tells of the failure.
       trying = undefined;
     }
   }
 
-  return { getTools: () => tools, lookUp: () => (trying ??= connect()) };
+  return () => (trying ??= connect());
 }
 
 function transportOf(server: McpServer): McpTransport | undefined {

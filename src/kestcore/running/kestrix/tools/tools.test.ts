@@ -248,6 +248,15 @@ test('an MCP server that was down when the session began serves it once it is up
   assert.deepEqual(await session.call({ name: 'mcp__late__word', input: {} }), ['fig']);
 });
 
+test('a tool that an MCP server adds while it runs can be called', async () => {
+  const session = await engine.open({
+    mcpServers: [{ name: 'words', command: process.execPath, args: [MCP_SERVER_PATH], env: [] }],
+  });
+  const [learned] = await session.call({ name: 'mcp__words__learn', input: {} });
+  assert.equal(learned, 'Learned');
+  await waitFor('the new tool', async () => (await session.call({ name: 'mcp__words__sing', input: {} }))[0] === 'La');
+});
+
 test('an MCP server that has restarted gets a new session, and one that is gone is reported as failed', async () => {
   async function serve(word: string) {
     const server = new McpServer({ name: 'words', version: '1' });

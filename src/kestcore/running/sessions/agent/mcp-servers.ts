@@ -6,16 +6,14 @@ import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
-import { usesKestrix } from './kestrix.ts';
 import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export async function chooseMcpServers(
   { agents, doors, mcp }: Pick<SessionContext, 'agents' | 'doors' | 'mcp'>,
-  launchable: LaunchableConversation,
+  { conversation, launch }: LaunchableConversation,
   connection: AgentConnection,
 ) {
-  const { conversation, launch } = launchable;
   const { canResume, canLoad, mcp: transports } = capabilitiesOf(connection);
   const can = { ...transports, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
   const { servers, ownTools } = doors.gather(conversation);
@@ -25,15 +23,11 @@ export async function chooseMcpServers(
   const chosen = await lookUp();
   const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
-  /**
-   * Whoever misses a server's tools starts it and lets it be checked. Only kestrix tries by itself again whether one is
-   * up; another agent does when its session opens, which must not cost it what it remembers.
-   */
+  /** Whoever misses a server's tools has it checked. A new session would cost an agent what it remembers. */
   const openedAtMs = Date.now();
-  const triesOnce = !usesKestrix(launchable) && (canResume || canLoad);
-  const wereFoundUp = () => triesOnce && chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
+  const wereFoundUp = () => (canResume || canLoad) && chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
 
-  /** One was edited or deleted since, or has a new token. An agent takes its servers only when a session opens. */
+  /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
   const haveChanged = async () => chosen.length > 0 && (wereFoundUp() || !isDeepStrictEqual(await lookUp(), chosen));
 
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { focusFirstField } from '../../../base/keyboard/focus.ts';
 import { Drawer } from '../../../base/kit/index.ts';
 import styles from './parts.module.css';
 
@@ -29,7 +30,9 @@ export function SidePanel({ title, widthPx, isBusy, buttons, onClose, children }
       footer={<div className={styles.buttons}>{buttons}</div>}
       onClose={() => isBusy || onClose()}
     >
-      <div className={styles.stack}>{children}</div>
+      <div ref={focusFirstField} className={styles.stack}>
+        {children}
+      </div>
     </Drawer>
   );
 }
