@@ -76,6 +76,9 @@ test('forms that are half filled when a session ends are unseen until the same p
   assert.ok(await page.evaluate(async () => (await fetch('/logout', { method: 'POST' })).ok));
   await page.getByText('Your session has expired').waitFor();
   assert.equal(await page.getByRole('dialog').count(), 0);
+  // Out of habit; the page before is as closed as this one.
+  await page.goBack();
+  await page.waitForURL(/#\/login$/);
   await submitLogin(page, server.password);
   assert.equal(await page.getByLabel('Description').inputValue(), 'It did not');
   assert.equal(await page.getByLabel('API Key').inputValue(), 'sk-typed');

@@ -35,11 +35,12 @@ function Pages({ layout }: { layout: ReactNode }) {
   const isOnLogin = useMatch(LOGIN_PATH) !== null;
   const isOpen = isSignedIn && !isOnLogin;
   const here = use(UNSAFE_LocationContext);
-  // A session that lapses only hides its page, so that half-filled forms are there when the same person is back.
+  // A session that lapses only hides its page, so that half-filled forms are there when the same person is back. Steps
+  // through the history meanwhile lead nowhere, and must not put another page in its place.
   const [left, setLeft] = useState<typeof here>();
-  const nextLeft = hasSessionLapsed() ? here : undefined;
+  const nextLeft = hasSessionLapsed() ? (left ?? here) : undefined;
   if (!isOnLogin && left !== nextLeft) setLeft(nextLeft);
-  const place = isOnLogin ? left : here;
+  const place = left ?? (isOnLogin ? undefined : here);
 
   return (
     <>
