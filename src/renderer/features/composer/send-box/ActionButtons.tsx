@@ -1,6 +1,7 @@
 import { ListPlus, Zap } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { isMacPlatform } from '../../../base/platform/platform.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { SendButton } from '../ComposerPanel.tsx';
 import type { SendBoxProps } from '../send-box-props.ts';
@@ -12,6 +13,9 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
   const isHeldBack = props.sendDisabled && !isSideQuestion && !isSubmitting;
   // An agent that takes nothing now can at least be stopped, whatever stands in the text.
   const showsStop = props.loading && !isSubmitting && (isHeldBack || !(props.allowSendWhileLoading && isReady));
+  // Stop takes the place of Send, where the second half of a double click would end the reply that the first has begun.
+  // Send comes back there when the reply ends by itself, and would take the click that was meant to stop it.
+  const arm = useArmed(showsStop ? 'stop' : 'send');
   const sendHint = `${t('conversation.commandQueue.sendNow')} · ${t('conversation.commandQueue.enterShortcut')}`;
   const queueLabel = t('conversation.commandQueue.addToQueue');
 
@@ -35,14 +39,14 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           isStop
           label={t('conversation.terminal.stop')}
           tooltip={isHeldBack && isReady ? props.sendDisabledTooltip : undefined}
-          onClick={props.onStop}
+          {...arm(props.onStop)}
         />
       ) : (
         <SendButton
           label={sendHint}
           isBusy={isSubmitting}
           disabled={isHeldBack || !(isReady || isSubmitting)}
-          onClick={submission.submit}
+          {...arm(submission.submit)}
         />
       )}
     </>
