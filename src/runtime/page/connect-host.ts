@@ -34,6 +34,8 @@ export function connectHost(
       const message: HostMessage = JSON.parse(json);
       if (message.type === 'push') return push(message.channel, message.payload);
       if (message.type === 'close-guard') return setCloseGuard(message.isOn);
+      if (message.type === 'key')
+        return void document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', message.key));
       if (message.error === undefined) calls.get(message.id)?.resolve(message.value);
       else calls.get(message.id)?.reject(new Error(message.error));
       calls.delete(message.id);

@@ -6,11 +6,12 @@ import type { StartScriptHost } from '../types.ts';
 import type { LinkNames, PageMessage, PageSite } from '../window/messages.ts';
 import { createCloseGuard } from './close-guard.ts';
 import { connectHost } from './connect-host.ts';
-import { blockBrowserActions, isBrowserShortcut, onUnhandled } from './input.ts';
+import { blockBrowserActions, blockFrameShortcuts, isBrowserShortcut, onUnhandled } from './input.ts';
 import { divertLinks, hideLinkAddresses } from './links.ts';
 
 export {
   blockBrowserActions,
+  blockFrameShortcuts,
   connectHost,
   createCloseGuard,
   divertLinks,

@@ -29,6 +29,21 @@ export function blockBrowserActions(post: (message: PageMessage) => void): void 
   }
 }
 
+/** For a frame. The application's own shortcuts go on working in it. */
+export function blockFrameShortcuts(post: (json: string) => void): void {
+  if (window === window.top) return;
+  const isMac = navigator.userAgent.includes('Macintosh');
+  onUnhandled('keydown', (event) => {
+    // A document is searched and printed with the browser's means.
+    const isLeft = /^([fgp]|Control|Meta|Shift)$/i.test(event.key);
+    if (!event.isTrusted || isLeft || !isBrowserShortcut(event, isMac)) return;
+    event.preventDefault();
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    const pressed = { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat };
+    post(JSON.stringify({ ...pressed, bubbles: true, cancelable: true, composed: true }));
+  });
+}
+
 export function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
   if (/^F(1|3|5|6|7|12)$/.test(event.key)) return true;
   // The browser's task manager.

@@ -118,6 +118,31 @@ test("the page sees keys first, and then the browser's shortcuts are cancelled b
   assert.ok(shortcuts.some(({ key, control }) => key === 'p' && control));
 });
 
+for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
+  test(`in a frame with "${sandbox}" the browser's shortcuts reach the page around it`, async () => {
+    using foreign = await startServer((_request, response) => {
+      response.setHeader('content-type', 'text/html');
+      response.end(`<input autofocus><script>onkeydown = (event) => event.key !== 'k';
+        onload = () => parent.postMessage('loaded', '*')</script>`);
+    });
+    await using opened = await running.openWindow();
+    await using steering = await steer();
+    await opened.evaluate(`new Promise((resolve) => {
+      onmessage = resolve;
+      window.keys = [];
+      onkeydown = ({ key, ctrlKey, target }) => keys.push([key, ctrlKey, target.tagName].join());
+      const frame = { sandbox: '${sandbox}', src: 'http://127.0.0.1:${foreign.port}' };
+      document.body.replaceChildren(Object.assign(document.createElement('iframe'), frame));
+    }).then(() => 0)`);
+    await steering.page.frameLocator('iframe').locator('input').click();
+    for (const key of ['a', 'Control+a', 'Control+k', 'Control+w', 'F5']) {
+      await steering.page.keyboard.press(key);
+    }
+    await waitFor('the last key', () => opened.evaluate(`keys.includes('F5,false,IFRAME')`));
+    assert.deepEqual(await opened.evaluate('keys'), ['w,true,IFRAME', 'F5,false,IFRAME']);
+  });
+}
+
 test('a file from disk has a path, one made by the page has none', async () => {
   await using opened = await running.openWindow();
   await using steering = await steer();

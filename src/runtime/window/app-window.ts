@@ -5,6 +5,7 @@ import type { SetTrueZoom } from '../browser/zoom.ts';
 import { Emitter, isAllowed } from '../emitter.ts';
 import type { AppWindow, Bounds, DesktopOptions, WindowEvents, WindowOptions } from '../types.ts';
 import { createDevtools } from './devtools.ts';
+import { watchFrameKeys } from './frame-keys.ts';
 import { watchHealth } from './health.ts';
 import { createNavigation } from './navigation.ts';
 import { PageLink } from './page-link.ts';
@@ -28,9 +29,10 @@ interface BlankWindow {
 
 /** Takes charge of a window that has just opened. */
 export async function attachWindow(
-  { browser: { browser, attach, processId }, desktop, setTrueZoom, targetId }: BlankWindow,
+  { browser: connection, desktop, setTrueZoom, targetId }: BlankWindow,
   options: WindowOptions & { bounds: Bounds },
 ): Promise<AppWindow> {
+  const { browser, attach, processId } = connection;
   const [page, { windowId }] = await Promise.all([
     attach(targetId),
     browser.send('Browser.getWindowForTarget', { targetId }),
@@ -114,6 +116,7 @@ export async function attachWindow(
     placement.setBounds(options.bounds),
     navigation.install(),
     link.install(options.startScript ?? ''),
+    watchFrameKeys(connection, page, (key) => void link.post({ type: 'key', key })),
     page.evaluate(dressBlankPage(options)).catch(ignoreIfGone),
   ]);
   if (options.isMaximized) await placement.setState('maximized');

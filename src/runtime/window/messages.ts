@@ -22,7 +22,9 @@ export type PageMessage =
 export type HostMessage =
   | { type: 'answer'; id: number; value?: unknown; error?: string }
   | { type: 'push'; channel: string; payload: unknown }
-  | { type: 'close-guard'; isOn: boolean };
+  | { type: 'close-guard'; isOn: boolean }
+  /** Pressed in a frame, for the page around it. */
+  | { type: 'key'; key: object };
 
 export interface PageReceiver {
   receive(json: string): void;

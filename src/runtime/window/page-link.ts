@@ -7,7 +7,7 @@ import type { HostMessage, LinkNames, PageMessage, PageSite } from './messages.t
 
 const NAMES: LinkNames = { binding: '__runtimePost', receiver: '__runtimeReceiver' };
 // Not imported, because the page's code is checked against the browser's types and ours against those of Node.js.
-const PAGE_FUNCTIONS = Object.values(createRequire(import.meta.url)('../page/index.ts')).join('\n');
+export const PAGE_FUNCTIONS = Object.values(createRequire(import.meta.url)('../page/index.ts')).join('\n');
 
 /** Messages between the application and the start script. Only the site's own page in the main frame is heard. */
 export class PageLink extends Emitter<{ message: [message: PageMessage] }> {
