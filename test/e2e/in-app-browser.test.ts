@@ -139,6 +139,17 @@ test('a page that holds unsaved work is left only when the person agrees', async
   await panel.waitFor({ state: 'detached' });
 });
 
+test('two quick presses of Control+W close two pages', async () => {
+  await browser.openFromReply(site.origin, 'Sign in');
+  await browser.clickRow('name');
+  await page.keyboard.type('a');
+  await site.takeNote('typed a');
+  await browser.openTab(`${site.origin}/other`, 'Other');
+  await browser.clickAt(20, 20);
+  for (const _ of [1, 2]) await page.keyboard.press('Control+w');
+  await panel.waitFor({ state: 'detached' });
+});
+
 for (const [place, folder] of [
   ['a chat', undefined],
   ['a chat of a project', join(home.path, 'shop')],

@@ -41,7 +41,10 @@ export function PreviewPanel() {
   usePreviewKeyboardShortcuts({
     isDirty: Boolean(activeTab?.isDirty),
     onSave: actions.save,
-    onCloseActiveTab: () => activeTab && close(activeTab),
+    onCloseActiveTab() {
+      const tab = actions.findTabToClose();
+      if (tab) close(tab);
+    },
     scopeRef: root,
   });
 

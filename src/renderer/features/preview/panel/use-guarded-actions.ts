@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { ABSENT_FILE_STAMP } from '../../../../common/records/preview.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
@@ -26,6 +26,8 @@ export type GuardedActions = ReturnType<typeof useGuardedActions>;
 export function useGuardedActions(beforePageEnds: () => void) {
   const [closing, setClosing] = useState<{ tabIds: string[]; dirtyCount: number }>();
   const [refreshing, setRefreshing] = useState<PreviewTab>();
+  /** The tabs of web pages that have been told to go, and have neither gone nor asked yet. */
+  const leaving = useRef(new Set<string>());
 
   function close(tabs: readonly PreviewTab[], ifAllClean?: () => void): void {
     const tabIds = tabs.map((tab) => tab.id);
@@ -37,9 +39,14 @@ export function useGuardedActions(beforePageEnds: () => void) {
 
   function end(tabId: string): void {
     const isOpen = () => previewStore.get().tabs.some(({ id }) => id === tabId);
-    const leaving = leavePage(tabId, () => isOpen() && switchTab(tabId));
-    if (!leaving) closeTab(tabId);
-    void leaving?.then((isLeft) => {
+    leaving.current.add(tabId);
+    const answer = leavePage(tabId, () => {
+      leaving.current.delete(tabId);
+      if (isOpen()) switchTab(tabId);
+    });
+    if (!answer) closeTab(tabId);
+    void Promise.resolve(answer).then((isLeft) => {
+      leaving.current.delete(tabId);
       if (!isLeft || !isOpen()) return;
       if (previewStore.get().activeTabId === tabId) beforePageEnds();
       closeTab(tabId);
@@ -72,6 +79,12 @@ export function useGuardedActions(beforePageEnds: () => void) {
     save: () => void saveAndTell(),
     refresh: (tab: PreviewTab) => (tab.isDirty ? setRefreshing(tab) : void reload(tab)),
     close,
+    /** What the next press of the key closes: the second of two quick ones is for another tab. */
+    findTabToClose(): PreviewTab | undefined {
+      const { tabs, activeTabId } = previewStore.get();
+      const staying = tabs.filter(({ id }) => !leaving.current.has(id));
+      return staying.find(({ id }) => id === activeTabId) ?? staying.at(-1);
+    },
     closeWithoutSave,
     saveAndClose,
     refreshWithoutSave,
