@@ -32,8 +32,10 @@ test('each turn and each request notifies once, as far as the settings allow', a
     finish('run', 'b');
     ask();
   }
+  notify({ type: 'error', data: 'No', msg_id: 'm', conversation_id: 'chat', turn_id: 'c' });
   assert.deepEqual(bodies, [
     '"A name of twenty-six…" has finished responding',
     'An agent is waiting for your confirmation',
+    'A name of twenty-six…: The agent could not reply',
   ]);
 });

@@ -7,7 +7,7 @@ const NAME_MAX_LENGTH = 20;
 const BODY_KEYS = { confirmation: 'bodyConfirmation', turnCompleted: 'bodyTurnCompleted' };
 
 export interface TurnNews {
-  kind: keyof typeof BODY_KEYS;
+  kind: keyof typeof BODY_KEYS | 'turnFailed';
   conversationId: string;
 }
 
@@ -16,7 +16,7 @@ export interface NotificationChannel {
   show(body: string, news: TurnNews): void;
 }
 
-/** Gives the listener for the stream that tells once of each finished turn and each request. */
+/** Gives the listener for the stream that tells once of each turn that has ended, well or not, and each request. */
 export function createStreamNotifier(channel: NotificationChannel): (frame: ResponseStreamEvent) => void {
   const notifiedRequests = new Set<string>();
   let notifiedTurnId: string | undefined;
@@ -28,9 +28,10 @@ export function createStreamNotifier(channel: NotificationChannel): (frame: Resp
   }
 
   return ({ type, conversation_id: conversationId, msg_id, turn_id }) => {
-    if (type === 'finish') {
+    if (type === 'finish' || type === 'error') {
       const isRepeat = Boolean(turn_id) && turn_id === notifiedTurnId;
-      if (!isRepeat && notify({ kind: 'turnCompleted', conversationId })) notifiedTurnId = turn_id;
+      const kind = type === 'error' ? 'turnFailed' : 'turnCompleted';
+      if (!isRepeat && notify({ kind, conversationId })) notifiedTurnId = turn_id;
     } else if (CONFIRMATION_STREAM_TYPES.has(type)) {
       const key = `${conversationId}:${msg_id}`;
       if (!notifiedRequests.has(key) && notify({ kind: 'confirmation', conversationId }) && msg_id)
@@ -45,7 +46,11 @@ export function truncateNotificationName(name: string): string {
 }
 
 function describeNews({ kind, conversationId }: TurnNews): string {
-  const key = `settings.browserNotification.${BODY_KEYS[kind]}`;
   const name = getListedConversationName(conversationId);
+  if (kind === 'turnFailed') {
+    const text = i18n.t('conversation.agentError.fallbackTitle');
+    return name ? `${truncateNotificationName(name)}: ${text}` : text;
+  }
+  const key = `settings.browserNotification.${BODY_KEYS[kind]}`;
   return name ? i18n.t(`${key}Named`, { name: truncateNotificationName(name) }) : i18n.t(key);
 }

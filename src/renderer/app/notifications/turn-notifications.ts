@@ -10,8 +10,7 @@ import { createStreamNotifier, type NotificationChannel } from './stream-notifie
 /** The host holds these back while the window has the focus, and answers their clicks. */
 export const desktopChannel: NotificationChannel = {
   shouldShow({ kind, conversationId }) {
-    const isScheduledRun =
-      kind === 'turnCompleted' && Boolean(getListedConversation(conversationId)?.extra.cron_job_id);
+    const isScheduledRun = kind !== 'confirmation' && Boolean(getListedConversation(conversationId)?.extra.cron_job_id);
     return isOn('system.notificationEnabled') && (!isScheduledRun || isOn('system.cronNotificationEnabled'));
   },
   show(body, { conversationId }) {
