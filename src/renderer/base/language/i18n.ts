@@ -11,13 +11,17 @@ import { isRtlLanguage } from './direction.ts';
 
 /**
  * A Persian sentence that begins with a Latin name would run from left to right wherever the text itself decides, as it
- * must where messages from elsewhere may stand too.
+ * must where messages from elsewhere may stand too. And of a sentence that the Persian table has in English, a number
+ * at its beginning and the full stop would change sides.
  */
 const sentenceDirection = {
   type: 'postProcessor' as const,
   name: 'sentenceDirection',
-  process: (text: string) =>
-    isRtlLanguage(i18n.language) && /^\p{Script=Latin}.*\p{Script=Arabic}/su.test(text) ? `\u200F${text}` : text,
+  process(text: string) {
+    if (!isRtlLanguage(i18n.language)) return text;
+    if (/\p{Script=Arabic}/u.test(text)) return /^\p{Script=Latin}/u.test(text) ? `\u200F${text}` : text;
+    return /\p{L}\s|\s\p{L}/u.test(text) && /^\P{L}|[^\p{L}\p{N}]$/u.test(text) ? `\u200E${text}\u200E` : text;
+  },
 };
 
 /** The window's lookup. Views use `useTranslation`; rules outside React use `i18n.t`, which works from the start. */

@@ -64,4 +64,5 @@ test('a Persian sentence that begins with a Latin name runs from right to left, 
   await i18n.changeLanguage('fa-IR');
   assert.match(i18n.t('conversation.welcome.modelGone', { model: 'gpt' }), /^\u200Fgpt /);
   assert.equal(i18n.t('cron.status.defaultPrompt'), persian.cron.status.defaultPrompt);
+  assert.equal(i18n.t('settings.archived.chatCount', { count: 2 }), '\u200E2 chats\u200E');
 });

@@ -54,7 +54,7 @@ test('no key reaches the chat, while a path does', () => {
 test('an archived conversation and too few credits get a long toast, and a failed sign-in a row with advice', () => {
   assert.deepEqual(describeSendFailure(refusal(409, 'CONVERSATION_ARCHIVED', 'Archived'), ACP, t), {
     kind: 'toast',
-    text: 'Archived',
+    text: 'This is archived. To go on, restore it in Settings, under Archived conversations.',
     duration: 6,
   });
   const refused = Object.assign(new Error('This call needs about 1 credits'), { code: ADMISSION_REFUSED });

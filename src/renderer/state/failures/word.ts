@@ -66,6 +66,9 @@ export function formatConversationCreateError(error: unknown, translate: Transla
 export function getAgentErrorMessage(error: unknown, translate: Translate): string {
   const managed = formatManagedRuntimeError(error, translate);
   if (managed) return managed;
+  if (hasErrorCode(error, 'CONVERSATION_ARCHIVED')) {
+    return translate('conversation.restoreFirst', { place: translate('settings.archived.navLabel', {}) });
+  }
   if (getWorkspacePathErrorCode(error) === 'WORKSPACE_PATH_RUNTIME_UNAVAILABLE') {
     const workspacePath = getErrorWorkspacePath(error);
     return translate(`${PATH_TEXTS}.${workspacePath ? 'bodyWithPath' : 'body'}`, { workspacePath });

@@ -135,6 +135,8 @@ function readKitTheme(): ThemeConfig {
       Progress: withoutAbsent({ defaultColor: accent }),
       Tooltip: { fontSize: Math.round((fontSize * 12) / 14), controlHeight: 24, paddingSM: 8, borderRadius: 6 },
       Modal: { borderRadiusLG: 16 },
+      // Above notices (2050), which may stay for long and lie where a phone shows toasts.
+      Message: { zIndexPopup: 2060 },
       Input: field,
       InputNumber: field,
       Select: withoutAbsent({ ...field, activeOutlineColor: accent, controlOutlineWidth: FIELD_RING_PX }),

@@ -41,7 +41,7 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
         onToggle={setOpen}
         onInspect={onInspect}
       >
-        <bdi className={styles.name}>{name}</bdi>
+        <span className={styles.name}>{name}</span>
         {description && (
           <span className={styles.aside}>
             <bdi>{description}</bdi>

@@ -52,7 +52,7 @@ function ChangedFile({ id, file, onInspect }: PanelPlace & { file: FileDiffItem 
             onToggle={setOpen}
             onInspect={onInspect}
           >
-            <bdi className={styles.name}>{file_name}</bdi>
+            <span className={styles.name}>{file_name}</span>
           </Disclosure>
         </div>
         {insertions + deletions > 0 && (

@@ -29,7 +29,10 @@ export function Disclosure(props: DisclosureProps) {
   return (
     <button type="button" className={styles.button} aria-expanded={isOpen} onClick={toggle} {...buttonProps}>
       {icon && <span className={styles.slot}>{icon}</span>}
-      <span className={styles.text}>{children}</span>
+      {/* A command or a file name is cut at its own end, also on a page that runs the other way. */}
+      <span className={styles.text} dir="auto">
+        {children}
+      </span>
       {preview && !isOpen && <bdi className={clsx(styles.text, styles.preview)}>{preview}</bdi>}
       {suffix && <span className={styles.slot}>{suffix}</span>}
       {!buttonProps.disabled && (

@@ -45,7 +45,7 @@ export function MessageAcpToolCall(props: { message: ChatMessage<'acp_tool_call'
         isOpen={isOpen}
         onToggle={setOpen}
       >
-        <bdi>{[title || label, !isOpen && subtitle].filter(Boolean).join(' · ')}</bdi>
+        {[title || label, !isOpen && subtitle].filter(Boolean).join(' · ')}
       </Disclosure>
       {isOpen && (
         <>
