@@ -75,6 +75,21 @@ test('a saved key never comes back to the window, and still serves after an edit
   assert.partialDeepStrictEqual(stub.requests.at(-1), { key: STUB_KEY, body: { model: STUB_MODEL } });
 });
 
+test('what another window changes at a provider shows here, and an edit that was open leaves it alone', async () => {
+  const draft = { ...stub.provider, id: 'shared', name: 'Shared', models: ['first'] };
+  await app.backend.call('POST', '/api/providers', draft);
+  const card = page.getByRole('region', { name: 'Shared' });
+  await button('Edit Model Platform', card).click();
+  await app.backend.call('PUT', '/api/providers/shared', { models: ['first', 'second'] });
+  await card.getByText('2 models').waitFor();
+  await dialog.getByLabel('Platform Name').fill('Shared by two');
+  await finishDialog('Save');
+  const saved = (await listProviders()).find(({ id }) => id === 'shared');
+  assert.deepEqual([saved?.name, saved?.models], ['Shared by two', ['first', 'second']]);
+  await app.backend.call('DELETE', '/api/providers/shared');
+  await card.waitFor({ state: 'detached' });
+});
+
 test('two models that are switched off in one moment both stay off', async () => {
   await page.locator('li [role="switch"]').evaluateAll((switches) => {
     for (const element of switches) if (element instanceof HTMLElement) element.click();

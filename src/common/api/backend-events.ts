@@ -47,6 +47,7 @@ export interface BackendEvents {
 
   'agents.changed': object;
   'assistants.changed': object;
+  'providers.changed': object;
   'extensions.state-changed': unknown;
   'hub.state-changed': unknown;
 

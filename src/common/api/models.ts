@@ -9,11 +9,13 @@ import type {
   ModelProviderDraft,
   ProtocolDetection,
 } from '../records/provider.ts';
+import { backendEvent } from './emitters.ts';
 import type { ById } from './params.ts';
 
 const byId = ({ id }: ById) => path`/api/providers/${id}`;
 
 export const mode = {
+  providersChanged: backendEvent('providers.changed'),
   listProviders: httpGet<ModelProvider[]>('/api/providers', { timeoutMs: QUEUED_CALL_TIMEOUT_MS }),
   createProvider: httpPost<ModelProvider, ModelProviderDraft>('/api/providers'),
   updateProvider: httpPut<ModelProvider, ById & Partial<ModelProvider>>(byId, withoutId, () => ({

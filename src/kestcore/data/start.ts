@@ -77,7 +77,9 @@ export async function startData(base: BaseServices, engine: Engine) {
   const memory = createMemoryService(database, settings);
   routes.push(...memoryRoutes(memory));
 
-  const providers = createProviderService(database, secrets, engine.testModel);
+  const providers = createProviderService(database, secrets, engine.testModel, () =>
+    broadcast('providers.changed', {}),
+  );
   routes.push(...providerRoutes(providers));
 
   const agents = createAgentService(database, secrets, engine.command, { binary: codex?.binary, isSole: !!account });

@@ -41,7 +41,12 @@ interface ProviderSecrets {
 
 export type ProviderManagement = ReturnType<typeof createProviderService>;
 
-export function createProviderService(database: Database, secrets: Secrets, testModel: ModelTester) {
+export function createProviderService(
+  database: Database,
+  secrets: Secrets,
+  testModel: ModelTester,
+  announceChange: () => void,
+) {
   const store = createProviderStore(database);
   const list = () => store.list().map(({ record }) => record);
   const secretsOf = (stored: StoredProvider): ProviderSecrets => JSON.parse(secrets.open(stored.sealedSecrets));
@@ -64,6 +69,7 @@ export function createProviderService(database: Database, secrets: Secrets, test
     const record = withSecrets({ ...provider, base_url: address.masked }, masked);
     const own: ProviderSecrets = { keys, bedrockSecret, address: address.secrets };
     store.save({ record, sealedSecrets: secrets.seal(JSON.stringify(own)) });
+    announceChange();
     return record;
   }
 
@@ -122,6 +128,7 @@ export function createProviderService(database: Database, secrets: Secrets, test
 
     remove(id: string): void {
       store.remove(requireStored(id).record.id);
+      announceChange();
     },
 
     /** A saved provider, with the keys for asking it. */
@@ -157,6 +164,7 @@ export function createProviderService(database: Database, secrets: Secrets, test
       // Other models are checked at the same time, and the user may have edited the provider meanwhile.
       const { record, sealedSecrets } = requireStored(id);
       store.save({ record: { ...record, model_health: { ...record.model_health, [model]: health } }, sealedSecrets });
+      announceChange();
       return health;
     },
   };

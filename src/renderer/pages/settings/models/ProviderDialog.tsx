@@ -44,7 +44,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
   async function save(): Promise<boolean> {
     setPassed('all');
     if (!isEmpty(findFormErrors(form))) return false;
-    if (provider) await changeProvider(provider.id, (saved) => toProviderChanges(form, saved));
+    if (provider) await changeProvider(provider.id, (saved) => toProviderChanges(form, provider, saved));
     else await addProvider(toProviderDraft(form));
     return true;
   }

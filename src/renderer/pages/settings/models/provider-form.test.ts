@@ -48,10 +48,18 @@ test('what was pasted is tidied, and a provider without a name is called after i
 
 test('health outlives a new name, but not a new key or address', () => {
   const healthAfter = (fields: Partial<ProviderForm>) =>
-    toProviderChanges({ ...toProviderForm(saved), ...fields }, saved).model_health;
+    toProviderChanges({ ...toProviderForm(saved), ...fields }, saved, saved).model_health;
   assert.deepEqual(healthAfter({ name: 'Other' }), saved.model_health);
   assert.deepEqual(healthAfter({ api_key: 'new' }), {});
   assert.deepEqual(healthAfter({ base_url: 'http://localhost:1/v1' }), {});
+});
+
+test('what another window has changed since the dialog opened stays', () => {
+  const since = { ...saved, api_key: '••••3333', name: 'Theirs', models: ['b', 'c'] };
+  const form = { ...toProviderForm(saved), models: ['a', 'b', 'd'] };
+  const changes = toProviderChanges(form, saved, since);
+  assert.deepEqual(changes.models, ['b', 'c', 'd']);
+  assert.deepEqual([changes.api_key, changes.name, changes.base_url], [undefined, undefined, undefined]);
 });
 
 test('a removed model leaves nothing behind, and the others keep their settings', () => {

@@ -92,11 +92,24 @@ export function toProviderDraft(form: ProviderForm): ModelProviderDraft & Provid
   return { ...toAccess(form), name: form.name.trim() || suggestName(form), models };
 }
 
-/** Checks that were made with another address or key say nothing about the new one. */
-export function toProviderChanges(form: ProviderForm, saved: ModelProvider): Partial<ModelProvider> {
-  const draft = toProviderDraft(form);
-  const isSameAccess = JSON.stringify(toAccess(form)) === JSON.stringify(toAccess(saved));
-  return { ...draft, ...keepModels(saved, draft.models), ...(!isSameAccess && { model_health: {} }) };
+/**
+ * Only what the person has changed since the dialog `opened`: another window may have changed the rest. A key belongs to
+ * its address, so the two go together. Checks that were made with others say nothing about them.
+ */
+export function toProviderChanges(
+  form: ProviderForm,
+  opened: ModelProvider,
+  saved: ModelProvider,
+): Partial<ModelProvider> {
+  const { name, models } = toProviderDraft(form);
+  const isSameAccess = JSON.stringify(toAccess(form)) === JSON.stringify(toAccess(opened));
+  const added = models.filter((model) => !opened.models.includes(model));
+  const kept = saved.models.filter((model) => models.includes(model) || !opened.models.includes(model));
+  return {
+    ...(name !== opened.name && { name }),
+    ...keepModels(saved, [...new Set([...kept, ...added])]),
+    ...(!isSameAccess && { ...toAccess(form), model_health: {} }),
+  };
 }
 
 function findPlatform(platform: string): Platform | undefined {
