@@ -4,6 +4,7 @@ import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { startBrowserSignIn } from './browser-sign-in.ts';
 import { type AccountApi, type AccountClient, ServiceError } from './client.ts';
+import { createRedeemer } from './redeem.ts';
 import type { Backend, SignIns } from './sign-ins.ts';
 
 const PAGES = ['reset', 'login', 'terms', 'privacy'];
@@ -29,6 +30,7 @@ interface ServiceParts {
 /** What windows ask of the account. No call fails: each answers `success`, and else a `code`. */
 export function createAccountService({ client, signIns, backend, ...tell }: ServiceParts) {
   const inTurn = createSerialQueue();
+  const redeem = createRedeemer();
   let changeCount = 0;
   let browserSignIn: Awaited<ReturnType<typeof startBrowserSignIn>> | undefined;
   void inTurn(() => signIns.attach(backend)).catch(logFailure('[Orvel] Failed to open the account workspace:'));
@@ -128,7 +130,7 @@ export function createAccountService({ client, signIns, backend, ...tell }: Serv
         return { admission: await api.admit(request.input) };
       case 'redeem':
         // When only the answer was lost, the code has been redeemed all the same.
-        await api.redeem(request.input.code).finally(tell.onBalanceChanged);
+        await redeem(api, request.input.code).finally(tell.onBalanceChanged);
         return {};
     }
   }
