@@ -46,6 +46,10 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   const dialog = page.getByRole('dialog');
   await dialog.getByLabel('API URL').fill(service.baseUrl);
   await dialog.getByLabel('API key').fill(MEDIA_KEY);
+  for (const platform of ['Volcengine · Doubao', 'Custom / compatible relay']) {
+    await dialog.getByLabel('Platform').click();
+    await page.locator('.ant-select-dropdown:visible').getByTitle(platform).click();
+  }
   await dialog.getByRole('button', { name: 'Fetch models' }).click();
   await page.getByTitle('painter').click();
   await dialog.getByRole('button', { name: 'Save' }).click();

@@ -26,8 +26,16 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
   const [draft, setDraft] = useState<MediaProfileDraft>({ ...(profile ?? blank), apiKey: '' });
   const [offer, setOffer] = useState<{ isLoading?: boolean; models?: string[]; failure?: string }>({});
   const change = (changes: Partial<MediaProfileDraft>) => setDraft((former) => ({ ...former, ...changes }));
+  /** Who looks at the other platform and comes back finds the address and the templates again. */
+  const [left, setLeft] = useState<Partial<Record<MediaPlatform, MediaProfileDraft>>>({});
   const baseUrl = draft.baseUrl.trim();
   const hasAccess = baseUrl !== '' && (draft.apiKey.trim() !== '' || profile?.hasKey);
+
+  function changePlatform(platform: MediaPlatform): void {
+    setLeft({ ...left, [draft.platform]: draft });
+    const { name, model, apiKey } = draft;
+    change({ ...(left[platform] ?? startPlatform(kind, platform)), name, model, apiKey });
+  }
 
   async function fetchModels(): Promise<void> {
     setOffer({ isLoading: true });
@@ -65,7 +73,7 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
             {...control}
             value={draft.platform}
             options={PLATFORMS.map((value) => ({ value, label: t(`${value}Platform`) }))}
-            onChange={(platform) => change(startPlatform(kind, platform))}
+            onChange={changePlatform}
           />
         )}
       </Field>
