@@ -127,6 +127,8 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
       const stopped = [...runs.keys()].map(stop);
       closing.abort();
       await Promise.allSettled([...stopped, ...placements.values()]);
+      // The end of a job that is no longer among the runs may still be on its way to the disk.
+      await Promise.allSettled([store.save()]);
     },
   };
 }
