@@ -13,13 +13,13 @@ const telegram: Protocol = {
     if (method === 'getMe') return ok({ id: 1, is_bot: true, username: 'helper_bot' });
     if (method === 'sendMessage') return ok({ message_id: sent.push(body.text) });
     return ok(
-      (await poll(body.offset ?? 0)).map(({ place, message: { id, user, text, group } }) => ({
+      (await poll(body.offset ?? 0)).map(({ place, message: { id, user, text, group, hasPicture } }) => ({
         update_id: place,
         message: {
           message_id: id,
           from: { id: user, is_bot: false, first_name: 'Ada' },
           chat: group ? { id: -7, type: 'group' } : { id: user, type: 'private' },
-          text: group === 'mentioning' ? `@helper_bot ${text}` : text,
+          [hasPicture ? 'caption' : 'text']: group === 'mentioning' ? `@helper_bot ${text}` : text,
         },
       })),
     );
@@ -37,10 +37,11 @@ const slack: Protocol = {
     return [200, { ok: true, user: 'helper_bot', user_id: 'UBOT', url: socketUrl }];
   },
   onSocket: (socket) => socket.send('{"type":"hello"}'),
-  toFrame({ id, user, text, group }) {
+  toFrame({ id, user, text, group, hasPicture }) {
     const place = group ? { channel: 'C7', channel_type: 'channel' } : { channel: `D${user}`, channel_type: 'im' };
     const said = group === 'mentioning' ? { type: 'app_mention', text: `<@UBOT> ${text}` } : { type: 'message', text };
-    const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0` };
+    const files = hasPicture ? [{}] : undefined;
+    const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0`, files };
     return JSON.stringify({ type: 'events_api', envelope_id: `e${id}`, payload: { event } });
   },
 };
@@ -65,10 +66,11 @@ const discord: Protocol = {
     });
     send({ op: 10, d: { heartbeat_interval: 40_000 } });
   },
-  toFrame({ id, user, text, group }) {
+  toFrame({ id, user, text, group, hasPicture }) {
     const said = group === 'mentioning' ? { content: `<@1> ${text}`, mentions: [{ id: '1' }] } : { content: text };
     const place = group ? { guild_id: '7', channel_id: '70' } : { channel_id: `${user}0` };
-    const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' } };
+    const attachments = hasPicture ? [{}] : [];
+    const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' }, attachments };
     return JSON.stringify({ op: 0, s: id + 1, t: 'MESSAGE_CREATE', d });
   },
 };
@@ -97,13 +99,14 @@ const lark: Protocol = {
   },
   // Any frame answers a ping.
   onSocket: (socket) => socket.on('message', () => socket.send(Buffer.from([8, 0, 16, 0, 24, 1, 32, 0]))),
-  toFrame({ id, user, text, group }) {
+  toFrame({ id, user, text, group, hasPicture }) {
     const isMention = group === 'mentioning';
+    const said = isMention ? `@_user_1 ${text}` : text;
     const message = {
       message_id: `om_${id}`,
       chat_id: group ? 'oc_7' : `oc_${user}`,
       chat_type: group ? 'group' : 'p2p',
-      content: JSON.stringify({ text: isMention ? `@_user_1 ${text}` : text }),
+      content: JSON.stringify(hasPicture ? { content: [[{ tag: 'img' }], [{ text: said }]] } : { text: said }),
       mentions: isMention ? [{ key: '@_user_1', id: { open_id: 'ou_bot' } }] : undefined,
     };
     const event = { message, sender: { sender_type: 'user', sender_id: { open_id: `ou_${user}` } } };
@@ -165,13 +168,13 @@ const weixin: Protocol = {
     }
     const from = Number(body.get_updates_buf);
     const news = await poll(from);
-    const msgs = news.map(({ message: { id, user, text, group } }) => ({
+    const msgs = news.map(({ message: { id, user, text, group, hasPicture } }) => ({
       message_id: id,
       message_type: 1,
       from_user_id: `${user}@im`,
       group_id: group && 'g7',
       context_token: `context-${id}`,
-      item_list: [{ type: 1, text_item: { text } }],
+      item_list: [{ type: 1, text_item: { text } }, ...(hasPicture ? [{ type: 2 }] : [])],
     }));
     return [200, { ret: 0, msgs, get_updates_buf: `${from + news.length}` }];
   },

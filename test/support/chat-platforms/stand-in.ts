@@ -11,6 +11,8 @@ export interface ChatMessage {
   id: number;
   user: number;
   text: string;
+  /** Not on DingTalk, whose messages are either. */
+  hasPicture?: boolean;
   /** Left out, it is a direct message. */
   group?: 'mentioning' | 'silent';
 }

@@ -112,6 +112,12 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
       await bot.waitForText(/^in the group$/);
     }
 
+    if (plugin_id !== 'dingtalk') {
+      bot.write({ text: 'say seen', hasPicture: true });
+      await bot.waitForText(/^seen$/);
+      assert.match(bot.sent.at(-2) ?? '', /^Only the text/);
+    }
+
     bot.setDown(true);
     await bot.waitForStatus('reconnecting');
     bot.setDown(false);

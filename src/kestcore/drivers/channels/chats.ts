@@ -95,7 +95,7 @@ export function createChats(context: ChannelContext, send: Send) {
   }
 
   async function converse(chat: Chat, work: Work): Promise<string> {
-    const { text, chatId, address } = work.message;
+    const { text, hasFiles, chatId, address } = work.message;
     if (text === '') return 'Only text messages can be read here.';
     const platform = chat.user.platform_type;
     const conversationId = await openConversation(context, chat.user, chatId);
@@ -110,6 +110,8 @@ export function createChats(context: ChannelContext, send: Send) {
         return false;
       }
     }
+
+    if (hasFiles) void say('Only the text of your message was passed on, without what was attached to it.');
 
     using turn = new DisposableStack();
     turn.defer(() => delete chat.running);

@@ -12,6 +12,8 @@ export interface IncomingMessage {
   chatId: string;
   /** Without the mention of the bot. Empty for a picture, a file and the like. */
   text: string;
+  /** A picture, a file and the like came along with the text. */
+  hasFiles?: boolean;
   address: ReplyAddress;
 }
 

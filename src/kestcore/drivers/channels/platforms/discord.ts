@@ -34,6 +34,7 @@ const messageSchema = z.object({
   guild_id: z.string().optional(),
   author: userSchema,
   content: z.string(),
+  attachments: z.array(z.unknown()).default([]),
   mentions: z.array(z.object({ id: z.string() })).default([]),
 });
 
@@ -116,7 +117,7 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const message = messageSchema.safeParse(raw).data;
   if (!message || message.author.bot) return undefined;
   if (message.guild_id && !message.mentions.some(({ id }) => id === botId)) return undefined;
-  const { id, author, channel_id: channel, content } = message;
+  const { id, author, channel_id: channel, content, attachments } = message;
   const text = content.replaceAll(`<@${botId}>`, '').replaceAll(`<@!${botId}>`, '');
   return {
     id,
@@ -124,6 +125,7 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     userName: author.global_name ?? author.username,
     chatId: channel,
     text,
+    hasFiles: attachments.length > 0,
     address: { channel },
   };
 }

@@ -27,7 +27,7 @@ const eventSchema = z.object({
 const contentSchema = z.object({
   text: z.string().optional(),
   /** The lines of a formatted message. */
-  content: z.array(z.array(z.object({ text: z.string().optional() }))).optional(),
+  content: z.array(z.array(z.object({ tag: z.string().optional(), text: z.string().optional() }))).optional(),
 });
 
 export const platform: Platform = {
@@ -114,5 +114,12 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     (rest, { key, id, name }) => rest.replace(key, id.open_id === botId ? '' : `@${name}`),
     written,
   );
-  return { id: message_id, userId: event.sender.sender_id.open_id, chatId: chat_id, text, address: { chat: chat_id } };
+  return {
+    id: message_id,
+    userId: event.sender.sender_id.open_id,
+    chatId: chat_id,
+    text,
+    hasFiles: body?.content?.flat().some(({ tag }) => tag === 'img' || tag === 'media'),
+    address: { chat: chat_id },
+  };
 }

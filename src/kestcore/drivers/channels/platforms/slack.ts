@@ -25,6 +25,7 @@ const eventSchema = z.object({
   ts: z.string(),
   thread_ts: z.string().optional(),
   text: z.string().default(''),
+  files: z.array(z.unknown()).default([]),
 });
 
 export const platform: Platform = {
@@ -96,6 +97,7 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
     userName: event.user_profile?.real_name,
     chatId: channel,
     text: ENTITIES.reduceRight((rest, [sign, entity]) => rest.replaceAll(entity, sign), text),
+    hasFiles: event.files.length > 0,
     address: { channel, thread: isDirect ? thread_ts : (thread_ts ?? ts) },
   };
 }

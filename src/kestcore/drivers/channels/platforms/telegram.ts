@@ -57,7 +57,8 @@ function createApi(token: string, signal: AbortSignal): Api {
 function readMessage({ message }: Update, bot: User): IncomingMessage | undefined {
   // Somebody who writes in the name of a group or channel has no identity of their own.
   if (!message?.from || message.from.is_bot || message.sender_chat) return undefined;
-  const { from, chat, text = '' } = message;
+  const { from, chat, caption } = message;
+  const text = message.text ?? caption ?? '';
   const mention = new RegExp(`@${bot.username}\\b`, 'i');
   const isAddressed = chat.type === 'private' || mention.test(text) || message.reply_to_message?.from?.id === bot.id;
   if (!isAddressed) return undefined;
@@ -67,6 +68,7 @@ function readMessage({ message }: Update, bot: User): IncomingMessage | undefine
     userName: [from.first_name, from.last_name].filter(Boolean).join(' '),
     chatId: String(chat.id),
     text: text.replace(mention, ''),
+    hasFiles: caption !== undefined,
     address: { chat: String(chat.id), topic: message.is_topic_message ? String(message.message_thread_id) : undefined },
   };
 }

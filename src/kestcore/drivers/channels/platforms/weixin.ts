@@ -127,5 +127,12 @@ function readMessage(raw: unknown): IncomingMessage | undefined {
   const { from_user_id: user, message_id, seq, item_list, context_token: context } = message;
   const text = item_list.flatMap(({ text_item }) => text_item?.text ?? []).join('\n');
   // Ids may be larger than a number can hold exactly.
-  return { id: `${user}:${message_id}:${seq}`, userId: user, chatId: user, text, address: { user, context } };
+  return {
+    id: `${user}:${message_id}:${seq}`,
+    userId: user,
+    chatId: user,
+    text,
+    hasFiles: item_list.some(({ text_item }) => !text_item),
+    address: { user, context },
+  };
 }
