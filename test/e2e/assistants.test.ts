@@ -38,10 +38,12 @@ test('a new assistant is made once although its rules failed to save, and its ch
   await openList();
   await button('Create Assistant').click();
   await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  const name = main.getByLabel('Name', { exact: true });
+  await name.and(page.locator(':focus')).waitFor();
   await button('Create').click();
   await page.getByText('Name is required').waitFor();
 
-  await main.getByLabel('Name', { exact: true }).fill('Grocer');
+  await name.fill('Grocer');
   await choose('Agent', 'Orvel Rure');
   await choose('Model', STUB_MODEL);
   await button('Add').click();

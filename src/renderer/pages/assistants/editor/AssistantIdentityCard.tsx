@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
+import { focusFirstField } from '../../../base/keyboard/focus.ts';
 import { Button, Input } from '../../../base/kit/index.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { localizedName } from '../list/texts.ts';
@@ -63,7 +64,7 @@ export function AssistantIdentityCard({ editor, builtinAvatarOptions }: Assistan
             </>
           )}
         </div>
-        <div className={styles.fields}>
+        <div ref={editor.activeAssistant ? undefined : focusFirstField} className={styles.fields}>
           <EditorFieldRow label={t('settings.assistantName')} required>
             {(id) => (
               <Input
