@@ -274,3 +274,30 @@ test('a message that is sent while reading further up brings the list to its end
   await toBottom.waitFor({ state: 'detached' });
   await page.getByTestId('message-text-left').getByText('Down here').waitFor();
 });
+
+test('a model whose provider is deleted takes no message, also no queued one, until another is chosen', async () => {
+  const own = await app.backend.call<ModelProvider>('POST', '/api/providers', {
+    ...stub.provider,
+    name: 'Short-lived',
+  });
+  await chat.open(kestrix, { ...withEngine('default'), model: { provider_id: own.id, model: STUB_MODEL } });
+  const deleted = Promise.withResolvers<void>();
+  stub.reply({ text: 'One moment', holdUntil: deleted.promise });
+  await chat.send('Begin');
+  await shown('One moment').waitFor();
+  await chat.input.fill('Go on');
+  await chat.input.press('ControlOrMeta+Enter');
+  const drafts = page.getByRole('region', { name: 'Draft box' });
+  await drafts.getByRole('button', { name: 'Toggle send mode' }).click();
+  await app.backend.call('DELETE', `/api/providers/${own.id}`);
+  await chat.composer.getByPlaceholder(`${STUB_MODEL} is no longer available`).waitFor();
+  deleted.resolve();
+  await drafts.getByText('could not start').waitFor();
+
+  await chat.composer.getByRole('button', { name: 'Select Model' }).click();
+  await page.getByRole('menuitemradio', { name: STUB_MODEL }).click();
+  await chat.composer.getByRole('button', { name: STUB_MODEL }).waitFor();
+  stub.reply({ text: 'I went on.' });
+  await drafts.getByRole('button', { name: 'Send now' }).click();
+  await shown('I went on.').waitFor();
+});

@@ -1,6 +1,11 @@
 import { useMemo, useState } from 'react';
 import type { ModelProvider } from '../../../common/records/provider.ts';
-import { type ProviderModel, useModelProviderList } from '../../state/models/model-providers.ts';
+import {
+  isProviderLost,
+  type ProviderModel,
+  useModelProviderList,
+  useProvidersQuery,
+} from '../../state/models/model-providers.ts';
 
 const MODEL_NAME_LIMIT = 20;
 
@@ -22,13 +27,17 @@ export function useKestrixModelSelection({ initialModel, onSelectModel }: Kestri
   if (held.initialKey !== initialKey) setHeld({ initialKey, model: initialModel });
   const current_model = useMemo(() => held.model && completeModel(held.model, providers), [held.model, providers]);
 
+  const isLost = isProviderLost(useProvidersQuery().data, held.model?.id ?? '');
+  /** Named no more by the selector, as another provider may offer a model of this name. */
+  const lostModel = isLost ? held.model?.use_model : undefined;
+
   async function handleSelectModel(provider: ModelProvider, use_model: string): Promise<void> {
     if (provider.id === held.model?.id && use_model === held.model.use_model) return;
     if (!(await onSelectModel(provider, use_model))) return;
     setHeld((former) => ({ ...former, model: { ...provider, use_model } }));
   }
 
-  return { current_model, providers, getAvailableModels, handleSelectModel, getDisplayModelName };
+  return { current_model, lostModel, providers, getAvailableModels, handleSelectModel, getDisplayModelName };
 }
 
 export function getDisplayModelName(model = ''): string {

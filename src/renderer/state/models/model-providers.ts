@@ -19,6 +19,11 @@ export function useProvidersQuery() {
   );
 }
 
+/** Whether a model that was chosen before has lost its provider. Not known until the providers are. */
+export function isProviderLost(providers: readonly ModelProvider[] | undefined, providerId: string): boolean {
+  return providers?.every(({ id, enabled }) => id !== providerId || enabled === false) ?? false;
+}
+
 /** The providers that can serve a chat. Empty until `isReady`. */
 export function useModelProviderList() {
   const { data, error, isValidating, mutate } = useProvidersQuery();

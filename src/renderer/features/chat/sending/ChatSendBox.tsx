@@ -72,6 +72,11 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
     loadedMcpStatuses: getLoadedMcpStatuses(extra),
   };
 
+  const withModel = props.lostModel
+    ? t('conversation.welcome.modelGone', { model: props.lostModel })
+    : t('acp.sendbox.placeholder', { backend: recipient });
+  const placeholder = props.hasModel ? withModel : t('conversation.chat.noModelSelected');
+
   return (
     <div className={clsx(getChatSurfaceWidthClass(), styles.column)}>
       <TextFocusContext value={focusText}>
@@ -91,9 +96,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
         onFocused={team?.onFocus}
         sendDisabled={isBlocked}
         sendDisabledTooltip={t('conversation.commandQueue.midturnBlockedSendHint')}
-        placeholder={
-          props.hasModel ? t('acp.sendbox.placeholder', { backend: recipient }) : t('conversation.chat.noModelSelected')
-        }
+        placeholder={placeholder}
         enableBtw={supportsSideQuestion(chat)}
         slash_commands={announcedCommands ?? loadedCommands}
         onFilesAdded={attachments.handleFilesAdded}

@@ -32,13 +32,13 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
         return false;
       }),
   });
-  const { current_model: model, providers } = selection;
+  const { current_model: model, lostModel, providers } = selection;
   const disabled = chat.runtime.isProcessing || isRuntimeConfigSetting(setStatus);
 
   const tools = {
     models: listProviderModels(providers),
     currentModelId: model && toModelEntryId(model),
-    currentLabel: model?.use_model || t('conversation.welcome.selectModel'),
+    currentLabel: (!lostModel && model?.use_model) || t('conversation.welcome.selectModel'),
     selectModel(entryId: string): void {
       const found = findProviderModel(providers, entryId);
       if (found) void selection.handleSelectModel(found.provider, found.model);
@@ -53,6 +53,7 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
       chat={chat}
       recipient={chat.agentName || ENGINE_NAME}
       hasModel={Boolean(model?.use_model)}
+      lostModel={lostModel}
       billedModel={findBilledModel(chat.backend, model?.use_model, model?.id)}
       modelSelector={
         <KestrixModelSelector

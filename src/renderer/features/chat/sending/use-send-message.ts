@@ -19,6 +19,8 @@ import type { OpenChat } from '../surface/open-chat.ts';
 export interface SendConditions {
   /** False while the conversation needs a model and has none. */
   hasModel: boolean;
+  /** The chosen model, when its provider is gone or switched off. */
+  lostModel?: string;
   /** The model, when its calls are paid from the account's credits. */
   billedModel: string | undefined;
 }
@@ -27,7 +29,7 @@ export interface SendConditions {
 type NamedMessage = CommandDraft & { id: string };
 
 /** The one way of every message to the backend: typed, queued, or left by the page that made the conversation. */
-export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendConditions) {
+export function useSendMessage(chat: OpenChat, { hasModel, lostModel, billedModel }: SendConditions) {
   const { id, type } = chat;
   const { t, i18n } = useTranslation();
   const addOrUpdateMessage = useAddOrUpdateMessage();
@@ -38,6 +40,7 @@ export function useSendMessage(chat: OpenChat, { hasModel, billedModel }: SendCo
 
   async function deliver({ id: msg_id, input, files, sessions, skillRules = '' }: NamedMessage): Promise<void> {
     if (!hasModel) throw new Error(t('conversation.chat.noModelSelected'));
+    if (lostModel) throw new Error(t('conversation.welcome.modelGone', { model: lostModel }));
     await assertCreditAdmission(billedModel, i18n.language);
     if (chat.team) {
       await chat.team.send({ input: input + skillRules, files, msg_id });

@@ -7,7 +7,7 @@ import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
-import { useProvidersQuery } from '../../../state/models/model-providers.ts';
+import { isProviderLost, useProvidersQuery } from '../../../state/models/model-providers.ts';
 
 export const EXECUTION_MODES = {
   new_conversation: { label: 'cron.page.form.newConversation', description: 'cron.detail.executionModeDescriptionNew' },
@@ -38,7 +38,7 @@ export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMet
   // An ongoing conversation goes on without the assistant with which it began.
   const home = useHomeConversation(isLost && isOngoing ? job : undefined);
   const model = isOngoing ? undefined : job.metadata.agent_config?.model;
-  const isModelLost = model && providers?.every(({ id, enabled }) => id !== model.provider_id || enabled === false);
+  const isModelLost = model && isProviderLost(providers, model.provider_id);
   if (!isLost)
     return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model: model.model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
