@@ -76,6 +76,19 @@ export function createConversationService(parts: ConversationParts): Conversatio
     return { conversation: record, workspace: record.extra.workspace, isArchived: archivedAt !== undefined };
   }
 
+  /** An agent that was deleted and added again has another id; its conversations know it by its name. */
+  function findAgentId({ agentId }: Launch, name: unknown): string {
+    if (parts.agents.find(agentId)) return agentId;
+    const namesakes = parts.agents.list().filter((one) => one.agent_source === 'custom' && one.name === name);
+    return (namesakes.length === 1 && namesakes[0]?.id) || agentId;
+  }
+
+  function getLaunchable(id: string) {
+    const placed = getPlaced(id);
+    const launch = requireLaunch(id);
+    return { ...placed, launch: { ...launch, agentId: findAgentId(launch, placed.conversation.extra.agent_name) } };
+  }
+
   const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
 
   // Left by a backend that ended in the middle of a fork or a removal.
@@ -216,7 +229,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     assertExists: (id) => void requireStored(id),
 
     getPlaced,
-    getLaunchable: (id) => ({ ...getPlaced(id), launch: requireLaunch(id) }),
+    getLaunchable,
     listFolders: (id) => projects.listFolders(requireStored(id).record.project_id).map(({ path }) => path),
 
     async clone(record) {

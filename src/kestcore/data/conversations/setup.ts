@@ -15,7 +15,7 @@ import type { Launch } from './contract.ts';
 import { type Creation, sessionServersSchema } from './schemas.ts';
 
 export interface SetupParts {
-  agents: Pick<AgentService, 'find'>;
+  agents: Pick<AgentService, 'find' | 'list'>;
   assistants: Pick<AssistantService, 'setUp'>;
   skills: Pick<SkillService, 'forSession'>;
   mcp: Pick<McpService, 'forSession'>;

@@ -52,6 +52,16 @@ test('three starts at once make one process; after a kill or a restart the sessi
   assert.equal((await chat.talk('recall')).text, 'I remember: fig');
 });
 
+test('a chat whose agent was deleted goes on, with its session, once one of the same name is added', async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend, [], 'Phoenix');
+  const chat = await backend.openChat({ assistantId: assistant.id });
+  await chat.talk('remember fig');
+  await backend.call('DELETE', `/api/agents/custom/${agent.id}`);
+  await assert.rejects(chat.call('POST', '/runtime/restart'), /was deleted/);
+  await registerScriptedAgent(backend, [], 'Phoenix');
+  assert.equal((await chat.talk('recall')).text, 'I remember: fig');
+});
+
 test('an option counts as changed only when the agent shows it, and all but the mode wait for the end of a turn', async () => {
   const chat = await backend.openChat({ overrides: { model: 'large', permission: 'plan' } });
   const ignored = await setOption(chat, 'flavour', 'ignored');

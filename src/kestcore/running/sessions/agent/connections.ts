@@ -69,7 +69,10 @@ export function createConnections({
       case 'disabled':
         throw agentFailure('USER_AGENT_STARTUP_FAILED', 'The agent is switched off');
       case 'unknown':
-        throw agentFailure('USER_AGENT_NOT_INSTALLED', 'The agent of this conversation no longer exists');
+        throw agentFailure(
+          'USER_AGENT_NOT_INSTALLED',
+          'The agent of this conversation was deleted. It goes on with a new one of the same name',
+        );
     }
   }
 
