@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
@@ -208,6 +208,19 @@ test('a workspace that has vanished is named', async () => {
   rmSync(folder.path, { recursive: true });
   assert.equal((await chat.talk('say hi')).error?.workspacePath, folder.path);
   await assert.rejects(chat.call('POST', '/runtime/ensure'), { details: { workspace_path: folder.path } });
+});
+
+test('an agent does not work on in a folder that was moved away, but in the one at its place', async () => {
+  using parent = createTemporaryFolder();
+  const [workspace, moved] = [join(parent.path, 'project'), join(parent.path, 'project (old)')];
+  mkdirSync(workspace);
+  const chat = await backend.openChat({ extra: { workspace } });
+  await chat.talk('say hi');
+  renameSync(workspace, moved);
+  assert.equal((await chat.talk('spawn touch new.txt')).error?.workspacePath, workspace);
+  mkdirSync(workspace);
+  assert.equal((await chat.talk('spawn touch new.txt')).state, 'ai_waiting_input');
+  assert.deepEqual([existsSync(join(workspace, 'new.txt')), existsSync(join(moved, 'new.txt'))], [true, false]);
 });
 
 test('a message in mid-turn is unread until the agent takes it up, or else gets the next turn', async () => {

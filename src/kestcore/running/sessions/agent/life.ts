@@ -105,10 +105,10 @@ export function createAgentLife(
     }
   }
 
-  /** Ends a session whose MCP servers have changed, so that the next turn resumes it with the present ones. */
+  /** Ends a session whose MCP servers or folder are others by now, so that the next turn resumes it with those. */
   async function stopIfOutdated(mayStop = () => true): Promise<void> {
     const session = run?.session;
-    if ((await session?.hasOutdatedServers()) && run?.session === session && mayStop()) await stop();
+    if ((await session?.isOutdated()) && run?.session === session && mayStop()) await stop();
   }
 
   function keepAlive(): void {

@@ -49,7 +49,7 @@ export async function startAgentSession(
 ) {
   const { conversations, store } = context;
   const { conversation, launch, workspace } = launchable;
-  await requireFolder(workspace);
+  const folder = await requireFolder(workspace);
   await using starting = new AsyncDisposableStack();
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
@@ -175,7 +175,8 @@ export async function startAgentSession(
     terminals,
     reports,
     mcpServers: mcp.servers,
-    hasOutdatedServers: mcp.haveChanged,
+    /** An agent keeps its servers, and works on in its folder when that is moved, whatever stands in its place. */
+    isOutdated: async () => (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,
@@ -193,10 +194,16 @@ export async function startAgentSession(
   };
 }
 
-async function requireFolder(workspacePath: string): Promise<void> {
+/** What tells the folder from another one that takes its path later. */
+async function findFolder(path: string): Promise<string | undefined> {
   // Whatever keeps us from the folder, the user has to look at the same path.
-  const found = await stat(workspacePath).catch(() => undefined);
-  if (found?.isDirectory()) return;
+  const found = await stat(path, { bigint: true }).catch(() => undefined);
+  return found?.isDirectory() ? `${found.dev}:${found.ino}` : undefined;
+}
+
+async function requireFolder(workspacePath: string): Promise<string> {
+  const folder = await findFolder(workspacePath);
+  if (folder) return folder;
   throw agentFailure('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', `The folder ${workspacePath} is not available`, {
     workspacePath,
   });
