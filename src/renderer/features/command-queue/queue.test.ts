@@ -102,6 +102,15 @@ test('any other failure puts the item back at the head and pauses until the pers
   assert.deepEqual(queue.sent, ['a', 'b']);
 });
 
+test('after a turn that failed the rest waits for the person', async () => {
+  const queue = setUp(['a', 'b']);
+  await queue.start();
+  await queue.accept();
+  queue.holdAfterFailedTurn();
+  await queue.setFree(true);
+  assert.deepEqual([queue.sent, queue.waiting()], [['a'], ['b']]);
+});
+
 test('an item that was in flight at a reload is neither lost nor sent twice; one that was taken is gone', async () => {
   const queue = setUp(['a', 'b']);
   await queue.start();

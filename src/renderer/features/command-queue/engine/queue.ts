@@ -147,6 +147,12 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
       write({ mode: state.mode === 'auto' ? 'manual' : 'auto' });
       log('mode-changed', { mode: state.mode });
     },
+    /** What waits would fail like it, or build on what is not there. */
+    holdAfterFailedTurn(): void {
+      if (state.mode !== 'auto' || state.items.length === 0) return;
+      log('held-after-failed-turn', { pendingItemCount: count() });
+      write({ mode: 'manual' });
+    },
     lockInteraction: () => setLocked(true),
     unlockInteraction: () => setLocked(false),
     /** Ends the wait for a turn or a conflict, as after a stop. */

@@ -22,6 +22,10 @@ subscribeRuntimeView(() => {
   for (const queue of queues.values()) queue.examine();
 });
 
+ipcBridge.conversation.turnCompleted.on(({ session_id, state }) => {
+  if (state === 'error') queues.get(session_id)?.operations.holdAfterFailedTurn();
+});
+
 subscribeEventBus('conversation.deleted', (id) => {
   // Another window may delete the chat that is shown here. Its page takes the texts along.
   if (id !== getCurrentConversationId()) dropCommandQueue(id);
