@@ -51,7 +51,9 @@ export function createConnections({
 
   function startAgent(launchable: LaunchableConversation): AgentProcess {
     const { conversation, launch, workspace } = launchable;
-    const agentLaunch = doors.warden.adaptLaunch(launchable, () => requireLaunch(launch.agentId));
+    const agentLaunch = doors.warden.adaptLaunch(launchable, () =>
+      requireLaunch(launch.agentId, conversation.extra.agent_name),
+    );
     // Whether to trust a folder of the user's is the user's decision.
     return spawn(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, workspace, {
       conversation_id: conversation.id,
@@ -59,7 +61,7 @@ export function createConnections({
     });
   }
 
-  function requireLaunch(agentId: string): AgentLaunch {
+  function requireLaunch(agentId: string, name = agentId): AgentLaunch {
     const result = agents.launchOf(agentId);
     switch (result.kind) {
       case 'ready':
@@ -71,7 +73,7 @@ export function createConnections({
       case 'unknown':
         throw agentFailure(
           'USER_AGENT_NOT_INSTALLED',
-          'The agent of this conversation was deleted. It goes on with a new one of the same name',
+          `The agent "${name}" was deleted. Add one of the same name, and this conversation goes on`,
         );
     }
   }
