@@ -85,6 +85,23 @@ test('a deleted skill goes on working in the conversations that had it, for ever
   assert.deepEqual(readdirSync(join(backend.dataDir, 'conversation-skills')), []);
 });
 
+test('an MCP server that is deleted and added again is back in the chats that had it', async () => {
+  await using backend = await startScriptedBackend();
+  const add = () => backend.call<McpServer>('POST', '/api/mcp/servers', { name: 'notes', transport });
+  const transport = { type: 'stdio', command: process.execPath, args: [] };
+  const { id } = await add();
+  const [chat, other] = [
+    await backend.openChat({ overrides: { mcp_ids: [id] } }),
+    await backend.openChat({ overrides: { mcp_ids: [] } }),
+  ];
+  const hasServer = async (one = chat) => JSON.parse((await one.talk('context')).text).servers.includes('notes');
+  assert.equal(await hasServer(), true);
+  await backend.call('DELETE', `/api/mcp/servers/${id}`);
+  assert.equal(await hasServer(), false);
+  await add();
+  assert.deepEqual([await hasServer(), await hasServer(other)], [true, false]);
+});
+
 test('a sign-in outlives a restart, reaches agents, is unreadable on disk, and ends with its server', async () => {
   using remote = await startOAuthMcpServer();
   using data = createTemporaryFolder();

@@ -30,6 +30,8 @@ export interface McpChoice {
    * for it, so choosing it is how the user switches it on.
    */
   ids?: readonly string[];
+  /** Their names, by which one that was deleted and added again is known. */
+  names?: readonly string[];
   /** Servers that a window sent whole. One that is also stored is taken from the store, since windows see masks. */
   refs?: readonly McpServerRef[];
 }
@@ -137,10 +139,14 @@ export function createMcpService(
     if (!addresses.includes(grantAddressOf(transport.url))) await signIns.logout(transport.url);
   }
 
-  function forSession({ ids, refs = [] }: McpChoice = {}): McpServerRef[] {
-    const stored = store
-      .list()
-      .filter(({ id, enabled }) => (ids?.includes(id) ?? enabled) || refs.some((ref) => ref.id === id))
+  function forSession({ ids, names = [], refs = [] }: McpChoice = {}): McpServerRef[] {
+    const all = store.list();
+    const successors = ids?.every((id) => all.some((server) => server.id === id)) ? [] : names;
+    const stored = all
+      .filter(
+        ({ id, name, enabled }) =>
+          (ids?.includes(id) ?? enabled) || successors.includes(name) || refs.some((ref) => ref.id === id),
+      )
       .map(describeInClear);
     const unstored = refs.filter((ref) => !stored.some(({ id, name }) => id === ref.id || name === ref.name));
     // Masks tell of a stored server that has been deleted since.

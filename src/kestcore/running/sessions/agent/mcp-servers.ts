@@ -19,7 +19,8 @@ export async function chooseMcpServers(
   const { servers, ownTools } = doors.gather(conversation);
   const ownServers = [...servers, ...ownTools.map(({ server }) => (can.http ? server : throughRelay(server)))];
   const refs = [...launch.sessionMcpServers, ...ownServers];
-  const lookUp = () => Promise.all(mcp.forSession({ ids: launch.mcpServerIds, refs }).map(mcp.authorize));
+  const choice = { ids: launch.mcpServerIds, names: conversation.extra.mcp_servers, refs };
+  const lookUp = () => Promise.all(mcp.forSession(choice).map(mcp.authorize));
   const chosen = await lookUp();
   const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
