@@ -113,8 +113,15 @@ test('a run that is slow to begin does not fetch who has gone on, and an editor 
   assert.equal(app.currentRoute(), '/guid');
 
   await app.visit(`/scheduled/${id}`);
+  const begin = await holdRequests(page, `**/${id}/run`);
+  await button('Run now').click();
+  const starting = main.locator('.ant-btn-loading', { hasText: 'Run now' });
+  await starting.waitFor();
   await button('Edit').click();
   await dialog.getByLabel('Prompt').fill('Long in\nthe making');
+  begin();
+  await starting.waitFor({ state: 'detached' });
+  assert.equal(app.currentRoute(), `/scheduled/${id}`);
   await backend.call('DELETE', `/api/cron/jobs/${id}`);
   await main.getByText('Task not found').waitFor();
   await button('Save').click();

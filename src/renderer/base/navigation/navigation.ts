@@ -27,12 +27,13 @@ export function globalNavigate(target: To, options?: NavigateOptions): void {
 
 /**
  * For what takes a while and then opens a page: the function leads there only from the page that is open now. Whoever has
- * gone on meanwhile may be typing, and the rest of their words would land on the new page.
+ * gone on meanwhile, if only to a dialog, may be typing, and the rest of their words would land on the new page.
  */
 export function navigateFromHere(): typeof globalNavigate {
   const isStillHere = rememberPage();
   return (target, options) => {
-    if (isStillHere()) globalNavigate(target, options);
+    const isInDialog = document.activeElement?.closest('[role="dialog"]');
+    if (isStillHere() && !isInDialog) globalNavigate(target, options);
   };
 }
 
