@@ -1,15 +1,18 @@
 import { useTranslation } from 'react-i18next';
 import type { InstallerLastFailureMarker } from '../../../../common/records/update.ts';
 import { Button } from '../../../base/kit/index.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { logOpeningFailure, useFeedback } from '../../feedback/use-feedback.ts';
 import type { UpdateActions } from '../controller.ts';
 import type { UpdateModalState } from '../state.ts';
 
 export function UpdateButtons({ state, actions }: { state: UpdateModalState; actions: UpdateActions }) {
   const { t } = useTranslation();
+  // The card comes by itself, where the button that sends a message may be. One of these restarts the application.
+  const armed = useArmed(state.status);
   const later = <Button onClick={actions.dismiss}>{t('update.later')}</Button>;
   const primary = (label: string, onClick: () => void) => (
-    <Button type="primary" onClick={onClick}>
+    <Button type="primary" {...armed(onClick)}>
       {label}
     </Button>
   );
