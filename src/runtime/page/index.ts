@@ -6,12 +6,19 @@ import type { StartScriptHost } from '../types.ts';
 import type { LinkNames, PageMessage, PageSite } from '../window/messages.ts';
 import { createCloseGuard } from './close-guard.ts';
 import { connectHost } from './connect-host.ts';
-import { blockBrowserActions, blockFrameShortcuts, isBrowserShortcut, onUnhandled } from './input.ts';
+import {
+  blockBrowserActions,
+  blockBrowserActionsInFrame,
+  blockFileDrops,
+  isBrowserShortcut,
+  onUnhandled,
+} from './input.ts';
 import { divertLinks, hideLinkAddresses } from './links.ts';
 
 export {
   blockBrowserActions,
-  blockFrameShortcuts,
+  blockBrowserActionsInFrame,
+  blockFileDrops,
   connectHost,
   createCloseGuard,
   divertLinks,

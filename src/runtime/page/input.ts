@@ -20,18 +20,23 @@ export function blockBrowserActions(post: (message: PageMessage) => void): void 
   onUnhandled('keydown', (event) => isBrowserShortcut(event, isMac) && cancel(event));
 
   onUnhandled('contextmenu', cancel);
+  blockFileDrops();
+}
 
+/** The browser would open the file. */
+export function blockFileDrops(): void {
   for (const name of ['dragover', 'drop'] as const) {
     onUnhandled(name, (event) => {
       const isOnFileInput = event.target instanceof HTMLInputElement && event.target.type === 'file';
-      if (event.dataTransfer?.types.includes('Files') && !isOnFileInput) cancel(event);
+      if (event.dataTransfer?.types.includes('Files') && !isOnFileInput) event.preventDefault();
     });
   }
 }
 
-/** For a frame. The application's own shortcuts go on working in it. */
-export function blockFrameShortcuts(post: (json: string) => void): void {
+/** For a frame. The application's own shortcuts go on working in it: `post` gets their keys. */
+export function blockBrowserActionsInFrame(post: (json: string) => void): void {
   if (window === window.top) return;
+  blockFileDrops();
   const isMac = navigator.userAgent.includes('Macintosh');
   onUnhandled('keydown', (event) => {
     // A document is searched and printed with the browser's means.

@@ -18,7 +18,16 @@ async function steer() {
   assert.ok(page);
   // Or Playwright answers the browser's questions before the runtime does.
   page.on('dialog', () => {});
-  return { page, pages, [Symbol.asyncDispose]: () => browser.close() };
+
+  async function drop(path: string): Promise<void> {
+    writeFileSync(path, 'x');
+    const session = await page.context().newCDPSession(page);
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+    }
+  }
+  return { page, pages, drop, [Symbol.asyncDispose]: () => browser.close() };
 }
 
 test('the start script calls the host, and failures reject', async () => {
@@ -119,7 +128,7 @@ test("the page sees keys first, and then the browser's shortcuts are cancelled b
 });
 
 for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
-  test(`in a frame with "${sandbox}" the browser's shortcuts reach the page around it`, async () => {
+  test(`a frame with "${sandbox}" opens no dropped file, and its browser's shortcuts reach the page`, async () => {
     using foreign = await startServer((_request, response) => {
       response.setHeader('content-type', 'text/html');
       response.end(`<input autofocus><script>onkeydown = (event) => event.key !== 'k';
@@ -131,15 +140,17 @@ for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
       onmessage = resolve;
       window.keys = [];
       onkeydown = ({ key, ctrlKey, target }) => keys.push([key, ctrlKey, target.tagName].join());
-      const frame = { sandbox: '${sandbox}', src: 'http://127.0.0.1:${foreign.port}' };
+      const frame = { width: 600, height: 600, sandbox: '${sandbox}', src: 'http://127.0.0.1:${foreign.port}' };
       document.body.replaceChildren(Object.assign(document.createElement('iframe'), frame));
     }).then(() => 0)`);
+    await steering.drop(join(running.folder, 'dropped.txt'));
     await steering.page.frameLocator('iframe').locator('input').click();
     for (const key of ['a', 'Control+a', 'Control+k', 'Control+w', 'F5']) {
       await steering.page.keyboard.press(key);
     }
     await waitFor('the last key', () => opened.evaluate(`keys.includes('F5,false,IFRAME')`));
     assert.deepEqual(await opened.evaluate('keys'), ['w,true,IFRAME', 'F5,false,IFRAME']);
+    assert.equal(steering.pages().length, 1);
   });
 }
 
@@ -147,16 +158,11 @@ test('a file from disk has a path, one made by the page has none', async () => {
   await using opened = await running.openWindow();
   await using steering = await steer();
   const path = join(running.folder, 'dropped ü.txt');
-  writeFileSync(path, 'x');
   await opened.evaluate(`window.dropped = new Promise((resolve) => {
     ondragover = (event) => event.preventDefault();
     ondrop = (event) => resolve(event.dataTransfer.files[0]);
   }); 0`);
-  const session = await steering.page.context().newCDPSession(steering.page);
-  const data = { items: [], files: [path], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
-  }
+  await steering.drop(path);
   assert.equal(await opened.evaluate('dropped.then(host.getPathForFile)'), path);
   assert.equal(await opened.evaluate(`host.getPathForFile(new File(['x'], 'made.txt'))`), '');
 });

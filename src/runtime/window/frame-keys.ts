@@ -5,7 +5,7 @@ import { PAGE_FUNCTIONS } from './page-link.ts';
 /** Out of reach for the scripts of the frames. */
 const WORLD = 'window-frame';
 const BINDING = 'postKey';
-const WATCHER = `(() => {\n${PAGE_FUNCTIONS}\nblockFrameShortcuts(${BINDING});\n})();`;
+const WATCHER = `(() => {\n${PAGE_FUNCTIONS}\nblockBrowserActionsInFrame(${BINDING});\n})();`;
 
 /**
  * A frame has the keys to itself while the person works in it, so Control+W in a document would close the whole
