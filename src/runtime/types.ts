@@ -354,6 +354,8 @@ export interface EmbeddedView extends EventSource<ViewEvents> {
   reload(): Promise<void>;
   /** The value of a script in the page. */
   evaluate(script: string): Promise<unknown>;
+  /** Whether the page would ask before it is left. */
+  holdsWork(): Promise<boolean>;
   setSize(size: Size & { zoom: number }): Promise<void>;
   /** Frames come only while it is shown. */
   setShown(isShown: boolean): Promise<void>;

@@ -315,3 +315,24 @@ test('a sign-in holds for every tab and after a restart, until the data is clear
   await second.stop('SIGKILL');
   assert.equal(tabs.findViewBrowser(), undefined);
 });
+
+test('a window whose page holds unsaved work closes only when the person agrees', async () => {
+  await using own = await startApplication();
+  const tabs = await driveBrowser(own);
+  await tabs.openFromReply(site.origin, 'Sign in');
+  const type = async (text: string) => {
+    await tabs.clickRow('name');
+    await own.page.keyboard.press('Control+A');
+    await own.page.keyboard.type(text);
+    await site.takeNote(`typed ${text}`);
+  };
+  await tabs.clickRow('guard');
+  await type('draft');
+  const answer = (name: string) => own.page.getByRole('dialog').getByRole('button', { name }).click();
+  await own.page.close({ runBeforeUnload: true });
+  await answer('Continue Editing');
+  await type('kept');
+  await own.page.close({ runBeforeUnload: true });
+  await answer('Confirm Exit');
+  assert.equal(await own.exited, 0);
+});

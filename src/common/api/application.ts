@@ -31,6 +31,9 @@ export interface FailedUpgrade {
 
 export const application = {
   restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
+  /** The person closes the window while a web page in one of its tabs holds unsaved work. */
+  closeHeld: buildEmitter<void>('app.close-held'),
+  closeAnyway: buildProvider<void>('app.close-anyway'),
   /** Toggles them, and answers whether they are open afterwards. */
   openDevTools: buildProvider<boolean>('open-dev-tools'),
   isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),

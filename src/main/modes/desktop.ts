@@ -20,6 +20,7 @@ import { provideNotifications } from '../desktop/notifications/notifications.ts'
 import { startPet } from '../desktop/pet/pet.ts';
 import { createCloseToTray } from '../desktop/tray/close-to-tray.ts';
 import type { Browser } from '../desktop/window/browser.ts';
+import { createCloseGuard } from '../desktop/window/close-guard.ts';
 import { createMainWindow, type MainWindow } from '../desktop/window/main-window.ts';
 import { provideCanvas } from '../services/canvas/canvas.ts';
 import { scheduleStartupLogReport } from '../services/reporting/log-report.ts';
@@ -49,7 +50,9 @@ export async function joinDesktop(
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const inAppBrowser = createInAppBrowser(browserPaths, account?.workspaces);
+  const inAppBrowser = createInAppBrowser(browserPaths, account?.workspaces, () => {
+    mainWindow.get()?.setCloseGuard(true).catch(logFailure('[Orvel Rure] Failed to guard the window:'));
+  });
   startGateway(opened, {
     pageFolder: installation.pageFolder,
     transport: account?.transport,
@@ -69,7 +72,9 @@ export async function joinDesktop(
     readLanguage: preferences.readLanguage,
     openChat: (id): void => closeToTray.openChat(id),
   });
-  const closeToTray = createCloseToTray({ mainWindow, preferences, ear, pet, restart, quit: () => lifecycle.quit() });
+  const holdClose = createCloseGuard(inAppBrowser.holdsWork);
+  const quit = () => lifecycle.quit();
+  const closeToTray = createCloseToTray({ mainWindow, preferences, ear, pet, holdClose, restart, quit });
 
   provideApplication(lifecycle, mainWindow, storage);
   provideGpuStatus(gpu);

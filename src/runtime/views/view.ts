@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { type Connection, ignoreIfGone } from '../browser/connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { EmbeddedView, ViewEvents, ViewReport } from '../types.ts';
@@ -7,6 +8,15 @@ import { dispatchInput } from './input.ts';
 import { followNavigation } from './navigation.ts';
 import { createScreen } from './screen.ts';
 import { watchForStuckPage } from './stuck-page.ts';
+
+/** What the browser itself does before it leaves a page, without leaving it. */
+const ASK_PAGE = `(() => {
+  const event = document.createEvent('BeforeUnloadEvent');
+  event.initEvent('beforeunload', false, true);
+  dispatchEvent(event);
+  return event.defaultPrevented || event.returnValue !== '';
+})()`;
+const ASK_LIMIT_MS = 1_000;
 
 let lastId = 0;
 
@@ -18,6 +28,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
   let pendingUrl: string | undefined;
   let closing: Promise<void> | undefined;
   let downloadsSinceInput = 0;
+  let hasInput = false;
 
   function report(entry: ViewReport): void {
     if (entry.type === 'title') title = entry.value;
@@ -33,6 +44,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
 
   function noteInput(): void {
     downloadsSinceInput = 0;
+    hasInput = true;
   }
 
   async function answerDialog(accept: boolean, promptText?: string): Promise<void> {
@@ -45,6 +57,7 @@ export async function attachView(connection: Connection, targetId: string, dispo
     if (frame.parentId) return;
     title = '';
     pendingUrl = undefined;
+    hasInput = false;
   });
   let isAskedToStay = false;
   page.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt: defaultText = '' }) => {
@@ -87,6 +100,12 @@ export async function attachView(connection: Connection, targetId: string, dispo
     go: navigation.go,
     reload: navigation.reload,
     evaluate: (script) => page.evaluate(script),
+    async holdsWork() {
+      // The browser, too, listens only to a page that the person has touched.
+      if (!hasInput) return false;
+      const answer = page.evaluate(ASK_PAGE).catch(ignoreIfGone);
+      return (await Promise.race([answer, delay(ASK_LIMIT_MS, false, { ref: false })])) === true;
+    },
     setSize: screen.setSize,
     setShown: screen.setShown,
     sendInput(input) {

@@ -19,14 +19,14 @@ async function steer() {
   // Or Playwright answers the browser's questions before the runtime does.
   page.on('dialog', () => {});
 
-  async function drop(path: string): Promise<void> {
+  const drop = async (path: string) => {
     writeFileSync(path, 'x');
     const session = await page.context().newCDPSession(page);
     const data = { items: [], files: [path], dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
       await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
     }
-  }
+  };
   return { page, pages, drop, [Symbol.asyncDispose]: () => browser.close() };
 }
 

@@ -10,7 +10,11 @@ import type { AgentControl } from '../../services/agent-control/agent-control.ts
 import type { ViewService } from './service.ts';
 
 /** The host's side of the in-app browser. Nothing of it is loaded before the window asks. */
-export function createInAppBrowser(browserPaths: readonly string[], workspaces?: AccountWorkspaces) {
+export function createInAppBrowser(
+  browserPaths: readonly string[],
+  workspaces: AccountWorkspaces | undefined,
+  onPageOpened: () => void,
+) {
   let loading: Promise<ViewService> | undefined;
 
   async function getService(): Promise<ViewService> {
@@ -28,6 +32,7 @@ export function createInAppBrowser(browserPaths: readonly string[], workspaces?:
   workspaces?.onAccountWorkspaceClosed(() => void stop().catch(logFailure('[browser] Failed to stop:')));
 
   function accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    onPageOpened();
     getService().then(
       (service) => service.accept(request, socket, head),
       (error: unknown) => {
@@ -56,5 +61,11 @@ export function createInAppBrowser(browserPaths: readonly string[], workspaces?:
     );
   }
 
-  return { sockets: new Map([[VIEW_SOCKET_PATH, accept]]), provide, stop };
+  return {
+    sockets: new Map([[VIEW_SOCKET_PATH, accept]]),
+    provide,
+    /** Whether a page would ask before it is left. */
+    holdsWork: async () => (await (await loading)?.holdsWork()) ?? false,
+    stop,
+  };
 }

@@ -36,6 +36,9 @@ export function createViewService(browserPaths: readonly string[], dataFolder: s
       });
     },
     find: (id: number) => live.get(id),
+    async holdsWork(): Promise<boolean> {
+      return (await Promise.all([...live.values()].map(({ view }) => view.holdsWork()))).includes(true);
+    },
     clearData: views.clearData,
     stop: views.stop,
   };

@@ -15,6 +15,8 @@ interface CloseToTrayOptions {
   preferences: Preferences;
   ear: BackendEar;
   pet: Pick<Pet, 'showPetWindow' | 'resizePetWindow'>;
+  /** Whether a window that would close for good has to stay for now. */
+  holdClose(window: AppWindow): boolean;
   restart(): void;
   quit(): void;
 }
@@ -25,7 +27,7 @@ export type CloseToTray = ReturnType<typeof createCloseToTray>;
  * While it is on there is a tray icon, and closing the window only hides it. On a desktop without a tray nothing could
  * bring it back, or quit the application, so there a close stays a close.
  */
-export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, quit }: CloseToTrayOptions) {
+export function createCloseToTray({ mainWindow, preferences, ear, pet, holdClose, restart, quit }: CloseToTrayOptions) {
   const failed = logFailure('[Tray] Action failed:');
   let isOn = false;
   let icon: TrayIcon | undefined;
@@ -62,8 +64,8 @@ export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, 
   }
 
   async function updateTray(): Promise<void> {
-    await mainWindow.get()?.setCloseGuard(isOn);
     if (isOn) {
+      await mainWindow.get()?.setCloseGuard(true);
       const { startTrayIcon } = await import('./icon.ts');
       icon ??= await startTrayIcon(actions, preferences.readLanguage, ear);
     } else {
@@ -76,9 +78,9 @@ export function createCloseToTray({ mainWindow, preferences, ear, pet, restart, 
   mainWindow.events.on('created', (window) => {
     if (isOn) window.setCloseGuard(true).catch(failed);
     window.on('close', (event) => {
-      if (!isOn || !hasIcon()) return;
-      event.preventDefault();
-      window.hide().catch(failed);
+      const isHidden = isOn && hasIcon();
+      if (isHidden || holdClose(window)) event.preventDefault();
+      if (isHidden) window.hide().catch(failed);
     });
   });
 

@@ -19,6 +19,11 @@ export function listenToHostCommands(): void {
   });
   ipcBridge.notification.clicked.on(openConversation);
   ipcBridge.application.logStream.on(mirrorHostLog);
+  ipcBridge.application.closeHeld.on(() => {
+    const close = () => void ipcBridge.application.closeAnyway.invoke();
+    // A page that can't ask must not keep its window open for ever.
+    import('../../base/forms/unsaved.ts').then(({ confirmLoss }) => confirmLoss(true, close)).catch(close);
+  });
   onPageEvent('tray:navigate-to-guid', () => navigateWhenReady(HOME_PATH));
   onPageEvent('tray:navigate-to-conversation', openConversation);
   onPageEvent('tray:pause-all-tasks', () => {
