@@ -67,16 +67,22 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   const prompt = page.getByTestId('media-prompt');
   await prompt.fill('A heron');
   await prompt.press('Enter');
-  await page.getByText('Remote operation unavailable').first().waitFor();
+  await page.getByText('Could not reach the service').first().waitFor();
   await waitFor('the picture', () => account.usage.length === 1);
   assert.equal(await prompt.inputValue(), 'A heron');
 
   await page.reload();
   await page.getByTestId('media-options').waitFor();
   await prompt.press('Enter');
-  await page.getByText('Remote operation unavailable').nth(1).waitFor();
+  await page.getByText('Could not reach the service').nth(1).waitFor();
   await page.unroute('**/api/remote/bridge');
-  await page.locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'A heron' }).waitFor();
+  const job = page.locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'A heron' });
+  await job.waitFor();
   await waitFor('the words to have gone', async () => (await prompt.inputValue()) === '');
   assert.equal(account.usage.length, 1);
+
+  // A moment without a network does not push the pictures away.
+  await page.route('**/api/remote/bridge', (route) => route.abort());
+  await page.getByRole('button', { name: 'Retry' }).waitFor();
+  assert.ok(((await job.boundingBox())?.y ?? -1) >= 0);
 });

@@ -1,3 +1,4 @@
+import { REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
 import { isRecord } from '../../../common/values.ts';
 import { i18n } from '../language/i18n.ts';
 
@@ -9,7 +10,9 @@ export function isConnectionFailure(value: unknown): boolean {
 
 /** The most readable text in any failure: a host answer's `msg`, the backend's own words, an error's message. */
 export function getErrorMessage(value: unknown): string {
-  if (isConnectionFailure(value)) return i18n.t('settings.skillCenter.errors.network');
+  // A paired browser learns no more of a call to the host that did not come through.
+  const isLost = value instanceof Error && value.message === REMOTE_FAILURE_ANSWER.error;
+  if (isLost || isConnectionFailure(value)) return i18n.t('settings.skillCenter.errors.network');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;

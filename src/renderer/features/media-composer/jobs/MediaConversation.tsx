@@ -2,6 +2,7 @@ import { Clapperboard, Image } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
+import { Alert, Button } from '../../../base/kit/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
 import { useMediaJobs } from '../../../state/media/jobs.ts';
 import { hasMediaStudio } from '../../../state/media/profiles.ts';
@@ -30,7 +31,19 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
   return (
     <div className={styles.conversation}>
       <div ref={scroller} className={styles.scroller}>
-        {failure !== undefined && <FailedState error={failure} onRetry={refresh} />}
+        {failure !== undefined && !jobs && <FailedState error={failure} onRetry={refresh} />}
+        {failure !== undefined && jobs && (
+          <Alert
+            banner
+            type="warning"
+            title={failure}
+            action={
+              <Button size="small" onClick={refresh}>
+                {t('common.retry')}
+              </Button>
+            }
+          />
+        )}
         {!jobs && failure === undefined && hasMediaStudio() && <LoadingState />}
         {jobs?.length === 0 && (
           <EmptyState icon={kind === 'video' ? Clapperboard : Image} text={t('settings.media.empty')} />
