@@ -53,6 +53,7 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   await callHost(app.page, 'webui.start', { port });
   const { token } = Object(await callHost(app.page, 'webui.create-pairing'));
   const page = await browser.open(`http://127.0.0.1:${port}/#/login?pair=${token}`);
+  await page.setViewportSize({ width: 1200, height: 1400 });
   await page.getByRole('button', { name: 'Connect' }).click();
   await creditsOf(page).waitFor();
   await chooseMediaAssistant(page, 'image-studio');
