@@ -134,24 +134,20 @@ test('a sign-in outlives a restart, reaches agents, is unreadable on disk, and e
   assert.doesNotMatch(JSON.stringify(stub.requests.at(-1)?.body.tools), /whoami/);
 });
 
-test('an agent that tries its servers once opens its session anew when a check has found one up, and remembers', async () => {
+test('once a check has found a server up, an agent that tried it too early tries it again, and only once', async () => {
   await using backend = await startScriptedBackend();
   const transport = { type: 'stdio', command: process.execPath, args: [MCP_SERVER_PATH] };
   const server = await backend.call<McpServer>('POST', '/api/mcp/servers', { name: 'words', transport });
-  const forgetful = (await registerScriptedAgent(backend, ['--basic'], 'Forgetful')).assistant.id;
-  const overrides = { mcp_ids: [server.id] };
-  const chats = [await backend.openChat({ overrides }), await backend.openChat({ assistantId: forgetful, overrides })];
-  const listPids = () => Promise.all(chats.map(async (chat) => (await chat.talk('pid')).text));
-  await chats[0]?.talk('remember fig');
-  const before = await listPids();
+  const chat = await backend.openChat({ overrides: { mcp_ids: [server.id] } });
+  const askPid = async () => (await chat.talk('pid')).text;
+  await chat.talk('remember fig');
+  const before = await askPid();
   assert.equal((await check(backend, server)).success, true);
 
-  const after = await listPids();
-  assert.notEqual(after[0], before[0]);
-  assert.match((await chats[0]?.talk('recall'))?.text ?? '', /fig/);
-  // A new session would have cost this one all that was said, and one that is open is not opened again.
-  assert.equal(after[1], before[1]);
-  assert.deepEqual(await listPids(), after);
+  const later = await askPid();
+  assert.notEqual(later, before);
+  assert.equal(await askPid(), later);
+  assert.match((await chat.talk('recall')).text, /fig/);
 });
 
 test('a running conversation gets a renewed token, and a withdrawn grant asks for a new sign-in', async () => {

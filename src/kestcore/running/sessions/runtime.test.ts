@@ -62,6 +62,15 @@ test('a chat whose agent was deleted goes on, with its session, once one of the 
   assert.equal((await chat.talk('recall')).text, 'I remember: fig');
 });
 
+test('a key that is entered for an agent while a chat is open reaches it with the next message', async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend);
+  const chat = await backend.openChat({ assistantId: assistant.id });
+  const [pid] = [(await chat.talk('pid')).text, await chat.talk('remember fig')];
+  await backend.call('PUT', `/api/agents/custom/${agent.id}`, { env: { API_KEY: 'right' } });
+  assert.notEqual((await chat.talk('pid')).text, pid);
+  assert.equal((await chat.talk('recall')).text, 'I remember: fig');
+});
+
 test('an option counts as changed only when the agent shows it, and all but the mode wait for the end of a turn', async () => {
   const chat = await backend.openChat({ overrides: { model: 'large', permission: 'plan' } });
   const ignored = await setOption(chat, 'flavour', 'ignored');

@@ -14,8 +14,7 @@ export async function chooseMcpServers(
   { conversation, launch }: LaunchableConversation,
   connection: AgentConnection,
 ) {
-  const { canResume, canLoad, mcp: transports } = capabilitiesOf(connection);
-  const can = { ...transports, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
+  const can = { ...capabilitiesOf(connection).mcp, stdio: !agents.traitsOf(launch.agentId).refusesStdioServers };
   const { servers, ownTools } = doors.gather(conversation);
   const ownServers = [...servers, ...ownTools.map(({ server }) => (can.http ? server : throughRelay(server)))];
   const refs = [...launch.sessionMcpServers, ...ownServers];
@@ -24,9 +23,9 @@ export async function chooseMcpServers(
   const chosen = await lookUp();
   const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
-  /** Whoever misses a server's tools has it checked. A new session would cost an agent what it remembers. */
+  /** Whoever misses a server's tools has it checked. */
   const openedAtMs = Date.now();
-  const wereFoundUp = () => (canResume || canLoad) && chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
+  const wereFoundUp = () => chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
 
   /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
   const haveChanged = async () => chosen.length > 0 && (wereFoundUp() || !isDeepStrictEqual(await lookUp(), chosen));

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
@@ -51,6 +52,7 @@ export async function startAgentSession(
   const { conversation, launch, workspace } = launchable;
   const folder = await requireFolder(workspace);
   await using starting = new AsyncDisposableStack();
+  const launched = context.agents.launchOf(launch.agentId);
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
@@ -158,6 +160,16 @@ export async function startAgentSession(
   starting.defer(connection.watchSignIn(reports.signInChanged));
   starting.defer(connection.watchRetries(tellRetry));
 
+  /**
+   * An agent keeps its servers, and the command and variables (such as a key) that it was started with. It works on in
+   * its folder when that is moved, whatever stands in its place.
+   */
+  async function isOutdated(): Promise<boolean> {
+    const current = context.agents.launchOf(launch.agentId);
+    if (current.kind === 'ready' && !isDeepStrictEqual(current, launched)) return true;
+    return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
+  }
+
   const running = starting.move();
   const closing = new AbortController();
   let closed: Promise<void> | undefined;
@@ -175,8 +187,7 @@ export async function startAgentSession(
     terminals,
     reports,
     mcpServers: mcp.servers,
-    /** An agent keeps its servers, and works on in its folder when that is moved, whatever stands in its place. */
-    isOutdated: async () => (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder,
+    isOutdated,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,
