@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { DeepLinkPayload, LogEntry } from '../../../common/records/application.ts';
+import { i18n } from '../../base/language/i18n.ts';
 import {
   conversationPath,
   HOME_PATH,
@@ -7,6 +8,7 @@ import {
   navigateWhenReady,
 } from '../../base/navigation/navigation.ts';
 import { onPageEvent } from '../../base/platform/page-events.ts';
+import { getErrorMessage } from '../../base/values/error-message.ts';
 
 // Any web page can open such a link. The segment is kept plain: a ".." or a backslash would lead elsewhere.
 const DEEP_LINK_ROUTE = /^\/(team|conversation)\/\w[\w.-]*$/;
@@ -29,7 +31,10 @@ export function listenToHostCommands(): void {
   onPageEvent('tray:pause-all-tasks', () => {
     ipcBridge.task.stopAll.invoke().then(
       () => navigateWhenReady('/settings/system'),
-      (error) => console.error('Failed to pause all tasks:', error),
+      async (error) => {
+        const { toast } = await import('../../base/kit/feedback.ts');
+        toast.error(`${i18n.t('common.tray.pauseAll')}: ${getErrorMessage(error)}`);
+      },
     );
   });
 }
