@@ -92,4 +92,9 @@ test('a failed creation is explained by the most specific text there is', () => 
   ] as const) {
     assert.match(formatConversationCreateError(error, t), expected);
   }
+  const gone = refusal(404, 'TEAM_ASSISTANT_NOT_FOUND', '', { assistant_id: 'a-1' });
+  assert.match(
+    formatConversationCreateError(gone, t, [{ id: 'a-1', name: 'Writer' }]),
+    /^Assistant Writer is no longer/,
+  );
 });

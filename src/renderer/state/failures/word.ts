@@ -40,8 +40,15 @@ export function formatManagedRuntimeError(error: unknown, translate: Translate):
   return failure && translate(`conversation.managedError.${failure.kind}.body`, {});
 }
 
-/** Why a conversation or a team could not be created, in the person's language where the reason is known. */
-export function formatConversationCreateError(error: unknown, translate: Translate): string {
+/**
+ * Why a conversation or a team could not be created, in the person's language where the reason is known. An assistant
+ * that is gone is named as it was `chosen`.
+ */
+export function formatConversationCreateError(
+  error: unknown,
+  translate: Translate,
+  chosen: readonly { id: string; name: string }[] = [],
+): string {
   const managed = formatManagedRuntimeError(error, translate);
   if (managed) return managed;
 
@@ -56,7 +63,7 @@ export function formatConversationCreateError(error: unknown, translate: Transla
   }
   if (!payload || !TEAM_ASSISTANT_CODES.includes(payload.code)) return defaultValue;
   return translate(`conversation.createError.codes.${payload.code}`, {
-    assistantId: payload.details.assistant_id,
+    assistantId: chosen.find(({ id }) => id === payload.details.assistant_id)?.name ?? payload.details.assistant_id,
     field: payload.details.field || 'backend',
     defaultValue,
   });

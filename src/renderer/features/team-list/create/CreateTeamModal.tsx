@@ -55,7 +55,8 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
       if (!wasLeft.current) onCreated(team);
       setPhase('closing');
     } catch (error) {
-      toast.error(formatConversationCreateError(error, t));
+      const chosen = members.map(({ assistant }) => assistant);
+      toast.error(formatConversationCreateError(error, t, chosen));
       setPhase((current) => (current === 'saving' ? 'open' : current));
     }
   }

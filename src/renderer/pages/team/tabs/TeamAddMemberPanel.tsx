@@ -38,7 +38,7 @@ export function TeamAddMemberPanel({
       close();
       switchTab(slot_id);
     } catch (error) {
-      toast.error(formatConversationCreateError(error, t));
+      toast.error(formatConversationCreateError(error, t, [option]));
     } finally {
       setPendingId(undefined);
     }
