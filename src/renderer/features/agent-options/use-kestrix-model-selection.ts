@@ -27,7 +27,9 @@ export function useKestrixModelSelection({ initialModel, onSelectModel }: Kestri
   if (held.initialKey !== initialKey) setHeld({ initialKey, model: initialModel });
   const current_model = useMemo(() => held.model && completeModel(held.model, providers), [held.model, providers]);
 
-  const isLost = isProviderLost(useProvidersQuery().data, held.model?.id ?? '');
+  const { data: known, isValidating } = useProvidersQuery();
+  // A provider that has just been added is in the list that is on its way.
+  const isLost = !isValidating && isProviderLost(known, held.model?.id ?? '');
   /** Named no more by the selector, as another provider may offer a model of this name. */
   const lostModel = isLost ? held.model?.use_model : undefined;
 
