@@ -9,17 +9,24 @@ import {
 import fallbackTranslation from '../../../locales/en-US.json' with { type: 'json' };
 import { isRtlLanguage } from './direction.ts';
 
+/** Of a path with more than one name: a command such as "/cron" must stay one. */
+const PATH_START = /(?<=[\s«"“(])(?=[/~]+[^\s/]+\/)/gu;
+
 /**
- * A Persian sentence that begins with a Latin name would run from left to right wherever the text itself decides, as it
- * must where messages from elsewhere may stand too. And of a sentence that the Persian table has in English, a number
- * at its beginning and the full stop would change sides.
+ * Where the text itself decides, as it must where messages from elsewhere may stand too, a Persian sentence that begins
+ * with a Latin name would run from left to right. Within it, the first slash of a path would stand behind the path. Of a
+ * sentence that the Persian table has in English, a number at its beginning and the full stop would change sides.
  */
 const sentenceDirection = {
   type: 'postProcessor' as const,
   name: 'sentenceDirection',
   process(text: string) {
     if (!isRtlLanguage(i18n.language)) return text;
-    if (/\p{Script=Arabic}/u.test(text)) return /^\p{Script=Latin}/u.test(text) ? `\u200F${text}` : text;
+    if (/\p{Script=Arabic}/u.test(text)) {
+      // Longer texts are written for agents, which would take the mark for a part of the path.
+      const marked = text.includes('\n') ? text : text.replace(PATH_START, '\u200E');
+      return /^\p{Script=Latin}/u.test(text) ? `\u200F${marked}` : marked;
+    }
     return /\p{L}\s|\s\p{L}/u.test(text) && /^\P{L}|[^\p{L}\p{N}]$/u.test(text) ? `\u200E${text}\u200E` : text;
   },
 };

@@ -58,11 +58,15 @@ test("a count picks the language's plural form, and a missing text is shown in E
   assert.equal(t('update.errors.downloadIntegrity'), english.update.errors.downloadIntegrity);
 });
 
-test('a Persian sentence that begins with a Latin name runs from right to left, and a command stays one', async (context) => {
+test('Latin names, paths and sentences stand right on a Persian page, and a command stays one', async (context) => {
   context.after(() => i18n.changeLanguage('en-US'));
   i18n.addResourceBundle('fa-IR', 'translation', persian);
   await i18n.changeLanguage('fa-IR');
   assert.match(i18n.t('conversation.welcome.modelGone', { model: 'gpt' }), /^\u200Fgpt /);
   assert.equal(i18n.t('cron.status.defaultPrompt'), persian.cron.status.defaultPrompt);
+  assert.match(
+    i18n.t('common.formerDamage.description', { file: '/home/ada/old.db' }),
+    /: \u200E\/home\/ada\/old\.db$/,
+  );
   assert.equal(i18n.t('settings.archived.chatCount', { count: 2 }), '\u200E2 chats\u200E');
 });
