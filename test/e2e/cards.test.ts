@@ -42,6 +42,8 @@ test('a file is written only after it was allowed, and a request is answered onc
   const file = join(chat.workspace, 'a.txt');
   await view.send('write a.txt no');
   await button('Reject').waitFor();
+  // Else a screen reader would say nothing of it.
+  await page.locator('main').getByRole('status').getByText('Waiting for your answer').waitFor();
   // It would take a message in mid-turn, but not now, so the way out must stay in sight.
   await view.input.fill('Not there');
   await view.stopButton.waitFor();
