@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Artifact } from '../../src/common/records/artifact.ts';
@@ -148,6 +148,14 @@ test('what was typed can be undone after a look at another file', async () => {
   await typeAtEnd('three');
   await page.keyboard.press('Control+s');
   await waitFor('the save', () => readFile('a.txt') === 'one\r\ntwo\r\nthree');
+});
+
+test('a table is downloaded as it stands in the editor, also unsaved', async () => {
+  await openChat({ 'sales.csv': 'Region,Sales' });
+  await openLink('sales.csv');
+  await typeAtEnd('\nNorth,12');
+  const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
+  assert.equal(readFileSync(await download.path(), 'utf8'), 'Region,Sales\nNorth,12');
 });
 
 test('a deleted file closes its tab, but unsaved text stays and can be saved again', async () => {

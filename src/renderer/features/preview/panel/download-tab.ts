@@ -29,9 +29,13 @@ async function download(tab: PreviewTab): Promise<void> {
   const { content, content_type: type, metadata: { file_name, file_path, workspace, language = '' } = {} } = tab;
   const name = file_name || `${type}-${Date.now()}`;
   const file = getNamedFile(tab);
-  // The reference also reaches a file beside the workspace, and one too large to travel as text.
-  if (file && (file_path || BINARY_PREVIEW_TYPES.includes(type) || !content)) return downloadFileFromStream(file, name);
-  if (file_path) return downloadFileFromBase64(file_path, name, workspace);
+  // What the person sees is what they get, also when it is not saved yet.
+  if (!tab.isDirty) {
+    // The reference also reaches a file beside the workspace, and one too large to travel as text.
+    const isFileNeeded = file_path || BINARY_PREVIEW_TYPES.includes(type) || !content;
+    if (file && isFileNeeded) return downloadFileFromStream(file, name);
+    if (file_path) return downloadFileFromBase64(file_path, name, workspace);
+  }
   if (BINARY_PREVIEW_TYPES.includes(type) || (type === 'image' && !content)) throw new Error('The tab has no file');
 
   const named = (extension: string) => (getFileExtension(name) ? name : `${name}.${extension}`);
