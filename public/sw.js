@@ -21,15 +21,10 @@ async function install() {
   await self.skipWaiting();
 }
 
+/** Open pages go on as they are: a reload would lead them to where they began, and take half-filled forms along. */
 async function activate() {
   for (const name of await caches.keys()) if (name !== CACHE_NAME) await caches.delete(name);
   await self.clients.claim();
-  for (const page of await self.clients.matchAll({ type: 'window' })) {
-    // Not awaited: the load needs this worker, which answers only once its activation is over.
-    page.navigate(page.url).catch(() => {
-      // The page has gone meanwhile.
-    });
-  }
 }
 
 function shouldHandleRequest(request) {

@@ -335,12 +335,17 @@ test('a browser can install the page, and is offered nothing that only the host 
 });
 
 test('the service worker keeps the shell for times without a network, and nothing else', async () => {
-  await using page = await browser.open(`${server.url}/settings/webui`);
+  await using page = await browser.open('about:blank');
+  let loads = 0;
+  page.on('load', () => {
+    loads += 1;
+  });
+  await page.goto(`${server.url}/settings/webui`);
   await page.waitForFunction(() => navigator.serviceWorker.controller);
-  // The page's own way to the login would cut a reload short.
-  await page.locator('[name=username]').waitFor();
-  await page.reload();
   await submitLogin(page, server.password);
+  await page.getByTestId('guid-input').waitFor();
+  assert.equal(loads, 1, 'a worker that begins to serve must leave alone what is being typed');
+  await page.reload();
   await page.getByTestId('guid-input').waitFor();
 
   const staleScript = await page.evaluate(
