@@ -114,7 +114,7 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   });
 });
 
-test('what was typed into a question that ends without an answer goes on in the composer', async () => {
+test('what was typed into a question or a form that ends without an answer goes on in the composer', async () => {
   const chat = await openChat();
   for (const ending of ['elsewhere', 'here'] as const) {
     await view.send('ask');
@@ -126,6 +126,16 @@ test('what was typed into a question that ends without an answer goes on in the 
     await card.waitFor({ state: 'detached' });
     await view.waitUntilIdle();
     assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'teal, since it is calm' : '');
+  }
+  for (const ending of ['elsewhere', 'here'] as const) {
+    await view.send('form');
+    const form = messages.getByTestId('elicitation-form');
+    await form.getByLabel('Name').fill('Ada Lovelace');
+    if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
+    else await button('Submit answers').click();
+    await form.waitFor({ state: 'detached' });
+    await view.waitUntilIdle();
+    assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'Ada Lovelace' : '');
   }
 });
 

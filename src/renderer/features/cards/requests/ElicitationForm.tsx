@@ -15,6 +15,7 @@ import {
   type FormValues,
   isFilled,
   isValidValue,
+  listWrittenTexts,
   readFormValues,
   toElicitationContent,
   validateElicitationValues,
@@ -22,7 +23,7 @@ import {
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
-const useFormValues = createBegunAnswer('orvel.form-answers', [], readFormValues);
+const useFormValues = createBegunAnswer('orvel.form-answers', [], readFormValues, listWrittenTexts);
 
 interface ElicitationFormProps {
   form: ElicitationSchemaResult;
@@ -32,11 +33,11 @@ interface ElicitationFormProps {
 
 export function ElicitationForm({ form: { message, fields, supported }, requestKey, call }: ElicitationFormProps) {
   const { t } = useTranslation();
-  const [entries, setEntries] = useFormValues(call.call_id);
+  const [entries, setEntries, reply] = useFormValues(call.call_id);
   const values: FormValues = new Map(entries);
   const answer = useAnswer(requestKey);
   const send = (elicitation: ElicitationAnswer) =>
-    ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { elicitation } });
+    reply(() => ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { elicitation } }));
 
   return (
     <AnswerForm

@@ -7,6 +7,8 @@ const FORMATS = ['email', 'uri', 'date', 'date-time'] as const;
 /** Rules that the form could not check before it sends. */
 const UNCHECKABLE_RULES = ['pattern', 'oneOf', 'anyOf', 'allOf'];
 
+const MAY_BE_SECRET = /pass|secret|token|key|credential|phrase|mnemonic/i;
+
 const isDate = (text: string) => !Number.isNaN(Date.parse(text));
 const FORMAT_CHECKS: Record<(typeof FORMATS)[number], (text: string) => boolean> = {
   email: (text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text),
@@ -76,6 +78,12 @@ export function readFormValues(left: unknown): [string, FieldValue][] {
     const [name, value] = itemsOf(entry);
     return typeof name === 'string' && isFieldValue(value) ? [[name, value]] : [];
   });
+}
+
+/** What took time to write, and holds no key: only texts of several words, under names that promise no secret. */
+export function listWrittenTexts(entries: readonly [string, FieldValue][]): string {
+  const texts = entries.flatMap(([name, value]) => (MAY_BE_SECRET.test(name) ? [] : String(value).trim()));
+  return texts.filter((text) => text.includes(' ')).join('\n');
 }
 
 /** A field that was emptied again is left out: the empty text would break its rules. */
