@@ -148,6 +148,10 @@ test('what was typed can be undone after a look at another file', async () => {
   await typeAtEnd('three');
   await page.keyboard.press('Control+s');
   await waitFor('the save', () => readFile('a.txt') === 'one\r\ntwo\r\nthree');
+  await page.keyboard.type(', and');
+  await button('Save').click();
+  await page.keyboard.type(' more');
+  await waitForEditor('three, and more');
 });
 
 test('a table is downloaded as it stands in the editor, also unsaved', async () => {
