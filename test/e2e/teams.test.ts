@@ -104,6 +104,11 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await page.getByText('Member Bob failed to start').waitFor();
   await team.send('Ann', 'say Still here');
   await team.said('Ann', 'Still here');
+  await team.input('Lead').click();
+  await team.pane('Ann').getByText('Still here', { exact: true }).click();
+  await page.keyboard.type('for Ann');
+  await waitFor('the words to reach her', async () => (await team.input('Ann').inputValue()) === 'for Ann');
+  await team.input('Ann').fill('');
   await team.tab('Bob').getByRole('button', { name: 'Remove Team Member' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
   await team.tab('Bob').waitFor({ state: 'detached' });

@@ -40,7 +40,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
   // The text of a page that is being left is not meant.
-  useTypedAhead(() => isOpen(place.pathname) && eventBus.emit('sendbox.focus'));
+  useTypedAhead(() => isOpen(place.pathname) && callText());
   useNoStrayPaste();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);
@@ -69,6 +69,12 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
       {isDesktopApp() ? <FormerHistoryNotice /> : <ConnectionNotice />}
     </LayoutContext>
   );
+}
+
+/** Of a team's chats, the one that was clicked is meant. */
+function callText(): void {
+  const chat = document.activeElement?.closest<HTMLElement>('[data-conversation-id]');
+  eventBus.emit('sendbox.focus', chat?.dataset.conversationId);
 }
 
 function useLayout(): Layout {

@@ -6,7 +6,11 @@ const FRESH_MS = 10_000;
 /** What a click has opened may still bring a field of its own. */
 const CALL_AFTER_MS = 1_000;
 /** These take text, or find an entry by its letters. Whatever else has the focus, such as a reply after a click, takes none. */
-const TAKES_LETTERS = 'input, textarea, select, canvas, [contenteditable], [role]';
+const TAKES_LETTERS = [
+  'input:not([type="checkbox"], [type="radio"])',
+  'textarea, select, canvas, [contenteditable="true"]',
+  '[role^="menu"], [role^="tree"], [role="listbox"], [role$="dialog"]',
+].join();
 const MODIFIERS = new Set(['Control', 'Meta', 'Alt']);
 
 let typed = '';
@@ -39,15 +43,20 @@ export function useTypedAhead(callText: () => unknown): void {
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
-    window.addEventListener('pointerdown', takeTypedAhead, { capture: true, signal });
+    // As above. What has found no text by the time of the click was not meant for the field that is clicked.
+    window.addEventListener('pointerdown', () => call(), { capture: true, signal });
+    window.addEventListener('mousedown', takeTypedAhead, { capture: true, signal });
     window.addEventListener('focusin', handOver, { signal });
     return () => listening.abort();
   }, []);
 }
 
+/** Only a real keyboard types without a text, also where the window is as narrow as a phone. */
+export const isTypedAhead = (): boolean => typed !== '' && Date.now() - typedAt < FRESH_MS;
+
 /** For a text that keeps its own state and takes the focus by itself. */
 export function takeTypedAhead(): string {
-  const taken = Date.now() - typedAt < FRESH_MS ? typed : '';
+  const taken = isTypedAhead() ? typed : '';
   typed = '';
   return taken;
 }

@@ -15,7 +15,12 @@ export function ChatColumn({ context, children }: PropsWithChildren<{ context: C
     <MessageStoreProvider conversation_id={context.conversation_id}>
       <ConversationContext value={context}>
         <ConversationArtifactsProvider conversation_id={context.conversation_id}>
-          <div className={clsx(CHAT_SURFACE_CONTAINER_CLASS, styles.column)}>{children}</div>
+          <div
+            className={clsx(CHAT_SURFACE_CONTAINER_CLASS, styles.column)}
+            data-conversation-id={context.conversation_id}
+          >
+            {children}
+          </div>
         </ConversationArtifactsProvider>
       </ConversationContext>
     </MessageStoreProvider>

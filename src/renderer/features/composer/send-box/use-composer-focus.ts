@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
-import { takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
+import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 
 const TAP_WINDOW_MS = 1500;
 
-/** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard. */
+/** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard, or a real one. */
 export function useComposerFocus(
   props: SendBoxProps,
   textRef: RefObject<HTMLTextAreaElement | null>,
@@ -15,7 +15,7 @@ export function useComposerFocus(
 ) {
   const { conversationId, disabled, active = true, onFocused, onChange } = props;
   const isDisabled = disabled || !active;
-  const tappedAt = useRef(0);
+  const calledAt = useRef(0);
   const handledCount = useRef(0);
   const [requestCount, setRequestCount] = useState(0);
   /** Another one for each way here, such as a click on the chat that is open already. */
@@ -24,10 +24,11 @@ export function useComposerFocus(
   const focusAtEnd = () => setRequestCount((count) => count + 1);
 
   useLayoutEffect(() => {
-    if (!textRef.current || isMobile || isDisabled) return;
+    if (!textRef.current || isDisabled || (isMobile && !isTypedAhead())) return;
     // A click into the text has made this composer the active one, and has placed the caret.
     if (document.activeElement === textRef.current && handledCount.current === requestCount) return;
     handledCount.current = requestCount;
+    calledAt.current = Date.now();
     textRef.current.focus({ preventScroll: true });
     moveCaretToEnd(textRef.current);
     const typed = takeTypedAhead();
@@ -49,10 +50,10 @@ export function useComposerFocus(
   const textProps = {
     ref: textRef,
     onPointerDown(): void {
-      tappedAt.current = Date.now();
+      calledAt.current = Date.now();
     },
     onFocus(): void {
-      if (isMobile && (Date.now() - tappedAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
+      if (isMobile && (Date.now() - calledAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
     },
   };
   return { textProps, focusAtEnd };

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
+import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
@@ -66,7 +66,7 @@ export function GuidText(props: GuidTextProps) {
   useLayoutEffect(() => {
     const area = textArea.current;
     // On a phone only a tap may bring up the keyboard.
-    if (!area || isMobile || focusRequestKey === 0) return;
+    if (!area || (isMobile && !isTypedAhead()) || focusRequestKey === 0) return;
     area.focus({ preventScroll: true });
     area.setSelectionRange(area.value.length, area.value.length);
     const early = takeTypedAhead();
