@@ -187,12 +187,18 @@ test('what is typed before a chat has opened goes into its composer', async () =
 
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
-  await enter('say A reply to read');
+  await enter('say A reply to read ; ask');
   await page.getByText('A reply to read', { exact: true }).click();
   await page.keyboard.type('after a click on a reply', { delay: 20 });
   await page.keyboard.press('Control+Backspace');
   await page.keyboard.type('reply');
-  await waitForText('after a click on a reply');
+  await page.getByText('A reply to read', { exact: true }).click();
+  await page.keyboard.type(', once more');
+  await text.click();
+  await waitForText('after a click on a reply, once more');
+  await page.getByText('Red', { exact: true }).click();
+  await page.keyboard.type(', or on a choice', { delay: 20 });
+  await waitForText('after a click on a reply, once more, or on a choice');
   await text.fill('');
   const home = page.getByTestId('guid-input');
   const dropFocus = () => page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
@@ -376,12 +382,24 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForTranscript(chat, 'say 你', '你');
   await waitForText('');
 
+  // Who composes on while the message is on its way keeps their place.
+  const held = await interceptSend('say 好');
+  await text.fill('say 好');
+  await text.press('Enter');
+  await held.waitForArrival();
+  await session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  held.release('deliver');
+  await waitForTranscript(chat, 'say 你', '你', 'say 好', '好');
+  await session.send('Input.imeSetComposition', { text: 'nih', selectionStart: 3, selectionEnd: 3 });
+  await session.send('Input.insertText', { text: '你好' });
+  await waitForText('你好');
+
   await text.fill('half a thought');
   await text.press('ArrowUp');
   await waitForText('half a thought');
   // Now the caret can go up no further.
   await text.press('ArrowUp');
-  await waitForText('say 你');
+  await waitForText('say 好');
   await text.press('Escape');
   await waitForText('half a thought');
 });
@@ -491,4 +509,11 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
   const links = await waitFor('the prompt', async () => JSON.stringify(await chat.rows()).match(/file:[^\\"]+/g));
   const contents = links.map((link) => readFileSync(new URL(link), 'utf8'));
   assert.deepEqual(contents.sort(), ['inside dropped.zip', 'inside pasted.txt']);
+});
+
+test('a keyboard reaches the text also in a window as narrow as a phone', async () => {
+  await page.setViewportSize({ width: 700, height: 800 });
+  await openNewChat();
+  await page.keyboard.type('beside another window', { delay: 20 });
+  await waitForText('beside another window');
 });

@@ -9,6 +9,7 @@ import {
   useImperativeHandle,
   useRef,
 } from 'react';
+import { useComposition } from '../../base/keyboard/composition.ts';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
 import { getWritingDirection, isLongText } from './long-text.ts';
@@ -53,6 +54,7 @@ export function ComposerTextArea({
 }: ComponentProps<'textarea'> & { value: string; minRows?: number; maxRows?: number }) {
   const areaRef = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle<HTMLTextAreaElement | null, HTMLTextAreaElement | null>(ref, () => areaRef.current, []);
+  useComposition(areaRef);
   const { value } = textAreaProps;
   useOwnHeight(areaRef, value);
   const style: CSSProperties = {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { whenComposed } from '../../../base/keyboard/composition.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
@@ -47,6 +48,7 @@ export function useSubmit(props: SendBoxProps) {
     let isTaken = false;
     try {
       isTaken = await deliver();
+      await whenComposed();
       if (isTaken) onChange((current) => removeSentText(current, text));
     } catch (error) {
       if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
