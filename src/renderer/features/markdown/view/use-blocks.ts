@@ -60,13 +60,24 @@ function useSteps(latest: string, hasStreamed: boolean): string {
   const step = Math.max(STEP_CHARS, missing * STEP_SHARE);
   const end = hasStreamed && missing > step ? drawnLength.current + Math.ceil(step) : latest.length;
 
-  // Each drawing goes a step further, whatever has caused it: more text may arrive in every frame.
+  const frame = useRef(0);
   useEffect(() => {
-    drawnLength.current = end;
-    if (end === latest.length) return;
-    const frame = requestAnimationFrame(drawNext);
-    return () => cancelAnimationFrame(frame);
+    if (end === latest.length) drawnLength.current = end;
+    // It outlasts other drawings: more text may arrive in every frame.
+    else
+      frame.current ||= requestAnimationFrame(() => {
+        frame.current = 0;
+        drawnLength.current = Math.max(drawnLength.current, end);
+        drawNext();
+      });
   });
+  useEffect(
+    () => () => {
+      cancelAnimationFrame(frame.current);
+      frame.current = 0;
+    },
+    [],
+  );
   return latest.slice(0, end);
 }
 
