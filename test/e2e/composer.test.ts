@@ -318,7 +318,7 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
   await stopButton.waitFor({ state: 'detached' });
   assert.equal(await text.inputValue(), 'say two');
-  await page.getByText('Could not reach the service').first().waitFor();
+  await page.getByText('Connection failed').first().waitFor();
   await text.press('Enter');
   await waitForText('');
 

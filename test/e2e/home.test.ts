@@ -277,7 +277,7 @@ test('a message that is sent before the page knows the permissions of its assist
   await button('Careful').waitFor();
   await input.fill('options');
   await input.press('Enter');
-  await page.getByRole('alert').filter({ hasText: 'Could not reach' }).waitFor();
+  await page.getByRole('alert').filter({ hasText: 'Connection failed' }).waitFor();
   assert.equal(currentRoute(), '/guid');
   await page.unroute(`**/api/assistants/${id}?*`);
   await input.press('Enter');

@@ -68,14 +68,14 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   const prompt = page.getByTestId('media-prompt');
   await prompt.fill('A heron');
   await prompt.press('Enter');
-  await page.getByText('Could not reach the service').first().waitFor();
+  await page.getByText('Connection failed').first().waitFor();
   await waitFor('the picture', () => account.usage.length === 1);
   assert.equal(await prompt.inputValue(), 'A heron');
 
   await page.reload();
   await page.getByTestId('media-options').waitFor();
   await prompt.press('Enter');
-  await page.getByText('Could not reach the service').nth(1).waitFor();
+  await page.getByText('Connection failed').nth(1).waitFor();
   await page.unroute('**/api/remote/bridge');
   const job = page.locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'A heron' });
   await job.waitFor();

@@ -12,7 +12,7 @@ export function isConnectionFailure(value: unknown): boolean {
 export function getErrorMessage(value: unknown): string {
   // A paired browser learns no more of a call to the host that did not come through.
   const isLost = value instanceof Error && value.message === REMOTE_FAILURE_ANSWER.error;
-  if (isLost || isConnectionFailure(value)) return i18n.t('settings.skillCenter.errors.network');
+  if (isLost || isConnectionFailure(value)) return i18n.t('login.errors.networkError');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;
