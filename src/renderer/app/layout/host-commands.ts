@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { DeepLinkPayload, LogEntry } from '../../../common/records/application.ts';
+import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import {
   conversationPath,
@@ -31,10 +32,7 @@ export function listenToHostCommands(): void {
   onPageEvent('tray:pause-all-tasks', () => {
     ipcBridge.task.stopAll.invoke().then(
       () => navigateWhenReady('/settings/system'),
-      async (error) => {
-        const { toast } = await import('../../base/kit/feedback.ts');
-        toast.error(`${i18n.t('common.tray.pauseAll')}: ${getErrorMessage(error)}`);
-      },
+      (error) => toast.error(`${i18n.t('common.tray.pauseAll')}: ${getErrorMessage(error)}`),
     );
   });
 }

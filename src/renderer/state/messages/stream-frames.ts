@@ -13,8 +13,8 @@ const waiting: (() => void)[] = [];
 let isResting = false;
 
 /**
- * One chat is drawn in every frame, unless it is too heavy. Several that stream side by side are drawn together. Where
- * that takes longer than a frame lasts, a rest follows, or no time would be left for typing and scrolling.
+ * One chat is drawn in every other frame, unless it is too heavy. Several that stream side by side are drawn together.
+ * Where that takes longer than a frame lasts, a rest follows, or no time would be left for typing and scrolling.
  */
 export function onNextStreamFrame(draw: () => void): void {
   if (waiting.push(draw) === 1 && !isResting) requestAnimationFrame(drawWaiting);
@@ -36,8 +36,7 @@ function measureFrame(isShared: boolean): void {
       // What stops the window for longer leaves half of the time to everything else.
       setTimeout(endRest, Math.min(lostMs * REST_PER_LOST_MS, clamp(lostMs, USUAL_REST_MS, LONGEST_REST_MS)));
     } else {
-      isResting = false;
-      if (waiting.length > 0) drawWaiting();
+      endRest();
     }
   });
 }
