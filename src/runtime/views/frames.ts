@@ -1,17 +1,15 @@
 import { createRequire } from 'node:module';
 import type { Protocol } from 'devtools-protocol';
 import { type Connection, ignoreIfGone, type Session } from '../browser/connection.ts';
+import { runInFrames } from '../browser/frame-script.ts';
 import type { ViewReport, ViewSource } from '../types.ts';
-import { parseRecord } from '../values.ts';
 
-const WORLD = 'embedded-view';
-const BINDING = 'postToView';
 // Not imported, because the page's code is checked against the browser's types and ours against those of Node.js.
-const WATCHER = `(${createRequire(import.meta.url)('../page/watch-view.ts').watchView})(${BINDING})`;
+const WATCHER = String(createRequire(import.meta.url)('../page/watch-view.ts').watchView);
 const WATCHED = ['title', 'favicon', 'cursor', 'copied'] as const;
 const LEVELS: Record<string, number> = { debug: 0, verbose: 0, warning: 2, error: 3, assert: 3 };
 
-/** Hears every frame of a page. One of another site runs in a process of its own, and has to be attached to. */
+/** Hears every frame of a page. */
 export async function watchFrames(
   connection: Connection,
   page: Session,
@@ -26,14 +24,14 @@ export async function watchFrames(
     report({ type: 'console', text, level: LEVELS[kind] ?? 1, line, source: place?.url ?? '' });
   }
 
-  function watch(session: Session): Promise<unknown> {
+  function hear({ type: given, value }: Record<string, unknown>): void {
+    const type = WATCHED.find((name) => name === given);
+    if (type) report({ type, value: String(value) });
+  }
+
+  function prepare(session: Session): Promise<unknown> {
     session.on('Page.frameAttached', ({ frameId }) => frameIds.add(frameId));
     session.on('Page.frameDetached', ({ frameId, reason }) => reason === 'remove' && frameIds.delete(frameId));
-    session.on('Runtime.bindingCalled', ({ payload }) => {
-      const { type: given, value } = parseRecord(payload);
-      const type = WATCHED.find((name) => name === given);
-      if (type) report({ type, value: String(value) });
-    });
     session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) =>
       reportLine(type, args.map(describe).join(' '), stackTrace?.callFrames[0]),
     );
@@ -50,28 +48,13 @@ export async function watchFrames(
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       if (userGesture && /^https?:/i.test(url)) void load({ url });
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const frame = connection.adopt(session, sessionId);
-      Promise.all([watch(frame), frame.send('Runtime.runIfWaitingForDebugger')]).catch(ignoreIfGone);
-    });
-
     return Promise.all([
-      session.send('Page.enable', {}),
-      session.send('Runtime.enable'),
       session.send('Log.enable'),
-      session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: WATCHER, worldName: WORLD }),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
     ]);
   }
 
-  await watch(page);
+  await runInFrames(connection, page, { world: 'embedded-view', source: WATCHER, hear, prepare });
   return {
     has: (frameId: string) => frameIds.has(frameId),
     async chooseFiles(files: string[]): Promise<void> {

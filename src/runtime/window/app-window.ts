@@ -1,14 +1,14 @@
 import { ignoreIfGone } from '../browser/connection.ts';
+import { runInFrames } from '../browser/frame-script.ts';
 import type { Browser } from '../browser/launch.ts';
 import { setSiteCookie } from '../browser/site.ts';
 import type { SetTrueZoom } from '../browser/zoom.ts';
 import { Emitter, isAllowed } from '../emitter.ts';
 import type { AppWindow, Bounds, DesktopOptions, WindowEvents, WindowOptions } from '../types.ts';
 import { createDevtools } from './devtools.ts';
-import { watchFrameKeys } from './frame-keys.ts';
 import { watchHealth } from './health.ts';
 import { createNavigation } from './navigation.ts';
-import { PageLink } from './page-link.ts';
+import { FRAME_GUARD, PageLink } from './page-link.ts';
 import { Placement } from './placement.ts';
 import { createVisibility } from './visibility.ts';
 import { createZoom } from './zoom.ts';
@@ -116,7 +116,8 @@ export async function attachWindow(
     placement.setBounds(options.bounds),
     navigation.install(),
     link.install(options.startScript ?? ''),
-    watchFrameKeys(connection, page, (key) => void link.post({ type: 'key', key })),
+    // A frame has the keys to itself while the person works in it, and Control+W would close the whole window.
+    runInFrames(connection, page, { ...FRAME_GUARD, hear: (key) => void link.post({ type: 'key', key }) }),
     page.evaluate(dressBlankPage(options)).catch(ignoreIfGone),
   ]);
   if (options.isMaximized) await placement.setState('maximized');

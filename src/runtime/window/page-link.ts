@@ -7,7 +7,13 @@ import type { HostMessage, LinkNames, PageMessage, PageSite } from './messages.t
 
 const NAMES: LinkNames = { binding: '__runtimePost', receiver: '__runtimeReceiver' };
 // Not imported, because the page's code is checked against the browser's types and ours against those of Node.js.
-export const PAGE_FUNCTIONS = Object.values(createRequire(import.meta.url)('../page/index.ts')).join('\n');
+const PAGE_FUNCTIONS = Object.values(createRequire(import.meta.url)('../page/index.ts')).join('\n');
+
+/** Keeps the browser's actions from the frames of a page too, and tells the keys that mean one. */
+export const FRAME_GUARD = {
+  world: 'window-frame',
+  source: `(post) => {\n${PAGE_FUNCTIONS}\nblockBrowserActionsInFrame(post);\n}`,
+};
 
 /** Messages between the application and the start script. Only the site's own page in the main frame is heard. */
 export class PageLink extends Emitter<{ message: [message: PageMessage] }> {

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { onNextStreamFrame } from './stream-frames.ts';
 
 for (const { name, chats, costMs, expected } of [
-  { name: 'a lone chat leaves every other frame free, also when it is slow', chats: 1, costMs: 40, expected: [0, 2, 4] },
+  { name: 'a lone chat takes every other frame, also when slow', chats: 1, costMs: 40, expected: [0, 2, 4] },
   { name: 'a lone chat that stops the window leaves time for its news', chats: 1, costMs: 400, expected: [0, 24, 48] },
   { name: 'chats that fit into a frame get no rest', chats: 6, costMs: 1, expected: [0, 2, 4] },
   { name: 'chats that overrun a frame leave the next ones free', chats: 6, costMs: 8, expected: [0, 9, 18] },

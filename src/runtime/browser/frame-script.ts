@@ -1,0 +1,42 @@
+import { parseRecord } from '../values.ts';
+import { type Connection, ignoreIfGone, type Session } from './connection.ts';
+
+interface FrameScript {
+  /** Names a world of its own, out of reach for the scripts of the frames. */
+  world: string;
+  /** A function, as text. It gets the function through which it tells something, as JSON. */
+  source: string;
+  hear(news: Record<string, unknown>): void;
+  /** For what else is to be heard of a page, or of a frame in a process of its own. */
+  prepare?(session: Session): Promise<unknown>;
+}
+
+const BINDING = 'postFromFrame';
+
+/** Runs a script in each frame of a page. One of another site has a process of its own, and has to be attached to. */
+export async function runInFrames(connection: Connection, page: Session, script: FrameScript): Promise<void> {
+  const { world, hear, prepare } = script;
+  const source = `(${script.source})(${BINDING})`;
+
+  function watch(session: Session): Promise<unknown> {
+    session.on('Runtime.bindingCalled', ({ name, payload }) => name === BINDING && hear(parseRecord(payload)));
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const frame = connection.adopt(session, sessionId);
+      Promise.all([watch(frame), frame.send('Runtime.runIfWaitingForDebugger')]).catch(ignoreIfGone);
+    });
+    return Promise.all([
+      session.send('Page.enable', {}),
+      session.send('Runtime.enable'),
+      prepare?.(session),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world }),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ]);
+  }
+  await watch(page);
+}
