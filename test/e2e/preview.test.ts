@@ -307,7 +307,7 @@ test('office documents are drawn apart from the window, follow their file, and t
     ...Object.fromEntries(names.map((name) => [name, readSampleDocument(name)])),
     'broken.docx': 'no',
   });
-  const frame = panel.frameLocator('iframe');
+  const frame = panel.frameLocator('iframe:visible');
   await openLink('broken.docx');
   await panel.getByText('empty, damaged or protected').waitFor();
   for (const name of names) {
@@ -335,6 +335,21 @@ test('office documents are drawn apart from the window, follow their file, and t
   );
 });
 
+test('a document stands where it was left after a look at another tab', async () => {
+  await openChat({ 'a.txt': 'one', 'sales.xlsx': readSampleDocument('sales.xlsx') });
+  await openLink('a.txt');
+  await typeAtEnd(' mine');
+  await openLink('sales.xlsx');
+  const secondSheet = panel.frameLocator('iframe:visible').getByText('Second sheet');
+  await panel.frameLocator('iframe').getByRole('button', { name: '备注' }).click();
+  await secondSheet.waitFor();
+  await tab('a.txt').click();
+  await waitForEditor('one mine');
+  await secondSheet.waitFor({ state: 'detached' });
+  await tab('sales.xlsx').click();
+  await secondSheet.waitFor();
+});
+
 test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {
   await view.visit('delivered');
   await messages.getByRole('button', { name: 'Open Sales' }).click();
@@ -359,7 +374,7 @@ test('a deliverable opens as a table, which takes the chat’s place when maximi
 test('an office document and the watching of files come back with the backend', async () => {
   await page.setViewportSize({ width: 1400, height: 850 });
   const chat = await openChat({ 'sales.xlsx': readSampleDocument('sales.xlsx'), 'a.txt': 'one' });
-  const frame = panel.frameLocator('iframe');
+  const frame = panel.frameLocator('iframe:visible');
   await openLink('a.txt');
   await typeAtEnd(' mine');
   await openLink('sales.xlsx');

@@ -169,9 +169,9 @@ export function clearDomSnippets(): void {
   changePreview({ domSnippets: [] });
 }
 
-/** Nobody can tell what has been typed into a web page. */
+/** Nobody can tell what has been typed into a web page or the form of a PDF. */
 function isReplaceable(tab: PreviewTab): boolean {
-  const isRunning = isWebPage(tab) || (tab.content_type === 'html' && !tab.metadata?.missingFile);
+  const isRunning = isWebPage(tab) || (['html', 'pdf'].includes(tab.content_type) && !tab.metadata?.missingFile);
   return !tab.isDirty && !isRunning;
 }
 

@@ -91,11 +91,12 @@ test('a tool’s title gives the name of its file, but a file keeps its whole na
   );
 });
 
-test('a file never takes the place of a web page, whose form nobody else knows', (context) => {
+test('a file never takes the place of a web page or a PDF, whose form nobody else knows', (context) => {
   begin(context);
   openBrowserTab('http://a.example');
+  openPreview('form', 'pdf', file('form.pdf'), { replace: true });
   openPreview('one', 'code', file('f'), { replace: true });
-  assert.deepEqual(contents(), ['http://a.example', 'one']);
+  assert.deepEqual(contents(), ['http://a.example', 'form', 'one']);
 });
 
 test('a page goes on in a scope that was left, up to ten of them, and comes back where it has gone', (context) => {

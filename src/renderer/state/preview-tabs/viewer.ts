@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use } from 'react';
+import { createContext, type ReactNode, use, useEffect, useEffectEvent } from 'react';
 import type { PreviewTab } from './tab.ts';
 
 /** What the panel and the view of a tab know of each other. */
@@ -26,9 +26,18 @@ export const PreviewToolbarExtrasProvider = createContext<{ setExtras(extras: To
   null,
 );
 
-/** Null outside the panel. A view that sets extras sets null when it goes. */
+/** Null outside the panel, and behind another tab. A view that sets extras sets null when it goes. */
 export function usePreviewToolbarExtras() {
   return use(PreviewToolbarExtrasProvider);
+}
+
+/** For a document, which stays behind other tabs: one that failed is tried again when somebody returns to it. */
+export function useRetryOnReturn(hasFailed: boolean, retry: () => void): void {
+  const isShown = usePreviewToolbarExtras() !== null;
+  const handleReturn = useEffectEvent(() => hasFailed && retry());
+  useEffect(() => {
+    if (isShown) handleReturn();
+  }, [isShown]);
 }
 
 const reloaders = new Map<string, () => void>();

@@ -1,5 +1,5 @@
 import { CircleX } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
@@ -9,6 +9,7 @@ import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import {
   registerPreviewReloader,
   usePreviewToolbarExtras,
+  useRetryOnReturn,
   type ViewerProps,
 } from '../../../state/preview-tabs/viewer.ts';
 import { Notice } from './notices.tsx';
@@ -20,16 +21,18 @@ const PDF_MARK_WITHIN_BYTES = 1024;
 
 export function PdfPreview({ tab }: ViewerProps) {
   const [reloads, setReloads] = useState(0);
-  useEffect(() => registerPreviewReloader(tab.id, () => setReloads((count) => count + 1)), [tab.id]);
+  const reload = useCallback(() => setReloads((count) => count + 1), []);
+  useEffect(() => registerPreviewReloader(tab.id, reload), [tab.id, reload]);
   const source = pdfSourceUrl(tab);
   if (!source) return <Failure textKey="preview.pdf.pathMissing" />;
-  return <PdfFrame key={`${reloads}:${source}`} source={source} title={tab.title} />;
+  return <PdfFrame key={`${reloads}:${source}`} source={source} title={tab.title} onRetry={reload} />;
 }
 
-function PdfFrame({ source, title }: { source: string; title: string }) {
+function PdfFrame({ source, title, onRetry }: { source: string; title: string; onRetry(): void }) {
   const { t } = useTranslation();
   const isOurs = source.startsWith('/') || source.startsWith(location.origin);
   const [phase, setPhase] = useState<'loading' | 'shown' | 'failed'>(isOurs ? 'loading' : 'shown');
+  useRetryOnReturn(phase === 'failed', onRetry);
   const slot = usePreviewToolbarExtras();
   useEffect(() => {
     if (phase !== 'shown') return;
