@@ -22,6 +22,11 @@ const REPORT: Artifact<'deliverable'> = {
 
 const app = await startSeededApplication([
   { id: 'delivered', rows: [textRow('Write a report', { position: 'right' })], artifacts: [REPORT] },
+  {
+    id: 'revised',
+    rows: [textRow('Write a report', { position: 'right' })],
+    artifacts: [{ ...REPORT, id: 'revised-report', conversation_id: 'revised' }],
+  },
 ]);
 after(() => app.stop());
 const { page } = app;
@@ -232,19 +237,49 @@ test('a message sent into a running turn is unread until the agent takes it up',
   await messages.getByText('Unread').waitFor({ state: 'detached' });
 });
 
-test('a version cannot be adopted over the choice that another window made meanwhile', async () => {
-  const chat = createChat(app.backend, socket, await app.backend.call('GET', '/api/conversations/delivered'));
-  let report = REPORT;
-  for (const word of ['first', 'second', 'third']) {
-    writeFileSync(join(chat.workspace, 'report.md'), `# Report\nThe ${word} draft\n`);
-    const publication = { path: 'report.md', expected_revision: report.payload.revision };
-    report = await chat.call('POST', '/artifacts/report/versions', publication);
-  }
-  await view.visit(chat.id);
-  const choose = async (name: string) => {
-    await button('More').click();
-    await page.getByRole('menuitem', { name }).click();
+/** A seeded conversation, whose agent delivers one draft after the other. */
+async function openDelivery(id: string) {
+  const chat = createChat(app.backend, socket, await app.backend.call('GET', `/api/conversations/${id}`));
+  const [report = assert.fail()] = await chat.call<Artifact<'deliverable'>[]>('GET', '/artifacts');
+  let { revision } = report.payload;
+  return {
+    ...chat,
+    async deliver(word: string) {
+      writeFileSync(join(chat.workspace, 'report.md'), `# Report\nThe ${word} draft\n`);
+      const publication = { path: 'report.md', expected_revision: revision };
+      const next = await chat.call<typeof report>('POST', `/artifacts/${report.id}/versions`, publication);
+      revision = next.payload.revision;
+      return next;
+    },
+    async choose(name: string) {
+      await button('More').click();
+      await page.getByRole('menuitem', { name }).click();
+    },
   };
+}
+
+test('a request for changes stays with the version it is about when the next one arrives', async () => {
+  const { id, deliver, choose } = await openDelivery('revised');
+  await deliver('first');
+  await view.visit(id);
+  await choose('Continue editing');
+  const form = page.getByRole('dialog', { name: 'Continue editing' });
+  await form.getByText('The first draft').waitFor();
+  await form.getByRole('textbox').fill('Shorter');
+  await deliver('second');
+  await waitForText('Version 2');
+  await form.getByText('Report · Version 1').waitFor();
+  assert.equal(await form.getByText('The first draft').count(), 1);
+  await page.keyboard.press('Escape');
+  await form.waitFor({ state: 'detached' });
+});
+
+test('a version cannot be adopted over the choice that another window made meanwhile', async () => {
+  const { deliver, choose, ...chat } = await openDelivery('delivered');
+  await deliver('first');
+  await deliver('second');
+  const report = await deliver('third');
+  await view.visit(chat.id);
   await choose('Compare versions');
   assert.match(await page.getByTestId('diff-view').innerText(), /-The first draft\s+\+The third draft/);
   await page.keyboard.press('Escape');

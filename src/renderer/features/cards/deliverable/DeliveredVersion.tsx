@@ -19,7 +19,7 @@ import { useDeliverableActions } from './use-actions.ts';
 import { toVersionRef, type VersionOfArtifact } from './use-version-content.ts';
 import { VersionComparison } from './VersionComparison.tsx';
 import { ArtifactVersionPreview } from './VersionPreview.tsx';
-import { getMediaKind, listVersionOptions } from './versions.ts';
+import { getMediaKind, listVersionOptions, pickVersion } from './versions.ts';
 
 const DIALOG = {
   variant: 'standard',
@@ -36,8 +36,11 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
   const { title, versions, adopted_version_id } = artifact.payload;
   const { isBusy, failure, viewDetails, download, openInSystem, adopt } = useDeliverableActions(target);
   const hasPreview = useHasPreview();
-  const [dialog, setDialog] = useState<'compare' | 'modify'>();
+  const [dialog, setDialog] = useState<{ kind: 'compare' | 'modify'; versionId: string }>();
+  const open = (kind: 'compare' | 'modify') => setDialog({ kind, versionId: version.version_id });
   const close = () => setDialog(undefined);
+  // The card goes on to the next version as it arrives, but what is being written is about this one.
+  const opened = { artifact, version: (dialog && pickVersion(artifact.payload, dialog.versionId)) ?? version };
   const mediaKind = getMediaKind(version);
   const hasSeveral = versions.length > 1;
   const isReady = version.state === 'ready';
@@ -58,8 +61,8 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
       onClick: openInSystem,
     },
     version.version_id !== adopted_version_id && { key: 'adopt', label: t('adopt'), disabled, onClick: adopt },
-    hasSeveral && { key: 'compare', label: t('compare'), onClick: () => setDialog('compare') },
-    mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => setDialog('modify') },
+    hasSeveral && { key: 'compare', label: t('compare'), onClick: () => open('compare') },
+    mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => open('modify') },
     fitsCanvas && { key: 'canvas', label: t('openCanvas'), disabled, onClick: openInCanvas },
   ];
   const moreMenu = (
@@ -115,11 +118,11 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
         </div>
       )}
       {failure && <Note tone="error">{t(failure)}</Note>}
-      <KestModal {...DIALOG} visible={dialog === 'compare'} title={t('compareTitle', { title })} onCancel={close}>
-        <VersionComparison {...target} />
+      <KestModal {...DIALOG} visible={dialog?.kind === 'compare'} title={t('compareTitle', { title })} onCancel={close}>
+        <VersionComparison {...opened} />
       </KestModal>
-      <KestModal {...DIALOG} visible={dialog === 'modify'} title={t('modify')} onCancel={close}>
-        <RevisionRequestForm {...target} onSent={close} />
+      <KestModal {...DIALOG} visible={dialog?.kind === 'modify'} title={t('modify')} onCancel={close}>
+        <RevisionRequestForm {...opened} onSent={close} />
       </KestModal>
     </>
   );
