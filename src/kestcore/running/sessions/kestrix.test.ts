@@ -55,6 +55,17 @@ test('the engine starts while somebody writes, ends when no message comes, and s
   assert.deepEqual(findEngines(), prepared);
 });
 
+test('a variable that is set for the engine reaches an open chat, though another one still uses the former engine', async () => {
+  using stub = await startProviderStub();
+  const [chat, other] = [await openChat(stub), await openChat(stub)];
+  await Promise.all([chat.talk('Hello'), other.talk('Hello')]);
+  const former = findEngines().map(({ pid }) => pid);
+  await backend.call('PUT', '/api/agents/kestrix/overrides', { env_override: { EXAMPLE: 'new' } });
+  await chat.talk('Go on');
+  assert.match(lastRequestOf(stub), /Hello.*Go on/);
+  assert.equal(findEngines().filter(({ pid }) => !former.includes(pid)).length, 1);
+});
+
 test('an attached folder that was moved away is not made anew by a write', async () => {
   using stub = await startProviderStub();
   const chat = await openChat(stub, 'yolo');

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { isDeepStrictEqual } from 'node:util';
 import type { AgentLaunch } from '../../../base/acp/service.ts';
 import { type AgentConnection, agentFailure, connectAgent } from '../../../base/acp/service.ts';
 import { untilAborted } from '../../../base/waiting.ts';
@@ -32,7 +33,7 @@ export function createConnections({
   registry,
   settings,
 }: Pick<SessionContext, 'agents' | 'components' | 'doors' | 'registry' | 'settings'>) {
-  let engine: AgentProcess | undefined;
+  let engine: (AgentProcess & { launch: AgentLaunch }) | undefined;
   let preparation: { end(): Promise<void>; timer: NodeJS.Timeout } | undefined;
 
   function spawn(
@@ -83,12 +84,13 @@ export function createConnections({
   }
 
   function shareEngine(conversationId = ''): AgentProcess {
-    if (engine) return engine;
+    const current = agents.launchOf(KESTRIX_AGENT_ID);
+    // One with former variables ends with the conversations that still use it.
+    if (engine && (current.kind !== 'ready' || isDeepStrictEqual(current.launch, engine.launch))) return engine;
+    const launch = requireLaunch(KESTRIX_AGENT_ID);
     // Not in a workspace, which could be deleted while other conversations still use the engine.
-    const started = spawn(requireLaunch(KESTRIX_AGENT_ID), homedir(), {
-      conversation_id: conversationId,
-      agent_type: KESTRIX_AGENT_ID,
-    });
+    const owner = { conversation_id: conversationId, agent_type: KESTRIX_AGENT_ID };
+    const started = { ...spawn(launch, homedir(), owner), launch };
     const onGone = () => forget(started);
     started.connecting.then(({ lost }) => lost.addEventListener('abort', onGone), onGone);
     engine = started;
