@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
@@ -63,6 +63,22 @@ test('a new cache folder gets the settings and serves from the next start; one i
   const second = await initStorage();
   assert.deepEqual(second.getSystemDir(), { ...before, ...picked });
   assert.equal(second.ProcessConfig.getSync('language'), 'fr-FR');
+});
+
+test('the usual folders stand in for chosen ones that are gone, until those are back', async (t) => {
+  const { root } = useMachine(t);
+  t.mock.method(console, 'warn', () => {});
+  const usual = await initStorage();
+  const before = usual.getSystemDir();
+  const drive = join(root, 'drive');
+  const picked = { rezuDir: join(drive, 'work'), logDir: join(drive, 'logs') };
+  await usual.updateSystemDir({ ...before, ...picked });
+
+  rmSync(drive, { recursive: true });
+  writeFileSync(drive, '');
+  assert.deepEqual((await initStorage()).getSystemDir(), before);
+  rmSync(drive);
+  assert.deepEqual((await initStorage()).getSystemDir(), { ...before, ...picked });
 });
 
 test('where paths with blanks fail, the data folder is reached by a link, unless a real folder has its name', (t) => {

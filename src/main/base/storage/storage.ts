@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { accessSync, existsSync, mkdirSync } from 'node:fs';
 import { access, constants, mkdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { isRecord } from '../../../common/values.ts';
@@ -56,8 +56,8 @@ function openStorage() {
   // Read once: folders that the user picks take effect at the next start.
   const dirConfig = ProcessEnv.getSync(DIR_CONFIG_KEY);
   const cacheDir = chosenFolder(dirConfig, 'cacheDir') ?? getConfigPath();
-  const rezuDir = chosenFolder(dirConfig, 'rezuDir') ?? getDataPath();
-  const logDir = chosenFolder(dirConfig, 'logDir') ?? getPlatformServices().paths.getLogsDir();
+  const rezuDir = usableFolder(dirConfig, 'rezuDir') ?? getDataPath();
+  const logDir = usableFolder(dirConfig, 'logDir') ?? getPlatformServices().paths.getLogsDir();
   const inCache = (name: string) => join(cacheDir, name);
 
   async function updateSystemDir(picked: { cacheDir: string; rezuDir: string; logDir?: string }): Promise<void> {
@@ -97,6 +97,20 @@ function chosenFolder(dirConfig: unknown, name: string): string | undefined {
   const value = isRecord(dirConfig) ? dirConfig[name] : undefined;
   // A relative one would be another folder with each working folder.
   return typeof value === 'string' && isAbsolute(value) ? value : undefined;
+}
+
+/** One on a drive that is gone would keep the application from starting, and with it the settings that name it. */
+function usableFolder(dirConfig: unknown, name: string): string | undefined {
+  const folder = chosenFolder(dirConfig, name);
+  if (!folder) return undefined;
+  try {
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
+    return folder;
+  } catch (error) {
+    console.warn(`[Orvel Rure] The usual folder stands in for ${folder}:`, error);
+    return undefined;
+  }
 }
 
 async function ensureAssistantDirs(storage: HostStorage): Promise<void> {
