@@ -210,6 +210,14 @@ test('a workspace that has vanished is named', async () => {
   await assert.rejects(chat.call('POST', '/runtime/ensure'), { details: { workspace_path: folder.path } });
 });
 
+test("a chat's own temporary folder comes back when it was tidied away", async () => {
+  const chat = await backend.openChat();
+  await chat.talk('say hi');
+  rmSync(chat.workspace, { recursive: true });
+  assert.equal((await chat.talk('spawn touch new.txt')).state, 'ai_waiting_input');
+  assert.ok(existsSync(join(chat.workspace, 'new.txt')));
+});
+
 test('an agent does not work on in a folder that was moved away, but in the one at its place', async () => {
   using parent = createTemporaryFolder();
   const [workspace, moved] = [join(parent.path, 'project'), join(parent.path, 'project (old)')];

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
@@ -50,6 +50,10 @@ export async function startAgentSession(
 ) {
   const { conversations, store } = context;
   const { conversation, launch, workspace } = launchable;
+  if (conversation.extra.is_temporary_workspace) {
+    // It is ours, and who has tidied it away cannot be asked to bring it back. What prevents that shows below.
+    await mkdir(workspace, { recursive: true }).catch(() => {});
+  }
   const folder = await requireFolder(workspace);
   await using starting = new AsyncDisposableStack();
   const launched = context.agents.launchOf(launch.agentId);
