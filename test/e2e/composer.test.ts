@@ -167,8 +167,13 @@ test('what is typed before a chat has opened goes into its composer', async () =
   const forkOfReply = page.getByRole('button', { name: 'Fork from here' }).nth(1);
   await forkOfReply.waitFor();
   await stopButton.waitFor({ state: 'detached' });
+  const releaseFork = await holdRequests(page, '**/fork');
   await forkOfReply.click();
   await page.keyboard.type('what if');
+  // Calls for a text at once, as a second does.
+  await page.keyboard.press('Control');
+  assert.equal(await text.inputValue(), '');
+  releaseFork();
   await waitForText('what if');
 
   await page.getByRole('button', { name: 'Copy' }).last().click();

@@ -18,9 +18,12 @@ let typedAt = 0;
 let fieldAwaitedAt = 0;
 let isCallDue = false;
 
-/** What is typed from now on waits for the field of a view that is on its way. */
-export function awaitField(): void {
+/** What is typed from now on waits for the field of a view that is on its way. Call what it returns when none comes. */
+export function awaitField(): () => void {
   fieldAwaitedAt = Date.now();
+  return () => {
+    fieldAwaitedAt = 0;
+  };
 }
 
 /**

@@ -1,6 +1,7 @@
 import { useTransition } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
+import { awaitField, isTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { conversationPath, navigateFromHere } from '../../../base/navigation/navigation.ts';
@@ -29,6 +30,7 @@ export function useForkConversation(conversationId: string) {
 /** Opens a copy of the conversation that ends with this message, or says why there can be none. */
 async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
   const navigate = navigateFromHere();
+  const stopAwaiting = awaitField();
   try {
     const { id } = await ipcBridge.conversation.fork.invoke({ conversation_id, message_id });
     if (!id) throw new Error('fork returned no conversation');
@@ -39,6 +41,8 @@ async function forkConversation(conversation_id: string, message_id: string): Pr
   } catch (error) {
     console.error('Failed to fork conversation:', error);
     toast.error(forkErrorText(error));
+    stopAwaiting();
+    if (isTypedAhead()) eventBus.emit('sendbox.focus', conversation_id);
   }
 }
 
