@@ -55,6 +55,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
   function openNew({ id }: Team): void {
     expand(true);
     void navigate(teamPath(id));
+    onSessionClick();
   }
 
   async function archive({ id }: Team): Promise<void> {
