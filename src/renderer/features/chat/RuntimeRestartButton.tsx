@@ -23,8 +23,8 @@ export function RuntimeRestartButton({ availability, disabledReason, ...target }
       description={t('agent.runtimeRestart.confirmContent')}
       okText={t('common.confirm')}
       cancelText={t('common.cancel')}
-      placement="bottomRight"
-      styles={{ root: { maxInlineSize: 360 } }}
+      placement="bottom"
+      styles={{ root: { maxInlineSize: 'min(360px, 100vw - 16px)' } }}
       disabled={isInitializing || restarting}
       onConfirm={() => {
         void restart();

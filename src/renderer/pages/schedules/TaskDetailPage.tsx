@@ -92,8 +92,8 @@ function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
       <IconButton icon={Pencil} label={t('common.edit')} onClick={onEdit} />
       <Popconfirm
         title={t('cron.confirmDeleteWithConversations')}
-        placement="bottomRight"
-        styles={{ root: { maxWidth: 340 } }}
+        placement="bottom"
+        styles={{ root: { maxWidth: 'min(340px, 100vw - 16px)' } }}
         okText={t('common.delete')}
         cancelText={t('common.cancel')}
         okButtonProps={{ danger: true }}
