@@ -157,6 +157,26 @@ test('a task whose answer is lost on the way is saved, and not made twice', asyn
   await backend.call('DELETE', `/api/cron/jobs/${made[0]?.id}`);
 });
 
+test('"Run now" whose answers are lost on the way begins one run, and leads to it when tried again', async () => {
+  const { id } = await addJob({
+    name: 'Sent once',
+    schedule: { kind: 'cron', expr: '' },
+    execution_mode: 'new_conversation',
+  });
+  await app.visit(`/scheduled/${id}`);
+  await page.route(`**/api/cron/jobs/${id}/run`, async (route) => {
+    await backend.call('POST', `/api/cron/jobs/${id}/run`, route.request().postDataJSON());
+    await route.abort();
+  });
+  await button('Run now').click();
+  await page.getByText('Connection failed').waitFor();
+  await page.unrouteAll({ behavior: 'wait' });
+  await button('Run now').click();
+  await main.getByRole('heading', { name: /^Sent once \d\d/ }).waitFor();
+  assert.equal((await backend.call<unknown[]>('GET', `/api/cron/jobs/${id}/conversations`)).length, 1);
+  await backend.call('DELETE', `/api/cron/jobs/${id}`);
+});
+
 test('a task whose provider was deleted says so before its next run fails', async () => {
   using stub = await startProviderStub();
   const { id } = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);

@@ -290,6 +290,47 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   assert.equal(await page.getByText('Open in system app').count(), 0);
 });
 
+test('on a phone: make a team of two, write to a teammate at work, and be asked in full before a task goes', async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Ann');
+  await using page = await openSignedIn(PHONE);
+  await button(page, 'Expand More').tap();
+  await button(page, 'New Team').tap();
+  for (let count = 1; count <= 2; count += 1) {
+    await button(page, 'Add member').tap();
+    await page.getByRole('tooltip').getByRole('button', { name: 'Ann', exact: true }).tap();
+  }
+  await page.getByPlaceholder('Team name').fill('Pair');
+  await button(page, 'Confirm Create').tap();
+
+  // The second one, as only teammates can be interrupted.
+  const teammate = page.locator('main').getByRole('region').last();
+  const text = teammate.locator('textarea').first();
+  await page.getByTestId('team-tab').last().locator('[aria-current]').tap();
+  await text.fill('wait');
+  await teammate.getByRole('button', { name: /^Send now/ }).tap();
+  await button(page, 'Stop').waitFor();
+  await text.tap();
+  await text.fill('and then');
+
+  const { id } = await backend.call<{ id: string }>('POST', '/api/cron/jobs', {
+    name: 'Short-lived',
+    prompt: 'say done',
+    schedule: { kind: 'cron', expr: '' },
+    agent_config: { assistant_id: assistant.id },
+  });
+  await visit(page, `/scheduled/${id}`);
+  await button(page, 'Delete').tap();
+  const question = page.getByRole('tooltip').filter({ hasText: 'Are you sure' });
+  await waitFor('the whole question to be in sight', () =>
+    question.evaluate((element) => {
+      const { left, right } = element.getBoundingClientRect();
+      return left >= 0 && right <= document.documentElement.clientWidth;
+    }),
+  );
+  await question.getByRole('button', { name: 'Delete' }).tap();
+  await page.getByText('Task deleted').waitFor();
+});
+
 test('a PDF shows though its frame tells nothing, and a composer grows where a text area can’t by itself', async () => {
   using folder = createTemporaryFolder();
   writeFiles(folder.path, { 'short.pdf': readSampleDocument('short.pdf') });

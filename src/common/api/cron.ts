@@ -18,7 +18,10 @@ export const cron = {
   addJob: httpPost<CronJob, CronJobDraft>('/api/cron/jobs'),
   updateJob: httpPut<CronJob, OfJob<{ updates: Partial<CronJob> }>>(at, ({ updates }) => flattenUpdates(updates)),
   removeJob: httpDelete<void, OfJob>(at),
-  runNow: httpPost<{ conversation_id: string; is_waiting: boolean }, OfJob>((params) => `${at(params)}/run`),
+  runNow: httpPost<{ conversation_id: string; is_waiting: boolean }, OfJob<{ id: string }>>(
+    (params) => `${at(params)}/run`,
+    ({ id }) => ({ id }),
+  ),
   saveSkill: httpPost<void, OfJob<{ content: string }>>(atSkill, ({ content }) => ({ content })),
   hasSkill: withResponseMap(
     httpGet<{ has_skill?: boolean } | undefined, OfJob>(atSkill),

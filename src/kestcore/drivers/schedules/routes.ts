@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
-import { changesSchema, draftSchema } from './schemas.ts';
+import { changesSchema, draftSchema, runBody } from './schemas.ts';
 import type { ScheduleService } from './service.ts';
 import type { ScheduleStore } from './store.ts';
 
@@ -16,7 +16,9 @@ export function scheduleRoutes(list: ScheduleStore['list'], load: () => Promise<
     route('GET', JOB, {}, async ({ params }) => (await load()).get(params.id)),
     route('PUT', JOB, { body: changesSchema }, async ({ params, body }) => (await load()).update(params.id, body)),
     route('DELETE', JOB, {}, async ({ params }) => (await load()).remove(params.id)),
-    route('POST', `${JOB}/run`, {}, async ({ params }) => (await load()).runNow(params.id)),
+    route('POST', `${JOB}/run`, { body: runBody }, async ({ params, body }) =>
+      (await load()).runNow(params.id, body.id),
+    ),
     route('GET', `${JOB}/conversations`, {}, async ({ params }) => (await load()).listConversations(params.id)),
     route('GET', `${JOB}/skill`, {}, async ({ params }) => ({ has_skill: (await load()).hasSkill(params.id) })),
     route('POST', `${JOB}/skill`, { body: skillBody }, async ({ params, body }) =>

@@ -42,6 +42,9 @@ export const draftSchema = optionalFields.extend({
 });
 export type JobDraft = z.infer<typeof draftSchema>;
 
+/** A run that is asked for twice under one name begins once. */
+export const runBody = z.object({ id: chosenIdSchema.optional() });
+
 export const changesSchema = optionalFields
   .extend({ name: text, schedule, message: text, enabled: z.boolean() })
   .partial();

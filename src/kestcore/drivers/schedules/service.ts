@@ -11,6 +11,8 @@ import { createRuns } from './runs.ts';
 import type { JobChanges, JobDraft } from './schemas.ts';
 
 const DEFAULT_MAX_RETRIES = 3;
+/** Whoever asks again later wants another run. */
+const NAMED_RUN_MS = 5 * 60_000;
 const MISSED = 'The run was missed, because the application was closed or the computer was asleep.';
 const TEAM_ARCHIVED = 'The run was missed, because the team of this task is archived.';
 const INTERRUPTED = 'The run was interrupted because the application stopped.';
@@ -20,6 +22,7 @@ export type ScheduleService = ReturnType<typeof createScheduleService>;
 export function createScheduleService(context: ScheduleContext) {
   const { artifacts, broadcast, clock, conversations, store } = context;
   const runs = createRuns(context);
+  const namedRuns = new Map<string, { run: ReturnType<typeof runs.start>; askedMs: number }>();
 
   // No run of this process can have begun before this service exists.
   for (const job of store.listRunning()) commitJob(context, job, { last_status: 'error', last_error: INTERRUPTED });
@@ -170,6 +173,17 @@ export function createScheduleService(context: ScheduleContext) {
     }
   }
 
+  /** A window whose answer was lost on the way asks again under the same name, and gets the run that it began. */
+  async function runNow(id: string, name: string = randomUUID()) {
+    const nowMs = clock.now();
+    for (const [earlier, { askedMs }] of namedRuns) if (nowMs - askedMs > NAMED_RUN_MS) namedRuns.delete(earlier);
+    const run = namedRuns.get(name)?.run ?? runs.start(requireJob(context, id).id, { isWatched: true });
+    namedRuns.set(name, { run, askedMs: nowMs });
+    run.catch(() => namedRuns.delete(name));
+    const { conversationId, waits } = await run;
+    return { conversation_id: conversationId, is_waiting: waits };
+  }
+
   return {
     create,
     update,
@@ -180,10 +194,7 @@ export function createScheduleService(context: ScheduleContext) {
     removeTasksOf,
     saveSkill,
     get: (id: string) => requireJob(context, id),
-    async runNow(id: string) {
-      const { conversationId, waits } = await runs.start(requireJob(context, id).id, { isWatched: true });
-      return { conversation_id: conversationId, is_waiting: waits };
-    },
+    runNow,
     listConversations: (id: string) => store.listConversations(id).flatMap((used) => conversations.find(used.id) ?? []),
     hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
     deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),

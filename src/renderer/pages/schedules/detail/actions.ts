@@ -3,14 +3,20 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { makeOnce } from '../../../base/transport/make-once.ts';
 import { settleAll } from '../../../base/values/settle-all.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { nameAfterTask } from '../../../state/schedules/run-conversations.ts';
 
+const runOnce = makeOnce({
+  create: ipcBridge.cron.runNow.invoke,
+  find: (id, request: { job_id: string }) => ipcBridge.cron.runNow.invoke({ ...request, id }),
+});
+
 /** Resolves with the id of the run's conversation, which the backend has completed before it answers. */
 export async function runNow(job: CronJob): Promise<string> {
-  const { conversation_id: id, is_waiting } = await ipcBridge.cron.runNow.invoke({ job_id: job.id });
+  const { conversation_id: id, is_waiting } = await runOnce({ job_id: job.id });
   if (is_waiting) toast.info(i18n.t('cron.runNowWaiting'));
   else toast.success(i18n.t('cron.runNowSuccess'));
   // The run has begun whatever comes of this, and the conversation's page reads for itself.
