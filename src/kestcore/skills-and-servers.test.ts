@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { MCP_SERVER_PATH } from '../../test/support/mcp-server.ts';
 import { startOAuthMcpServer } from '../../test/support/oauth-mcp-server.ts';
@@ -13,6 +14,7 @@ import type { Assistant } from '../common/records/assistant.ts';
 import type { ApiConversation, ConversationOverrides } from '../common/records/conversation.ts';
 import type { McpConnectionTest, McpServer } from '../common/records/mcp.ts';
 import type { ModelProvider } from '../common/records/provider.ts';
+import { DATABASE_FILE } from './base/database/open.ts';
 
 type Backend = Awaited<ReturnType<typeof startScriptedBackend>>;
 
@@ -148,6 +150,18 @@ test('once a check has found a server up, an agent that tried it too early tries
   assert.notEqual(later, before);
   assert.equal(await askPid(), later);
   assert.match((await chat.talk('recall')).text, /fig/);
+});
+
+test('a server that was checked before the clock was set back does not have its agents opened anew for each message', async () => {
+  await using backend = await startScriptedBackend();
+  const transport = { type: 'stdio', command: process.execPath, args: [MCP_SERVER_PATH] };
+  const server = await backend.call<McpServer>('POST', '/api/mcp/servers', { name: 'words', transport });
+  using database = new DatabaseSync(join(backend.dataDir, DATABASE_FILE));
+  const setCheckTime = "UPDATE mcp_servers SET record = json_set(record, '$.last_connected', ?)";
+  database.prepare(setCheckTime).run(Date.now() + 3_600_000);
+  const chat = await backend.openChat({ overrides: { mcp_ids: [server.id] } });
+  const pid = (await chat.talk('pid')).text;
+  assert.equal((await chat.talk('pid')).text, pid);
 });
 
 test('a running conversation gets a renewed token, and a withdrawn grant asks for a new sign-in', async () => {

@@ -41,8 +41,8 @@ export interface McpService {
   forSession(choice?: McpChoice): McpServerRef[];
   /** Ready to be used: with the token of the user's sign-in as a header, or with our Node.js, where it needs them. */
   authorize(ref: McpServerRef): Promise<McpServerRef>;
-  /** Whether a check has reached it after this time. */
-  wasFoundUpSince(id: string, sinceMs: number): boolean;
+  /** When a check last reached it. */
+  foundUpAtMs(id: string): number | undefined;
   onRemoved(listener: (id: string) => unknown): () => void;
 }
 
@@ -219,7 +219,7 @@ export function createMcpService(
     onRemoved: removals.add,
     login,
     authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(await provideNode(ref)) }),
-    wasFoundUpSince: (id: string, sinceMs: number) => (store.find(id)?.last_connected ?? 0) > sinceMs,
+    foundUpAtMs: (id: string) => store.find(id)?.last_connected,
     forSession,
   };
 }

@@ -23,12 +23,13 @@ export async function chooseMcpServers(
   const chosen = await lookUp();
   const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
 
-  /** Whoever misses a server's tools has it checked. */
-  const openedAtMs = Date.now();
-  const wereFoundUp = () => chosen.some(({ id }) => mcp.wasFoundUpSince(id, openedAtMs));
+  /** Whoever misses a server's tools has it checked. Not compared with our own time, as a clock may be set back. */
+  const listChecks = () => chosen.map(({ id }) => mcp.foundUpAtMs(id));
+  const checks = listChecks();
 
   /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
-  const haveChanged = async () => chosen.length > 0 && (wereFoundUp() || !isDeepStrictEqual(await lookUp(), chosen));
+  const haveChanged = async () =>
+    !isDeepStrictEqual(listChecks(), checks) || (chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen));
 
   /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
