@@ -350,6 +350,17 @@ test('a document stands where it was left after a look at another tab', async ()
   await secondSheet.waitFor();
 });
 
+test('a click on the link of a PDF shows what the agent has written into it since', async () => {
+  const chat = await openChat({ 'short.pdf': readSampleDocument('short.pdf') });
+  await openLink('short.pdf');
+  await panel.locator('iframe').evaluate((frame) => frame.setAttribute('data-old', ''));
+  writeFileSync(chat.path('short.pdf'), readSampleDocument('short.pdf'));
+  await changedMark.waitFor();
+  await link('short.pdf').click();
+  await panel.locator('iframe:not([data-old])').waitFor();
+  await changedMark.waitFor({ state: 'detached' });
+});
+
 test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {
   await view.visit('delivered');
   await messages.getByRole('button', { name: 'Open Sales' }).click();

@@ -31,10 +31,10 @@ export function usePreviewToolbarExtras() {
   return use(PreviewToolbarExtrasProvider);
 }
 
-/** For a document, which stays behind other tabs: one that failed is tried again when somebody returns to it. */
-export function useRetryOnReturn(hasFailed: boolean, retry: () => void): void {
+/** For a document, which stays behind other tabs: one that failed or is outdated loads anew when somebody returns to it. */
+export function useReloadOnReturn(isStale: boolean, reload: () => void): void {
   const isShown = usePreviewToolbarExtras() !== null;
-  const handleReturn = useEffectEvent(() => hasFailed && retry());
+  const handleReturn = useEffectEvent(() => isStale && reload());
   useEffect(() => {
     if (isShown) handleReturn();
   }, [isShown]);

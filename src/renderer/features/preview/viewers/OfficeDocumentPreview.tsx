@@ -8,7 +8,7 @@ import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { clearTabUpdate } from '../../../state/preview-tabs/operations.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
-import { registerPreviewReloader, useRetryOnReturn } from '../../../state/preview-tabs/viewer.ts';
+import { registerPreviewReloader, useReloadOnReturn } from '../../../state/preview-tabs/viewer.ts';
 import { Notice } from './notices.tsx';
 import { OfficeFrame } from './office/OfficeFrame.tsx';
 import { useOfficePreview } from './office/use-office-preview.ts';
@@ -55,7 +55,7 @@ export function OfficeDocumentPreview({ docType, tab }: OfficeDocumentPreviewPro
 function Attempt({ docType, tab, onRetry }: OfficeDocumentPreviewProps & { onRetry(): void }) {
   const { t } = useTranslation();
   const run = useOfficePreview(docType, tab.metadata ?? {});
-  useRetryOnReturn(run.phase === 'failed', onRetry);
+  useReloadOnReturn(run.phase === 'failed', onRetry);
   const text = (name: string) => t(`${OFFICE_PREVIEW_MESSAGE_KEYS[docType]}.${name}`);
 
   if (run.phase === 'shown') {

@@ -1,15 +1,18 @@
 import { CircleX } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useStore } from '../../../base/react/store.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
 import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
+import { clearTabUpdate } from '../../../state/preview-tabs/operations.ts';
+import { previewStore } from '../../../state/preview-tabs/store.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import {
   registerPreviewReloader,
   usePreviewToolbarExtras,
-  useRetryOnReturn,
+  useReloadOnReturn,
   type ViewerProps,
 } from '../../../state/preview-tabs/viewer.ts';
 import { Notice } from './notices.tsx';
@@ -23,16 +26,23 @@ export function PdfPreview({ tab }: ViewerProps) {
   const [reloads, setReloads] = useState(0);
   const reload = useCallback(() => setReloads((count) => count + 1), []);
   useEffect(() => registerPreviewReloader(tab.id, reload), [tab.id, reload]);
+  const isOutdated = useStore(previewStore, ({ tabsWithUpdate }) => tabsWithUpdate.has(tab.id));
+  useReloadOnReturn(isOutdated, () => {
+    reload();
+    clearTabUpdate(tab.id);
+  });
   const source = pdfSourceUrl(tab);
   if (!source) return <Failure textKey="preview.pdf.pathMissing" />;
-  return <PdfFrame key={`${reloads}:${source}`} source={source} title={tab.title} onRetry={reload} />;
+  // Whoever opens the file again wants to see what has been written since.
+  const key = `${reloads}:${tab.metadata?.lastModified}:${source}`;
+  return <PdfFrame key={key} source={source} title={tab.title} onRetry={reload} />;
 }
 
 function PdfFrame({ source, title, onRetry }: { source: string; title: string; onRetry(): void }) {
   const { t } = useTranslation();
   const isOurs = source.startsWith('/') || source.startsWith(location.origin);
   const [phase, setPhase] = useState<'loading' | 'shown' | 'failed'>(isOurs ? 'loading' : 'shown');
-  useRetryOnReturn(phase === 'failed', onRetry);
+  useReloadOnReturn(phase === 'failed', onRetry);
   const slot = usePreviewToolbarExtras();
   useEffect(() => {
     if (phase !== 'shown') return;
