@@ -21,6 +21,8 @@ const rows = main.getByRole('listitem');
 const button = (name: string, scope = main) => scope.getByRole('button', { name, exact: true });
 const answer = (data: unknown) => ({ json: { success: true, data } });
 
+const filesNote = dialog.getByText(/Files kept with a chat.* are deleted too/);
+
 async function confirm(name: string): Promise<void> {
   await button(name, dialog).click();
   await dialog.waitFor({ state: 'detached' });
@@ -40,6 +42,7 @@ test('an archived chat comes back with its messages, and a batch deletes only wh
   await rows.first().click();
   await main.getByText('4 selected').waitFor();
   await button('Batch delete').click();
+  await filesNote.waitFor();
   await confirm('Batch delete');
   const left = await app.backend.call<{ items: unknown[] }>('GET', '/api/sidebar/items?scope=chats&archived=true');
   assert.equal(left.items.length, 13);
@@ -64,6 +67,8 @@ test('a batch leaves alone what another window has archived since, and takes wha
   await button('Batch manage').click();
   await project.getByRole('checkbox').first().check();
   await button('Batch delete').click();
+  await dialog.getByText('2 selected archived items').waitFor();
+  assert.equal(await filesNote.count(), 0);
   await confirm('Batch delete');
   await project.getByText('1 chat').waitFor();
   await app.backend.call('GET', `/api/conversations/${later}`);

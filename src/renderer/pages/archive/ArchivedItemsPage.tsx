@@ -9,6 +9,7 @@ import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states
 import { ConversationAvatar } from '../../features/history/ConversationAvatar.tsx';
 import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
+import { warnOfFiles } from '../../state/conversations/deletion.ts';
 import styles from './ArchivedItemsPage.module.css';
 import type { ArchivedBlock, ArchivedRow } from './blocks.ts';
 import { useArchive } from './use-archive.ts';
@@ -47,7 +48,10 @@ export function ArchivedItemsPage() {
   function askToDeleteSelected(keys: ReadonlySet<string>): void {
     dialog.confirm({
       title: t('settings.archived.deleteSelectedConfirmTitle'),
-      content: t('settings.archived.deleteSelectedConfirmContent', { count: keys.size }),
+      content: warnOfFiles(
+        t('settings.archived.deleteSelectedConfirmContent', { count: keys.size }),
+        allRows.some((row) => keys.has(row.key) && mayKeepFiles(row)),
+      ),
       okText: t('settings.archived.deleteSelected'),
       cancelText: t('common.cancel'),
       okButtonProps: { danger: true },
@@ -126,7 +130,7 @@ function Row({ row, archive, checkboxOf }: Handlers & { row: ArchivedRow }) {
   function askToDelete(): void {
     dialog.confirm({
       title: t('settings.archived.deleteConfirmTitle'),
-      content: t('settings.archived.deleteConfirmContent', { name }),
+      content: warnOfFiles(t('settings.archived.deleteConfirmContent', { name }), mayKeepFiles(row)),
       okText: t('settings.archived.delete'),
       cancelText: t('common.cancel'),
       okButtonProps: { danger: true },
@@ -168,4 +172,9 @@ function Row({ row, archive, checkboxOf }: Handlers & { row: ArchivedRow }) {
       )}
     </li>
   );
+}
+
+/** Of a team it is not known here whether it has a project. */
+function mayKeepFiles({ conversation }: ArchivedRow): boolean | undefined {
+  return !conversation || conversation.extra.is_temporary_workspace;
 }

@@ -11,6 +11,7 @@ import { BackButton } from '../../base/widgets/BackButton.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { Page, PageHeading } from '../../base/widgets/Page.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
+import { warnOfFiles } from '../../state/conversations/deletion.ts';
 import { getAgentErrorMessage } from '../../state/failures/word.ts';
 import { useCronJob } from '../../state/schedules/job-lists.ts';
 import { isCronJobFailing, SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
@@ -91,7 +92,7 @@ function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
     <>
       <IconButton icon={Pencil} label={t('common.edit')} onClick={onEdit} />
       <Popconfirm
-        title={t('cron.confirmDeleteWithConversations')}
+        title={warnOfFiles(t('cron.confirmDeleteWithConversations'), !job.metadata.agent_config?.workspace)}
         placement="bottom"
         styles={{ root: { maxWidth: 'min(340px, 100vw - 16px)' } }}
         okText={t('common.delete')}

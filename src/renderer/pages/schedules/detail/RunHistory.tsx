@@ -9,6 +9,7 @@ import { toggled } from '../../../base/values/toggled.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { Skeleton } from '../../../base/widgets/states.tsx';
 import { getConversationActivityTime } from '../../../state/conversations/activity-time.ts';
+import { warnOfFiles } from '../../../state/conversations/deletion.ts';
 import { useCronJobConversations } from '../../../state/schedules/run-conversations.ts';
 import { formatCronTime } from '../../../state/schedules/wording.ts';
 import { deleteConversations } from './actions.ts';
@@ -27,7 +28,10 @@ export function RunHistory({ job }: { job: CronJob }) {
   function confirmDeletion(doomed: string[]): void {
     dialog.confirm({
       title: t('conversation.history.batchDelete'),
-      content: t('conversation.history.batchDeleteConfirm', { count: doomed.length }),
+      content: warnOfFiles(
+        t('conversation.history.batchDeleteConfirm', { count: doomed.length }),
+        conversations.some(({ id, extra }) => doomed.includes(id) && extra.is_temporary_workspace),
+      ),
       okText: t('conversation.history.confirmDelete'),
       cancelText: t('conversation.history.cancelDelete'),
       okButtonProps: { danger: true },
