@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { after, test } from 'node:test';
+import type { Assistant } from '../../src/common/records/assistant.ts';
 import type { CronJob } from '../../src/common/records/cron.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
@@ -187,6 +188,26 @@ test('a task whose provider was deleted says so before its next run fails', asyn
   await app.visit('/scheduled');
   await main.getByRole('img', { name: `${STUB_MODEL} is no longer available` }).waitFor();
   await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
+});
+
+test('a task whose assistant was switched off is not called lost, and can still be changed', async () => {
+  const { agent_id } = assistant;
+  const reporter = await backend.call<Assistant>('POST', '/api/assistants', { name: 'Reporter', agent_id });
+  const { id } = await addJob({
+    name: 'Weekly',
+    schedule: { kind: 'cron', expr: '0 3 * * *' },
+    execution_mode: 'new_conversation',
+    agent_config: { assistant_id: reporter.id },
+  });
+  await backend.call('PATCH', `/api/assistants/${reporter.id}/state`, { enabled: false });
+  await app.visit(`/scheduled/${id}`);
+  await main.getByText('Reporter').waitFor();
+  assert.equal(await main.getByText('The selected assistant is no longer available').count(), 0);
+  await button('Edit').click();
+  await dialog.getByLabel('Name').fill('Weekly report');
+  await button('Save').click();
+  await main.getByRole('heading', { name: 'Weekly report' }).waitFor();
+  await backend.call('DELETE', `/api/cron/jobs/${id}`);
 });
 
 test('an agent schedules a task only when the user agrees, also in the mode in which it never asks', async () => {

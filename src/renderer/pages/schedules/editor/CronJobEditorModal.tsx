@@ -7,6 +7,7 @@ import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
+import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
 import { formatConversationCreateError } from '../../../state/failures/word.ts';
@@ -31,7 +32,11 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const [opened] = useState(() => openTaskForm(editJob));
   const [typed, setForm] = useState(opened);
   const [wasSubmitted, setSubmitted] = useState(false);
-  const { presetAssistants: assistants, isLoading } = usePresetAssistants();
+  const { assistants: all, isLoading } = useAssistantList();
+  const { presetAssistants } = usePresetAssistants();
+  // A task runs on with one that was switched off since.
+  const switchedOff = all.filter(({ id, enabled }) => id === opened.assistantId && enabled === false);
+  const assistants = [...presetAssistants, ...switchedOff];
   const providers = selectUsableProviders(useModelProviderList().providers);
   const kind = useHomeKind(editJob);
 

@@ -5,7 +5,7 @@ import type { CronJob } from '../../../../common/records/cron.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
-import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
+import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { isProviderLost, useProvidersQuery } from '../../../state/models/model-providers.ts';
 
@@ -56,14 +56,15 @@ export interface JobAgentMeta {
 /** Gives the function that tells who runs a task. */
 export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
   const { i18n } = useTranslation();
-  const { presetAssistants, isLoading } = usePresetAssistants();
+  // One that is switched off is only kept out of the menus; its tasks run on.
+  const { assistants, isLoading } = useAssistantList();
   const logos = useAgentLogos();
 
   return function getJobAgentMeta({ metadata: { agent_config, agent_type = '' } }) {
     const backend = agent_type.replace(/^(cli:)?(preset:)?/, '');
     const name = agent_config?.name || backend;
     if (!agent_config?.assistant_id) return backend ? { name, avatar: resolveAgentLogo(logos, { backend }) } : {};
-    const assistant = presetAssistants.find(({ id }) => id === agent_config.assistant_id);
+    const assistant = assistants.find(({ id }) => id === agent_config.assistant_id);
     return assistant
       ? { name: toAssistantDisplayInfo(assistant, i18n.language).name, avatar: assistant.avatar, assistant }
       : { name, isLost: !isLoading };
