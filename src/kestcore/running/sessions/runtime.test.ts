@@ -63,11 +63,18 @@ test('a chat whose agent was deleted goes on, with its session, once one of the 
 });
 
 test('a key that is entered for an agent while a chat is open reaches it with the next message', async () => {
-  const { agent, assistant } = await registerScriptedAgent(backend);
+  const { agent, assistant } = await registerScriptedAgent(backend, [], 'Keyed');
   const chat = await backend.openChat({ assistantId: assistant.id });
-  const [pid] = [(await chat.talk('pid')).text, await chat.talk('remember fig')];
-  await backend.call('PUT', `/api/agents/custom/${agent.id}`, { env: { API_KEY: 'right' } });
-  assert.notEqual((await chat.talk('pid')).text, pid);
+  const askPid = async () => (await chat.talk('pid')).text;
+  const setKey = (id: string, API_KEY: string) => backend.call('PUT', `/api/agents/custom/${id}`, { env: { API_KEY } });
+  const pids = [await askPid()];
+  await chat.talk('remember fig');
+  await setKey(agent.id, 'wrong');
+  pids.push(await askPid());
+  await backend.call('DELETE', `/api/agents/custom/${agent.id}`);
+  await setKey((await registerScriptedAgent(backend, [], 'Keyed')).agent.id, 'right');
+  pids.push(await askPid());
+  assert.equal(new Set(pids).size, 3);
   assert.equal((await chat.talk('recall')).text, 'I remember: fig');
 });
 

@@ -169,7 +169,8 @@ export async function startAgentSession(
    * its folder when that is moved, whatever stands in its place.
    */
   async function isOutdated(): Promise<boolean> {
-    const current = context.agents.launchOf(launch.agentId);
+    // One that was deleted and added again, as with another key, has another id.
+    const current = context.agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
     if (current.kind === 'ready' && !isDeepStrictEqual(current, launched)) return true;
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
