@@ -83,7 +83,8 @@ test('an installed version finds the next one and restarts into it', {
   await page.reload();
   await page.locator('aside').getByText('From before the update').waitFor({ timeout: 60_000 });
   assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.0.0', '1.1.0']);
-  await callHost(page, 'restart-app');
+  // The window may be gone before it has heard the answer.
+  await callHost(page, 'restart-app').catch(() => {});
   page = await app.nextWindow();
   assert.equal(await page.evaluate('hostAPI.appVersion'), '1.0.0');
   await installed.install(first.packagePath);
