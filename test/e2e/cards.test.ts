@@ -121,26 +121,22 @@ test('the answers to a question outlast scrolling away, another page and a reloa
 
 test('what was typed into a question or a form that ends without an answer goes on in the composer', async () => {
   const chat = await openChat();
-  for (const ending of ['elsewhere', 'here'] as const) {
-    await view.send('ask');
-    const card = messages.getByTestId('message-question');
-    await card.getByText('Other', { exact: true }).click();
-    await card.getByRole('textbox').fill('teal, since it is calm');
-    if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
-    else await button('Dismiss').click();
-    await card.waitFor({ state: 'detached' });
-    await view.waitUntilIdle();
-    assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'teal, since it is calm' : '');
-  }
-  for (const ending of ['elsewhere', 'here'] as const) {
-    await view.send('form');
-    const form = messages.getByTestId('elicitation-form');
-    await form.getByLabel('Name').fill('Ada Lovelace');
-    if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
-    else await button('Submit answers').click();
-    await form.waitFor({ state: 'detached' });
-    await view.waitUntilIdle();
-    assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'Ada Lovelace' : '');
+  const question = messages.getByTestId('message-question');
+  const form = messages.getByTestId('elicitation-form');
+  for (const [kind, card, field, text, answer] of [
+    ['ask', question, question.getByRole('textbox'), 'teal, since it is calm', 'Dismiss'],
+    ['form', form, form.getByLabel('Name'), 'Ada Lovelace', 'Submit answers'],
+  ] as const) {
+    for (const ending of ['elsewhere', 'here'] as const) {
+      await view.send(kind);
+      if (kind === 'ask') await card.getByText('Other', { exact: true }).click();
+      await field.fill(text);
+      if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
+      else await button(answer).click();
+      await card.waitFor({ state: 'detached' });
+      await view.waitUntilIdle();
+      assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? text : '');
+    }
   }
 });
 

@@ -23,6 +23,7 @@ const main = page.locator('main');
 const dialog = page.getByRole('dialog');
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const listJobs = () => backend.call<CronJob[]>('GET', '/api/cron/jobs');
+const BY_HAND = { schedule: { kind: 'cron', expr: '' }, execution_mode: 'new_conversation' };
 const addJob = (fields: object) =>
   backend.call<CronJob>('POST', '/api/cron/jobs', {
     prompt: 'say done',
@@ -95,11 +96,7 @@ test('a schedule that the editor cannot say survives a new name, runs by the clo
 });
 
 test('a run that is slow to begin does not fetch who has gone on, and an editor outlives its deleted task', async () => {
-  const { id } = await addJob({
-    name: 'Slow',
-    schedule: { kind: 'cron', expr: '' },
-    execution_mode: 'new_conversation',
-  });
+  const { id } = await addJob({ name: 'Slow', ...BY_HAND });
   await app.visit(`/scheduled/${id}`);
   const release = await holdRequests(page, `**/${id}/run`);
   await button('Run now').click();
@@ -159,11 +156,7 @@ test('a task whose answer is lost on the way is saved, and not made twice', asyn
 });
 
 test('"Run now" whose answers are lost on the way begins one run, and leads to it when tried again', async () => {
-  const { id } = await addJob({
-    name: 'Sent once',
-    schedule: { kind: 'cron', expr: '' },
-    execution_mode: 'new_conversation',
-  });
+  const { id } = await addJob({ name: 'Sent once', ...BY_HAND });
   await app.visit(`/scheduled/${id}`);
   await page.route(`**/api/cron/jobs/${id}/run`, async (route) => {
     await backend.call('POST', `/api/cron/jobs/${id}/run`, route.request().postDataJSON());

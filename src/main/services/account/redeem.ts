@@ -19,7 +19,7 @@ export function createRedeemer() {
     } catch (error) {
       const isRefused = error instanceof ServiceError && error.status !== undefined && error.status < 500;
       const isTaken = (earlier || !isRefused) && (await listIds()).some((id) => !formerIds.includes(id));
-      if (isTaken || isRefused) unanswered = undefined;
+      if (isRefused) unanswered = undefined;
       if (!isTaken) throw error;
     }
     unanswered = undefined;

@@ -21,7 +21,7 @@ const COMPACT_STYLE = { ...STYLE, '--pill-width': '11em' };
 export function KestrixModelSelector(props: KestrixModelSelectorProps) {
   const { selection, disabled, thoughtLevel, onSetThoughtLevel } = props;
   const { t } = useTranslation();
-  const model = selection?.lostModel ? undefined : selection?.current_model?.use_model;
+  const model = selection?.shownModel;
   const label = model || t('conversation.welcome.selectModel');
   const isCompact = [useIsPreviewOpen(), useIsMobile()].includes(true);
   return (

@@ -30,8 +30,10 @@ export function useKestrixModelSelection({ initialModel, onSelectModel }: Kestri
   const { data: known, isValidating } = useProvidersQuery();
   // A provider that has just been added is in the list that is on its way.
   const isLost = !isValidating && isProviderLost(known, held.model?.id ?? '');
-  /** Named no more by the selector, as another provider may offer a model of this name. */
-  const lostModel = isLost ? held.model?.use_model : undefined;
+  const model = held.model?.use_model;
+  const lostModel = isLost ? model : undefined;
+  /** A lost one is named no more, as another provider may offer a model of this name. */
+  const shownModel = isLost ? undefined : model;
 
   async function handleSelectModel(provider: ModelProvider, use_model: string): Promise<void> {
     if (provider.id === held.model?.id && use_model === held.model.use_model) return;
@@ -39,7 +41,15 @@ export function useKestrixModelSelection({ initialModel, onSelectModel }: Kestri
     setHeld((former) => ({ ...former, model: { ...provider, use_model } }));
   }
 
-  return { current_model, lostModel, providers, getAvailableModels, handleSelectModel, getDisplayModelName };
+  return {
+    current_model,
+    lostModel,
+    shownModel,
+    providers,
+    getAvailableModels,
+    handleSelectModel,
+    getDisplayModelName,
+  };
 }
 
 export function getDisplayModelName(model = ''): string {

@@ -134,14 +134,16 @@ function describe(request: Confirmation, questionIndex: number): string {
 
 /** A command is told whole, since its end may do the harm; so are the names of files. */
 function describeCall({ action, command_type, description, raw_input, file_changes = [] }: Confirmation) {
-  if (action !== 'edit' || (raw_input && 'command' in raw_input)) return command_type ?? description;
-  if (file_changes.length > 0) {
+  const isFileEdit = action === 'edit' && !(raw_input && 'command' in raw_input);
+  if (isFileEdit && file_changes.length > 0) {
     // Some agents tell only here what they would write. The lines before the first "@@" repeat the name.
     const linesOf = (diff: string) => shorten(diff.replace(/^.*?(?=^@@)/ms, ''));
     return file_changes.map(({ file_name, file_diff }) => `${file_name}\n${linesOf(file_diff)}`).join('\n');
   }
-  if (!raw_input) return command_type ?? description;
-  return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
+  if (isFileEdit && raw_input) {
+    return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
+  }
+  return command_type ?? description;
 }
 
 function shorten(text: string): string {

@@ -32,13 +32,13 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
         return false;
       }),
   });
-  const { current_model: model, lostModel, providers } = selection;
+  const { current_model: model, lostModel, shownModel, providers } = selection;
   const disabled = chat.runtime.isProcessing || isRuntimeConfigSetting(setStatus);
 
   const tools = {
     models: listProviderModels(providers),
     currentModelId: model && toModelEntryId(model),
-    currentLabel: (!lostModel && model?.use_model) || t('conversation.welcome.selectModel'),
+    currentLabel: shownModel || t('conversation.welcome.selectModel'),
     selectModel(entryId: string): void {
       const found = findProviderModel(providers, entryId);
       if (found) void selection.handleSelectModel(found.provider, found.model);
