@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { createPatch } from 'diff';
 import { diffTexts, type FileDiffItem, parseUnifiedDiff, uniqueByPath } from './unified-diff.ts';
 
 const summarize = (item: FileDiffItem) => `${item.fullPath} ${item.file_name} +${item.insertions} -${item.deletions}`;
@@ -17,6 +18,21 @@ test('a diff names its file and counts its lines', () => {
     assert.equal(summarize(parseUnifiedDiff(diff, 'dir/given')), expected);
   }
   assert.equal(parseUnifiedDiff('').file_name, 'Unknown file');
+});
+
+test('a file is found again whatever letters its path has', () => {
+  for (const path of [
+    '/w/Große Übung/straße.md',
+    'C:\\w\\303\\a.ts',
+    '/w/گزارش.md',
+    '/w/say "hi".txt',
+    '/w/plain.ts',
+  ]) {
+    assert.equal(parseUnifiedDiff(createPatch(path, 'a\n', 'b\n')).fullPath, path);
+  }
+  const fromGit =
+    'diff --git "a/\\303\\274.md" "b/\\303\\274.md"\n--- "a/\\303\\274.md"\n+++ "b/\\303\\274.md"\n@@ -1 +1 @@\n-a\n+b';
+  assert.equal(parseUnifiedDiff(fromGit).fullPath, 'ü.md');
 });
 
 test('two texts are compared under the whole path, also when they are long and share nothing', () => {

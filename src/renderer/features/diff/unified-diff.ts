@@ -5,6 +5,8 @@ const UNKNOWN_FILE = 'Unknown file';
 /** Comparing two long texts that share little would hold up the window for seconds. */
 const COMPARISON_LIMIT_MS = 200;
 const PATH_PREFIXES = ['Index: ', '+++ b/', '--- a/'];
+const QUOTED_NAME = /^(diff --git|Index:|---|\+\+\+|rename from|rename to) "/;
+const ESCAPED_CHARACTERS: Record<string, string> = { n: '\n', r: '\r', t: '\t' };
 
 export interface DiffLine {
   kind: 'added' | 'removed' | 'kept' | 'hunk';
@@ -53,6 +55,19 @@ export function startsNextFile(lines: readonly string[], index: number): boolean
   );
 }
 
+/**
+ * What stands before the first hunk. A name with other letters than ASCII's, or with a backslash, is written there as
+ * "\303\234bung.md", and is read back.
+ */
+export function readHeaders(lines: readonly string[]): string[] {
+  const end = lines.findIndex((text) => text.startsWith('@@'));
+  return lines
+    .slice(0, end < 0 ? undefined : end)
+    .map((text) =>
+      QUOTED_NAME.test(text) ? text.replace(/"((?:[^"\\]|\\.)*)"/g, (_, name) => unescapeName(name)) : text,
+    );
+}
+
 /** A file that was changed several times keeps its first place and shows its last change. */
 export function uniqueByPath(items: readonly FileDiffItem[]): FileDiffItem[] {
   return [...new Map(items.map((item) => [item.fullPath, item])).values()];
@@ -65,8 +80,17 @@ function toItem(path: string | undefined, lines: DiffLine[], diff: string): File
   return { file_name, fullPath, insertions: count('added'), deletions: count('removed'), lines, diff };
 }
 
+function unescapeName(name: string): string {
+  return name.replace(/(?:\\[0-7]{3})+|\\(.)/g, (escaped, character?: string) => {
+    if (character) return ESCAPED_CHARACTERS[character] ?? character;
+    const bytes = escaped.slice(1).split('\\');
+    return new TextDecoder().decode(Uint8Array.from(bytes, (octal) => Number.parseInt(octal, 8)));
+  });
+}
+
 function detectDiffPath(lines: string[]): string | undefined {
-  const after = (prefix: string) => lines.find((line) => line.startsWith(prefix))?.slice(prefix.length);
+  const headers = readHeaders(lines);
+  const after = (prefix: string) => headers.find((line) => line.startsWith(prefix))?.slice(prefix.length);
   const gitPath = /^ a\/(.+) b\/./.exec(after('diff --git') ?? '')?.[1];
   return gitPath ?? PATH_PREFIXES.map((prefix) => after(prefix)?.split('\t')[0]?.trim()).find(Boolean);
 }

@@ -1,5 +1,5 @@
 import { diffWordsWithSpace } from 'diff';
-import { type DiffLine, parseUnifiedDiff, startsNextFile } from '../unified-diff.ts';
+import { type DiffLine, parseUnifiedDiff, readHeaders, startsNextFile } from '../unified-diff.ts';
 
 /** Beyond this two lines are too long, or too unlike, for marks to help. */
 const MAX_WORD_EDITS = 40;
@@ -35,18 +35,19 @@ export function splitIntoFiles(diff: string): FileDiff[] {
   }
   return starts.map((start, index) => {
     const own = lines.slice(start, starts[index + 1]);
-    const plainPath = own
+    const headers = readHeaders(own);
+    const plainPath = headers
       .find((text) => text.startsWith('+++ '))
       ?.slice(4)
       .split('\t')[0];
     const item = parseUnifiedDiff(own.join('\n'), plainPath);
     const { insertions, deletions, lines: body } = item;
     // A renamed file is told by its old name there.
-    const newPath = own.find((text) => text.startsWith('rename to '))?.slice('rename to '.length);
+    const newPath = headers.find((text) => text.startsWith('rename to '))?.slice('rename to '.length);
     const fullPath = newPath ?? item.fullPath;
     if (body.length > 0) return { path: fullPath, insertions, deletions, lines: numberLines(body) };
     // Without a changed line its words are all there is: a rename, a new mode, a note that the file is binary.
-    const notes = own.filter((text) => text.trim()).map((text): NumberedLine => ({ kind: 'hunk', text }));
+    const notes = headers.filter((text) => text.trim()).map((text): NumberedLine => ({ kind: 'hunk', text }));
     return { path: own.some(namesFile) ? fullPath : undefined, insertions, deletions, lines: notes };
   });
 }
