@@ -1,7 +1,7 @@
 import type { ForkSessionRequest } from '@agentclientprotocol/sdk/unstable';
 import type { SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { capabilitiesOf, closeSession, duringStart } from '../../base/acp/service.ts';
-import { allowTime, untilAborted } from '../../base/waiting.ts';
+import { allowTime, startPatience, untilAborted } from '../../base/waiting.ts';
 import type { AgentSession } from './agent/session.ts';
 
 const ANSWER_LIMIT_MS = 120_000;
@@ -40,7 +40,9 @@ export async function askOnTheSide(
     elicit: async () => ({ action: 'cancel' }),
   });
 
-  const giveUp = AbortSignal.any([signal, wantsTools.signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]);
+  const limit = new AbortController();
+  using _patience = startPatience(ANSWER_LIMIT_MS, () => limit.abort());
+  const giveUp = AbortSignal.any([signal, wantsTools.signal, limit.signal]);
   try {
     const prompt = [INSTRUCTION, question].map((text) => ({ type: 'text' as const, text }));
     await untilAborted(agent.request('session/prompt', { sessionId, prompt }), giveUp);

@@ -2,6 +2,7 @@ import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import type { Database } from '../../../base/database/database.ts';
 import type { Secrets } from '../../../base/secrets/service.ts';
+import { startPatience } from '../../../base/waiting.ts';
 import { maskAddress } from '../secret-fields.ts';
 import { createGrantStore, type Grant } from './store.ts';
 
@@ -24,12 +25,12 @@ export function createMcpSignIns(database: Database, secrets: Secrets, openBrows
     const attempt = new AbortController();
     attempts.get(address)?.abort(new Error('Another sign-in has begun'));
     attempts.set(address, attempt);
-    const timer = setTimeout(() => attempt.abort(new Error('The sign-in was not finished in time')), SIGN_IN_LIMIT_MS);
+    const giveUp = () => attempt.abort(new Error('The sign-in was not finished in time'));
+    using _patience = startPatience(SIGN_IN_LIMIT_MS, giveUp);
     try {
       const { signIn } = await loadProtocol();
       store.save(address, await signIn(url, openBrowser, AbortSignal.any([attempt.signal, callerGone])));
     } finally {
-      clearTimeout(timer);
       if (attempts.get(address) === attempt) attempts.delete(address);
     }
   }

@@ -36,9 +36,13 @@ test('a permission that nobody answers is denied after ten minutes, and a late "
   const { requests, replies, said } = ask({ description: 'rm a.txt' });
   using _ = requests;
 
-  t.mock.timers.tick(9 * 60_000);
+  // In steps, since one timer sets the next.
+  const pass = (minutes: number) => {
+    for (let seconds = 0; seconds < 60 * minutes; seconds += 5) t.mock.timers.tick(5_000);
+  };
+  pass(9);
   assert.deepEqual(replies, []);
-  t.mock.timers.tick(60_000);
+  pass(1);
   assert.equal(requests.take('yes'), false);
   assert.deepEqual(replies, ['cancel']);
   assert.match(said.join('|'), /rm a\.txt.*\|There was no answer/s);

@@ -1,5 +1,6 @@
 import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/records/confirmation.ts';
 import { errorMessage } from '../../../../common/values.ts';
+import { type Patience, startPatience } from '../../../base/waiting.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
 
 const PATIENCE_MS = 10 * 60_000;
@@ -17,7 +18,7 @@ interface Asked {
   answers: AskAnswer[];
   /** While the question has not reached the chat, it cannot be answered there. */
   arrivedAtMs?: number;
-  timer: NodeJS.Timeout;
+  patience: Patience;
 }
 
 /**
@@ -36,10 +37,10 @@ export function followRequests(
   function advance(): void {
     const open = sessions.listConfirmations(conversationId);
     if (open.some(({ id }) => id === asked?.request.id)) return;
-    clearTimeout(asked?.timer);
+    asked?.patience.stop();
     wasOvertaken ||= asked !== undefined;
     const [request] = open;
-    asked = request && { request, answers: [], timer: setTimeout(giveUp, PATIENCE_MS, request) };
+    asked = request && { request, answers: [], patience: startPatience(PATIENCE_MS, () => giveUp(request)) };
     if (asked) ask(asked);
   }
 
@@ -105,7 +106,7 @@ export function followRequests(
   return {
     take,
     [Symbol.dispose](): void {
-      clearTimeout(asked?.timer);
+      asked?.patience.stop();
       wasOvertaken ||= asked !== undefined;
       asked = undefined;
       for (const remove of removers) remove();

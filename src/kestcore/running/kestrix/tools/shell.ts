@@ -1,5 +1,6 @@
 import { addAbortListener } from 'node:events';
 import { z } from 'zod';
+import { startPatience } from '../../../base/waiting.ts';
 import { SHELL, startCommand } from './command.ts';
 import { defineTool } from './tool.ts';
 
@@ -21,10 +22,10 @@ export const shellTool = defineTool(
       // Stopping the turn also ends what its earlier commands left in the background.
       turnEnd.defer(() => (signal.aborted ? running.stop() : running.release()));
       let isOverdue = false;
-      using _deadline = setTimeout(() => {
+      using _patience = startPatience(timeout_seconds * 1_000, () => {
         isOverdue = true;
         void running.stop();
-      }, timeout_seconds * 1_000);
+      });
       using _stopping = addAbortListener(signal, () => void running.stop());
 
       const status = await running.finished;

@@ -3,7 +3,7 @@ import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
 import type { TipErrorInfo } from '../../../../common/records/tip.ts';
 import { agentFailure, describeFailure, withSignInHint } from '../../../base/acp/service.ts';
-import { allowTime, untilAborted } from '../../../base/waiting.ts';
+import { allowTime, type Patience, startPatience, untilAborted } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { preferProviderFailure, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentLife } from '../agent/life.ts';
@@ -40,7 +40,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
     id,
     stopping: stopping.signal,
-    onSignOfLife: () => silenceTimer?.refresh(),
+    onSignOfLife: () => patience?.renew(),
     onWriteFailed(error) {
       writeFailure ??= describeFailure(error);
       stopCause ??= writeFailure;
@@ -52,7 +52,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   let prompted: AgentSession | undefined;
   let stopCause: TipErrorInfo | undefined;
   let writeFailure: TipErrorInfo | undefined;
-  let silenceTimer: NodeJS.Timeout | undefined;
+  let patience: Patience | undefined;
   let graceTimer: NodeJS.Timeout | undefined;
   let hasStarted = false;
   let endOwnCommands: (() => Promise<void>) | undefined;
@@ -61,7 +61,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   /** Resolves after the turn's last frame, with the messages sent in mid-turn that the agent has yet to get. */
   async function seeThrough(work: Promise<PromptResponse>) {
     const outcome = await work.finally(transcript.endBlock).then(judgeAnswer, judgeFailure);
-    clearTimeout(silenceTimer);
+    patience?.stop();
     clearTimeout(graceTimer);
     const session = prompted;
     prompted = undefined;
@@ -103,8 +103,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       prompted = session;
       session.setListener(listener);
       session.reports.requestBegan(session.options, launchable.conversation.model?.model);
-      clearTimeout(silenceTimer);
-      silenceTimer = setTimeout(onSilence, silenceLimitMs(context.settings));
+      patience?.stop();
+      patience = startPatience(silenceLimitMs(context.settings), onSilence);
       return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
     });
   }
@@ -115,11 +115,11 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     prompted = session;
     session.setListener(listener);
     const end = () => quiet.resolve({ stopReason: 'end_turn' });
-    silenceTimer = setTimeout(() => (isWaiting() ? silenceTimer?.refresh() : end()), QUIET_MS);
+    patience = startPatience(QUIET_MS, () => (isWaiting() ? patience?.renew() : end()));
     // One that was asked to stop and goes on would else begin a turn of its own again, over and over.
     stopping.signal.addEventListener('abort', () => {
-      clearTimeout(silenceTimer);
-      silenceTimer = setTimeout(end, STOPPED_QUIET_MS);
+      patience?.stop();
+      patience = startPatience(STOPPED_QUIET_MS, end);
     });
     return untilAborted(quiet.promise, session.ended);
   }
@@ -169,7 +169,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   }
 
   function onSilence(): void {
-    if (isWaiting()) silenceTimer?.refresh();
+    if (isWaiting()) patience?.renew();
     else cancel(agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info);
   }
 
