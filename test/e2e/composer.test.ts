@@ -190,6 +190,15 @@ test('what is typed before a chat has opened goes into its composer', async () =
   await waitForText('what if then');
 });
 
+test('a short answer that is typed right after a click on a reply is sent', async () => {
+  const chat = await openNewChat();
+  await enter('say Shall I?');
+  await page.getByText('Shall I?', { exact: true }).click();
+  await page.keyboard.type('say yes');
+  await page.keyboard.press('Enter');
+  await waitForTranscript(chat, 'say Shall I?', 'Shall I?', 'say yes', 'yes');
+});
+
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
   await enter('say A reply to read ; ask');

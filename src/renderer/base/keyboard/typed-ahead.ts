@@ -11,12 +11,15 @@ const TAKES_LETTERS = [
   'textarea, select, canvas, [contenteditable="true"]',
   '[role^="menu"], [role^="tree"], [role="listbox"], [role$="dialog"]',
 ].join();
+const LEADS_ON = 'a, button, label, summary';
 const MODIFIERS = new Set(['Control', 'Meta', 'Alt']);
 
 let typed = '';
 let typedAt = 0;
 let fieldAwaitedAt = 0;
 let isCallDue = false;
+/** Whether the last click was on a chat's words, which open nothing: who types then answers them. */
+let isAnswering = false;
 
 /** What is typed from now on waits for the field of a view that is on its way. Call what it returns when none comes. */
 export function awaitField(): () => void {
@@ -39,6 +42,11 @@ export function useTypedAhead(callText: () => unknown): void {
     // The words are in their text before the rest of a shortcut comes, which may mean them, or lead elsewhere.
     if (MODIFIERS.has(event.key)) return call();
     gather(event);
+    if (typed && isAnswering) {
+      // The text that is called has the focus before the browser would put the letter there, too.
+      event.preventDefault();
+      return call();
+    }
     if (!typed || isCallDue) return;
     isCallDue = true;
     setTimeout(call, CALL_AFTER_MS);
@@ -47,7 +55,11 @@ export function useTypedAhead(callText: () => unknown): void {
     const listening = new AbortController();
     const { signal } = listening;
     // As above. What has found no text by the time of the click was not meant for the field that is clicked.
-    window.addEventListener('pointerdown', () => call(), { capture: true, signal });
+    const onPointerDown = (event: PointerEvent) => {
+      call();
+      isAnswering = isOnWords(event);
+    };
+    window.addEventListener('pointerdown', onPointerDown, { capture: true, signal });
     window.addEventListener('mousedown', takeTypedAhead, { capture: true, signal });
     window.addEventListener('focusin', handOver, { signal });
     return () => listening.abort();
@@ -62,6 +74,12 @@ export function takeTypedAhead(): string {
   const taken = isTypedAhead() ? typed : '';
   typed = '';
   return taken;
+}
+
+/** Replies are drawn in shadow trees, so the event's target alone doesn't tell. */
+function isOnWords(event: Event): boolean {
+  const path = event.composedPath().filter((node) => node instanceof HTMLElement);
+  return path.some(({ dataset }) => dataset.conversationId) && !path.some((element) => element.matches(LEADS_ON));
 }
 
 function handOver({ target: field }: FocusEvent): void {
