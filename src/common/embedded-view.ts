@@ -79,4 +79,6 @@ export type PageReport =
   | { type: 'navigated'; url: string; canGoBack: boolean; canGoForward: boolean }
   | { type: 'load-failed'; errorCode: string; errorDescription: string; isMainFrame: boolean; url: string }
   | { type: 'title' | 'favicon' | 'cursor' | 'copied' | 'downloaded' | 'download-failed'; value: string }
-  | { type: 'file-chooser'; allowsMultiple: boolean };
+  | { type: 'file-chooser'; allowsMultiple: boolean }
+  /** By the page of a local file, besides that file. */
+  | { type: 'file-read'; path: string };

@@ -326,7 +326,9 @@ export type ViewReport =
   | { type: 'title' | 'favicon' | 'cursor' | 'copied' | 'downloaded' | 'download-failed'; value: string }
   /** The page stands still until `answerDialog`. */
   | { type: 'dialog'; kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string; defaultText: string }
-  | { type: 'file-chooser'; allowsMultiple: boolean };
+  | { type: 'file-chooser'; allowsMultiple: boolean }
+  /** By the page of a local file, besides that file. */
+  | { type: 'file-read'; path: string };
 
 export interface ViewEvents {
   /** Before `load` does anything. */

@@ -241,7 +241,7 @@ nowhere();
   await composer.getByText('button#save.primary').waitFor({ state: 'detached' });
 });
 
-test('what was typed into the page of an HTML file outlives other tabs and chats, and Refresh brings its new styles', async () => {
+test('what was typed into the page of an HTML file outlives other tabs and chats, until somebody asks for its new styles', async () => {
   const html = `<link rel="stylesheet" href="page.css">${NOTE_SCRIPT(site.origin)}
 <input style="position: absolute; top: 0; left: 0; width: 300px" oninput="note(value)">`;
   const paint = (color: string) => ({ 'page.css': `body { background: ${color} }` });
@@ -261,8 +261,22 @@ test('what was typed into the page of an HTML file outlives other tabs and chats
   await site.takeNote('half!');
 
   writeFiles(chat.workspace, paint('#00f'));
-  await button('Refresh').click();
+  await browser.changedMark.waitFor();
+  await browser.clickAt(290, 10);
+  await page.keyboard.type('?');
+  await site.takeNote('half!?');
+  await browser.link('Form.html').click();
   await browser.waitForColor(100, 200, '001');
+  await browser.changedMark.waitFor({ state: 'detached' });
+
+  writeFiles(chat.workspace, paint('#f00'));
+  await browser.changedMark.waitFor();
+  await button('Refresh').click();
+  await browser.waitForColor(100, 200, '100');
+
+  await browser.view.send(`write page.css ${paint('#0f0')['page.css']}`);
+  await browser.view.messages.getByRole('button', { name: 'Allow once', exact: true }).click();
+  await browser.waitForColor(100, 200, '010');
 });
 
 test('editor and page of an HTML file scroll together', async () => {

@@ -56,6 +56,11 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
   assert.equal(await page.evaluate(() => history.length), steps);
   assert.equal(await panel.getByText('Inspect element').count(), 0);
 
+  writeFiles(folder.path, { 'work/site/a.css': 'h1 { color: rgb(4, 5, 6) }' });
+  await page.getByRole('button', { name: 'index.html', exact: true }).click();
+  const readColor = () => frame.locator('h1').evaluate((heading) => getComputedStyle(heading).color);
+  await waitFor('the new style', async () => (await readColor()) === 'rgb(4, 5, 6)');
+
   await frame.getByText('Down').click();
   await waitFor('the end', () => frame.locator('html').evaluate((root) => root.scrollTop > 1000));
   await frame.getByText('Next').click();

@@ -64,14 +64,19 @@ export function followNavigation(
   });
   page.on('Fetch.requestPaused', (request) => void answer(request).catch(ignoreIfGone));
 
-  function answer({ requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
+  function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
     if (source.text !== undefined && resourceType === 'Document' && request.url.split('?')[0] === source.url) {
       const body = Buffer.from(source.text).toString('base64');
       return page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: HTML_HEADERS, body });
     }
-    return source.fileRoot && request.url.startsWith('file:') && !isFileBelow(source.fileRoot, request.url)
-      ? page.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' })
-      : page.send('Fetch.continueRequest', { requestId });
+    const isFile = request.url.startsWith('file:');
+    const path = isFile ? getFilePath(request.url) : undefined;
+    // An address that names no path of this machine is not below the folder either.
+    if (isFile && source.fileRoot && (!path || !isBelow(source.fileRoot, path))) {
+      return page.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
+    }
+    if (path && (resourceType !== 'Document' || frameId !== mainFrameId)) report({ type: 'file-read', path });
+    return page.send('Fetch.continueRequest', { requestId });
   }
 
   async function load(next: ViewSource): Promise<void> {
@@ -122,16 +127,19 @@ export function followNavigation(
   };
 }
 
-function isIntercepted({ text, fileRoot }: ViewSource): boolean {
-  return text !== undefined || fileRoot !== undefined;
+function isIntercepted({ text, url }: ViewSource): boolean {
+  return text !== undefined || url.startsWith('file:');
 }
 
-function isFileBelow(folder: string, address: string): boolean {
+function getFilePath(address: string): string | undefined {
   try {
-    const way = relative(folder, fileURLToPath(address));
-    return way.split(sep)[0] !== '..' && !isAbsolute(way);
+    return fileURLToPath(address);
   } catch {
-    // An address that names no path of this machine is not below the folder either.
-    return false;
+    return undefined;
   }
+}
+
+function isBelow(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way.split(sep)[0] !== '..' && !isAbsolute(way);
 }

@@ -1,4 +1,5 @@
 import { createStore } from '../../base/react/store.ts';
+import { forgetPageFiles, notePageFilesAgain } from '../../state/preview-tabs/page-files.ts';
 import { previewStore } from '../../state/preview-tabs/store.ts';
 import { createPageBox, type PageBox } from '../in-app-browser/page-box.ts';
 import type { HTMLRendererProps } from './page/props.ts';
@@ -39,6 +40,7 @@ export function drawPage(tabId: string, props: HTMLRendererProps): void {
 
 /** Its text may be the same while its pictures and styles are new. */
 export function reloadPage(tabId: string): void {
+  notePageFilesAgain(tabId);
   changePage(tabId, ({ reloadCount }) => ({ reloadCount: reloadCount + 1 }));
 }
 
@@ -60,5 +62,9 @@ function changePage(tabId: string, getChanges: (page: RunningPage) => Partial<Ru
 
 function keepPages(pages: readonly RunningPage[], kept: readonly RunningPage[]): void {
   runningPages.set(kept);
-  for (const page of pages) if (!kept.includes(page)) page.box.remove();
+  for (const page of pages) {
+    if (kept.includes(page)) continue;
+    page.box.remove();
+    forgetPageFiles(page.tabId);
+  }
 }

@@ -3,10 +3,12 @@ import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../common/records/preview.ts';
 import { BINARY_PREVIEW_TYPES, holdsText } from './file-types.ts';
-import { classifyPreviewError, readContent } from './read-file.ts';
+import { havePageFilesChanged } from './page-files.ts';
+import { readContent, readStamp } from './read-file.ts';
 import { previewStore } from './store.ts';
 import type { PreviewTab } from './tab.ts';
 import { changeTab, clearTabUpdate, getTab, markTabUpdated, putFreshContent, setStamp } from './tabs/change.ts';
+import { triggerPreviewReload } from './viewer.ts';
 
 /** A tab's dealings with its file run one after another, so that each starts from the stamp that the last one left. */
 const queues = new Map<string, Promise<unknown>>();
@@ -57,6 +59,22 @@ export function markIfChanged(tabId: string): Promise<void> {
     if (!file || now?.fileRef !== file || (stamp !== undefined && stamp === now.lastModified)) return;
     if (!(await adoptOwnText(tabId, file))) markTabUpdated(tabId);
   });
+}
+
+/** For what a previewed page has read besides its own text: it is marked as for that. */
+export async function markIfPageFilesChanged(tabId: string): Promise<void> {
+  if (!(await havePageFilesChanged(tabId))) return;
+  // The page of unsaved text loads anew with each key, and Refresh would throw that text away.
+  if (getTab(tabId)?.isDirty) triggerPreviewReload(tabId);
+  else markTabUpdated(tabId);
+}
+
+/** Loads the page anew if it has read what has changed since. */
+export async function showNewPageFiles(tabId: string): Promise<void> {
+  if (!(await havePageFilesChanged(tabId)) || !triggerPreviewReload(tabId)) return;
+  clearTabUpdate(tabId);
+  // The mark may have stood for the tab's own text.
+  await markIfChanged(tabId);
 }
 
 /** Shows what an agent has written, but never over the user's own text. */
@@ -130,13 +148,6 @@ async function readStamped({ content_type }: PreviewTab, file: FileRef) {
     console.warn('[preview] A file could not be read again:', error);
     return undefined;
   }
-}
-
-function readStamp(file: FileRef): Promise<number | undefined> {
-  return ipcBridge.fs.getContentMetadata.invoke({ file }).then(
-    ({ lastModified }) => lastModified,
-    (error: unknown) => (classifyPreviewError(error) === 'not_found' ? ABSENT_FILE_STAMP : undefined),
-  );
 }
 
 function inTurn<Result>(tabId: string, work: () => Promise<Result>): Promise<Result> {

@@ -5,6 +5,7 @@ import { generateId } from '../../base/values/id.ts';
 import { isMobileViewport } from '../../base/viewport/viewport.ts';
 import { eventBus } from '../events/event-bus.ts';
 import { BLANK_PAGE_URL, isWebPage, MAX_BROWSER_TABS } from './browser-tabs.ts';
+import { showNewPageFiles } from './disk.ts';
 import { changeLeftScope } from './scope.ts';
 import { changePreview, previewStore } from './store.ts';
 import type { PreviewTab, TabSet } from './tab.ts';
@@ -55,7 +56,9 @@ export function openPreview(
     activeTabId,
     ...(content_type === 'browser' && tabs.length === before.tabs.length && { browserTabLimitHitAt: Date.now() }),
   });
-  if (!isLate && activeTabId && !getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
+  if (isLate || !activeTabId) return;
+  if (!getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
+  void showNewPageFiles(activeTabId);
 }
 
 function placeTab(

@@ -1,7 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { FileRef } from '../../../common/records/file.ts';
-import type { PreviewContentType, ReadFailure } from '../../../common/records/preview.ts';
+import { ABSENT_FILE_STAMP, type PreviewContentType, type ReadFailure } from '../../../common/records/preview.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { getClientSetting } from '../settings/client-setting.ts';
 import { BINARY_PREVIEW_TYPES } from './file-types.ts';
@@ -64,6 +64,14 @@ export async function readContent(file: FileRef, type: PreviewContentType): Prom
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** Nothing when nobody can say. */
+export function readStamp(file: FileRef): Promise<number | undefined> {
+  return ipcBridge.fs.getContentMetadata.invoke({ file }).then(
+    ({ lastModified }) => lastModified,
+    (error: unknown) => (classifyPreviewError(error) === 'not_found' ? ABSENT_FILE_STAMP : undefined),
+  );
 }
 
 export function classifyPreviewError(error: unknown): PreviewErrorKind {

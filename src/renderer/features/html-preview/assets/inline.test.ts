@@ -41,7 +41,7 @@ for (const [html, inlined = html] of [
   ['<script src="app.js">own()</script><script src="empty.js"></script>'],
 ] as const) {
   test(`${html} ${html === inlined ? 'stays' : 'is inlined'}`, async () => {
-    assert.equal(await inlineWorkspaceAssets(html, '/shop/site/index.html', '/shop/', read), inlined);
+    assert.equal(await inlineWorkspaceAssets(html, '/shop/site/index.html', '/shop/', undefined, read), inlined);
   });
 }
 

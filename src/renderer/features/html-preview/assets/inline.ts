@@ -29,6 +29,7 @@ export async function inlineWorkspaceAssets(
   html: string,
   documentPath: string,
   workspace?: string,
+  onRead?: (path: string) => void,
   read: Record<'image' | 'text', Reader> = {
     image: ipcBridge.fs.getImageBase64.invoke,
     text: ipcBridge.fs.readFile.invoke,
@@ -52,6 +53,7 @@ export async function inlineWorkspaceAssets(
       if (ABSOLUTE_ADDRESS.test(address) || address.startsWith('#') || isWanted?.(match) === false) continue;
       try {
         const path = resolveWorkspaceAssetPath(from, toPath(address), workspace);
+        onRead?.(path);
         const inlined = await inline({ path, before, after });
         if (inlined === null) continue;
         result += text.slice(position, match.index) + inlined;

@@ -98,6 +98,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
 
   function receive(report: PageReport): void {
     if (report.type === 'console') hear(report);
+    else if (report.type === 'file-read') props.onFileRead?.(report.path);
     else if (report.type === 'navigated') {
       if (report.url !== shownAddress.current) place.current = 0;
       shownAddress.current = report.url;

@@ -8,17 +8,19 @@ import styles from './page.module.css';
 import type { HTMLRendererProps } from './props.ts';
 
 /** In a browser. Without "allow-same-origin" the document has an origin of its own, and cannot reach this window. */
-export function FramedPage({ text, file_path, workspace, reloadCount }: HTMLRendererProps & { text: string }) {
+export function FramedPage({ text, ...props }: HTMLRendererProps & { text: string }) {
+  const { file_path, workspace, reloadCount } = props;
   const { t } = useTranslation();
   const [inlined, setInlined] = useState<string>();
   const frame = useRef<HTMLIFrameElement>(null);
   const openFile = useOpenFileInPreview(workspace);
   const path = hasRelativeAssets(text) ? file_path : undefined;
 
+  const noteRead = useEffectEvent((file: string) => props.onFileRead?.(file));
   useEffect(() => {
     if (!path) return setInlined(undefined);
     let isWanted = true;
-    void inlineWorkspaceAssets(text, path, workspace)
+    void inlineWorkspaceAssets(text, path, workspace, (file) => noteRead(file))
       .catch((error: unknown) => {
         console.warn('[HTMLRenderer] Failed to inline resources:', error);
         return text;

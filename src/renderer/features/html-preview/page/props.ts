@@ -14,5 +14,7 @@ export interface HTMLRendererProps extends ScrollSyncProps {
   /** A click picks an element. Desktop only. */
   inspectMode?: boolean;
   copySuccessMessage?: string;
+  /** Just before the page reads another file. */
+  onFileRead?(path: string): void;
   onElementSelected?(element: { html: string; tag: string }): void;
 }

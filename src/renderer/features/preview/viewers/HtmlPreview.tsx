@@ -1,11 +1,9 @@
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { addDomSnippet } from '../../../state/preview-tabs/operations.ts';
-import { registerPreviewReloader, type ViewerProps } from '../../../state/preview-tabs/viewer.ts';
+import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { HtmlPage } from '../../html-preview/HtmlPage.tsx';
-import { reloadPage } from '../../html-preview/running-pages.ts';
 import { SplitView } from './SplitView.tsx';
 import { useFileLocation } from './use-file-location.ts';
 
@@ -14,7 +12,6 @@ const HTMLEditor = lazyView(() => import('../../code-editor/CodeEditor.tsx'), 'C
 export function HtmlPreview({ tab, viewMode, isSplit, inspectMode, onChange }: ViewerProps) {
   const { t } = useTranslation();
   const file = useFileLocation(tab);
-  useEffect(() => registerPreviewReloader(tab.id, () => reloadPage(tab.id)), [tab.id]);
   return (
     <SplitView
       viewMode={viewMode}

@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import type { FileRef } from '../../../../common/records/file.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
 import {
   onPreviewDirectoryChange,
@@ -7,8 +8,9 @@ import {
 } from '../../explorer/preview-watch.ts';
 import { getLastSegment } from '../../files/file-names.ts';
 import { getFileRefPath } from '../../files/file-ref.ts';
-import { markIfChanged } from '../disk.ts';
+import { markIfChanged, markIfPageFilesChanged } from '../disk.ts';
 import { holdsText } from '../file-types.ts';
+import { pageFiles } from '../page-files.ts';
 import { persistCurrentScope } from '../scope.ts';
 import { changePreview, clearPreviewForScope, previewStore } from '../store.ts';
 import { forgetBrowserActivity, noteBrowserActivity } from './browser-activity.ts';
@@ -70,21 +72,28 @@ function keepStored(): () => void {
 function keepWatched(): () => void {
   let watched = '';
   function syncPreviewWatchSubscriptions(): void {
-    const keys = previewStore.get().tabs.flatMap((tab) => previewWatchDirectoryKey(tab.metadata?.fileRef) ?? []);
-    if (String(keys) !== watched) watchPreviewDirectories(keys);
-    watched = String(keys);
+    const { tabs } = previewStore.get();
+    const ofPages = pageFiles.get().filter(({ tabId }) => tabs.some(({ id }) => id === tabId));
+    const refs = [...tabs.map(({ metadata }) => metadata?.fileRef), ...ofPages.map(({ fileRef }) => fileRef)];
+    const keys = new Set(refs.flatMap((fileRef) => previewWatchDirectoryKey(fileRef) ?? []));
+    const wanted = [...keys].join();
+    if (wanted !== watched) watchPreviewDirectories(keys);
+    watched = wanted;
   }
   syncPreviewWatchSubscriptions();
-  const unsubscribe = previewStore.subscribe(syncPreviewWatchSubscriptions);
+  const disposers = [previewStore, pageFiles].map((store) => store.subscribe(syncPreviewWatchSubscriptions));
   const stopListening = onPreviewDirectoryChange((directoryKey, change) => {
-    for (const { id, metadata: { fileRef } = {} } of previewStore.get().tabs) {
-      if (!fileRef || previewWatchDirectoryKey(fileRef) !== directoryKey) continue;
-      const name = getLastSegment(getFileRefPath(fileRef));
-      if (change.kind === 'directory' || change.names.includes(name)) void markIfChanged(id);
+    function isChanged(fileRef: FileRef | undefined): boolean {
+      if (!fileRef || previewWatchDirectoryKey(fileRef) !== directoryKey) return false;
+      return change.kind === 'directory' || change.names.includes(getLastSegment(getFileRefPath(fileRef)));
+    }
+    for (const { id, metadata } of previewStore.get().tabs) {
+      if (isChanged(metadata?.fileRef)) void markIfChanged(id);
+      if (pageFiles.get().some((file) => file.tabId === id && isChanged(file.fileRef))) void markIfPageFilesChanged(id);
     }
   });
   return () => {
-    unsubscribe();
+    for (const dispose of disposers) dispose();
     stopListening();
     watchPreviewDirectories([]);
   };
@@ -99,6 +108,7 @@ function checkRestoredTabs(): () => void {
     checkedScope = scopeKey;
     for (const { id, content_type, metadata } of tabs) {
       if (holdsText(content_type) && metadata?.lastModified !== undefined) void markIfChanged(id);
+      void markIfPageFilesChanged(id);
     }
   }
   check();

@@ -1,6 +1,7 @@
 import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../../common/records/preview.ts';
-import { showLiveContent } from '../disk.ts';
+import { showLiveContent, showNewPageFiles } from '../disk.ts';
 import { closeTab } from '../operations.ts';
+import { pageFiles } from '../page-files.ts';
 import { previewStore } from '../store.ts';
 import type { PreviewTab } from '../tab.ts';
 import { markTabUpdated, setStamp } from './change.ts';
@@ -22,6 +23,7 @@ export function createLiveContent() {
     const timer = setTimeout(() => {
       timers.delete(path);
       for (const tab of findTabs(path)) void showLiveContent(tab.id, update);
+      for (const file of pageFiles.get()) if (file.path === path) void showNewPageFiles(file.tabId);
     }, QUIET_MS);
     timers.set(path, timer);
   }
