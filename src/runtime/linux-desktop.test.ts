@@ -1,40 +1,23 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawn } from 'node:child_process';
-import { once } from 'node:events';
+import { execFileSync } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
-import { defineInterface, type InterfaceDefinition, sessionBus, Variant } from 'dbus-native';
+import { Variant } from 'dbus-native';
+import { NEEDS_BUS, offer, startPanel, startSessionBus } from '../../test/support/session-bus.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
 import { needsLinuxTools } from '../../test/support/tools.ts';
 import { waitFor } from '../../test/support/wait-for.ts';
 import { getSystemLanguages, registerUrlScheme, showNotification, showOpenDialog, startTray } from './index.ts';
 
-/** Plays a part of the desktop on the bus. */
-async function offer(name: string, path: string, definition: InterfaceDefinition) {
-  const bus = sessionBus();
-  await bus.export(path, defineInterface(definition));
-  await bus.ownName(name);
-  return bus;
-}
-
-describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
-  const folder = createTemporaryFolder();
-  let stopBus: () => void;
+describe('on a session bus', NEEDS_BUS, () => {
+  let folder: string;
+  let bus: Awaited<ReturnType<typeof startSessionBus>>;
   before(async () => {
-    // Without service folders, so that nothing of this machine's desktop is started.
-    const config = join(folder.path, 'bus.conf');
-    const policy = '<allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/>';
-    const listen = `<listen>unix:path=${folder.path}/bus</listen>`;
-    writeFileSync(config, `<busconfig>${listen}<policy context="default">${policy}</policy></busconfig>`);
-    const daemon = spawn('dbus-daemon', [`--config-file=${config}`, '--print-address']);
-    process.env.DBUS_SESSION_BUS_ADDRESS = String(await once(daemon.stdout, 'data')).trim();
-    stopBus = () => daemon.kill();
+    bus = await startSessionBus();
+    folder = bus.folder;
   });
-  after(() => {
-    stopBus();
-    folder.remove();
-  });
+  after(() => bus[Symbol.dispose]());
 
   test('the tray waits for a panel, offers its menu, and returns with a restarted panel', async () => {
     const clicks: string[] = [];
@@ -42,31 +25,20 @@ describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
     const tray = await startTray(options);
     assert.equal(tray?.isShown, false);
 
-    let destination = '';
-    const name = 'org.kde.StatusNotifierWatcher';
-    const register = ({ service }: { service: string }) => {
-      destination = service;
-    };
-    const methods = { RegisterStatusNotifierItem: { in: { service: 's' }, handler: register } };
-    const startPanel = () => offer(name, '/StatusNotifierWatcher', { name, methods });
     const firstPanel = await startPanel();
     await waitFor('the icon', () => tray.isShown);
-    await firstPanel.close();
+    await firstPanel[Symbol.asyncDispose]();
     await waitFor('the icon to go', () => !tray.isShown);
     await using panel = await startPanel();
     await waitFor('the icon to return', () => tray.isShown);
 
-    const callMenu = (member: string, signature: string, body: unknown[]) =>
-      panel.invoke({ destination, path: '/MenuBar', interface: 'com.canonical.dbusmenu', member, signature, body });
-    const click = (id: number) => callMenu('Event', 'isvu', [id, 'clicked', new Variant('s', ''), 0]);
     tray.setMenu([{ label: 'Replaced', onClick: () => clicks.push('replaced') }]);
     tray.setMenu([
       { label: 'a_b', isDisabled: true, onClick: () => clicks.push('disabled') },
       { type: 'separator' },
       { label: 'More', submenu: [{ label: 'Inner', onClick: () => clicks.push('inner') }] },
     ]);
-    const [, [, , items]] = await callMenu('GetLayout', 'iias', [0, -1, []]);
-    assert.deepEqual(items, [
+    assert.deepEqual(await panel.listItems(), [
       [2, { label: 'a__b', enabled: false }, []],
       [3, { type: 'separator' }, []],
       [
@@ -76,10 +48,10 @@ describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
       ],
     ]);
 
-    const item = await panel.proxy(destination, '/StatusNotifierItem');
+    const item = await panel.getIcon();
     assert.partialDeepStrictEqual(await item.$props.$all(), { IconName: 'app', Menu: '/MenuBar' });
     await item.Activate(0, 0);
-    for (const id of [1, 2, 5]) await click(id);
+    for (const id of [1, 2, 5]) await panel.click(id);
     await waitFor('the click', () => clicks.includes('inner'));
     assert.deepEqual(clicks, ['icon', 'inner']);
     await tray.stop();
@@ -114,11 +86,11 @@ describe('on a session bus', needsLinuxTools('dbus-daemon'), () => {
   test('a dialog goes to the portal, else to a dialog program, else is unavailable', async (t) => {
     const { PATH } = process.env;
     t.after(() => Object.assign(process.env, { PATH }));
-    process.env.PATH = folder.path;
+    process.env.PATH = folder;
     const filters = [{ name: 'Text', extensions: ['txt'] }];
-    const ask = () => showOpenDialog({ kind: 'file', defaultPath: folder.path, filters });
+    const ask = () => showOpenDialog({ kind: 'file', defaultPath: folder, filters });
     assert.deepEqual(await ask(), { kind: 'unavailable' });
-    writeFileSync(join(folder.path, 'kdialog'), '#!/bin/sh\nprintf "/a b\\n/c\\n"', { mode: 0o755 });
+    writeFileSync(join(folder, 'kdialog'), '#!/bin/sh\nprintf "/a b\\n/c\\n"', { mode: 0o755 });
     assert.deepEqual(await ask(), { kind: 'chosen', paths: ['/a b', '/c'] });
 
     const responses = [

@@ -101,6 +101,20 @@ describe('the application', { concurrency: 2 }, () => {
     assert.notEqual(app.getPids().browser, browser);
   });
 
+  test('asks before a half-written assistant goes with its window, but not when the session ends', async () => {
+    await using app = await startApplication();
+    await app.visit('/assistants');
+    await app.page.locator('main').getByRole('button', { name: 'Create Assistant' }).click();
+    await app.page.getByRole('menuitem', { name: 'Create manually' }).click();
+    await app.page.getByLabel('Name', { exact: true }).fill('Editor');
+    await app.page.close({ runBeforeUnload: true });
+    await app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' }).click();
+    await app.page.close({ runBeforeUnload: true });
+    await app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' }).waitFor();
+    await app.stop('SIGTERM');
+    assert.equal(await app.exited, 0);
+  });
+
   for (const [how, end] of Object.entries<(app: TestApplication) => unknown>({
     'on a signal': (app) => app.stop(),
     'when its window is closed': (app) => app.page.close(),

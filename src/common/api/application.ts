@@ -31,9 +31,13 @@ export interface FailedUpgrade {
 
 export const application = {
   restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
-  /** The person closes the window while a web page in one of its tabs holds unsaved work. */
-  closeHeld: buildEmitter<void>('app.close-held'),
-  closeAnyway: buildProvider<void>('app.close-anyway'),
+  /** The page tells that from now on it may hold unsaved work, for which an exit has to wait. */
+  guardExit: buildProvider<void>('app.guard-exit'),
+  /** The person ends the application. The page answers with `answerExit`, and again when it has asked them. */
+  exitAsked: buildEmitter<{ hasWebWork: boolean }>('app.exit-asked'),
+  answerExit: buildProvider<void, { isAllowed: boolean }>('app.answer-exit'),
+  /** Whether a web page in one of the tabs holds unsaved work. */
+  hasWebWork: buildProvider<boolean>('app.has-web-work'),
   /** Toggles them, and answers whether they are open afterwards. */
   openDevTools: buildProvider<boolean>('open-dev-tools'),
   isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),

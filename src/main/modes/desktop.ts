@@ -20,7 +20,7 @@ import { provideNotifications } from '../desktop/notifications/notifications.ts'
 import { startPet } from '../desktop/pet/pet.ts';
 import { createCloseToTray } from '../desktop/tray/close-to-tray.ts';
 import type { Browser } from '../desktop/window/browser.ts';
-import { createCloseGuard } from '../desktop/window/close-guard.ts';
+import { createExitGuard } from '../desktop/window/exit-guard.ts';
 import { createMainWindow, type MainWindow } from '../desktop/window/main-window.ts';
 import { provideCanvas } from '../services/canvas/canvas.ts';
 import { scheduleStartupLogReport } from '../services/reporting/log-report.ts';
@@ -50,9 +50,7 @@ export async function joinDesktop(
     await startHost(lifecycle);
   const config = storage.ProcessConfig;
   const backendWait = runWithTimeout(backendStart, BACKEND_PATIENCE_MS, backend.markSlow);
-  const inAppBrowser = createInAppBrowser(browserPaths, account?.workspaces, () => {
-    mainWindow.get()?.setCloseGuard(true).catch(logFailure('[Orvel Rure] Failed to guard the window:'));
-  });
+  const inAppBrowser = createInAppBrowser(browserPaths, account?.workspaces, () => exitGuard.guard());
   startGateway(opened, {
     pageFolder: installation.pageFolder,
     transport: account?.transport,
@@ -72,9 +70,16 @@ export async function joinDesktop(
     readLanguage: preferences.readLanguage,
     openChat: (id): void => closeToTray.openChat(id),
   });
-  const holdClose = createCloseGuard(inAppBrowser.holdsWork);
-  const quit = () => lifecycle.quit();
-  const closeToTray = createCloseToTray({ mainWindow, preferences, ear, pet, holdClose, restart, quit });
+  const exitGuard = createExitGuard(mainWindow.get, inAppBrowser.holdsWork);
+  const closeToTray = createCloseToTray({
+    mainWindow,
+    preferences,
+    ear,
+    pet,
+    holdClose: exitGuard.holdClose,
+    restart: () => void exitGuard.leaveWhenAllowed(restart),
+    quit: () => void exitGuard.leaveWhenAllowed(() => lifecycle.quit()),
+  });
 
   provideApplication(lifecycle, mainWindow, storage);
   provideGpuStatus(gpu);

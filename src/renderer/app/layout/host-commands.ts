@@ -22,10 +22,12 @@ export function listenToHostCommands(): void {
   });
   ipcBridge.notification.clicked.on(openConversation);
   ipcBridge.application.logStream.on(mirrorHostLog);
-  ipcBridge.application.closeHeld.on(() => {
-    const close = () => void ipcBridge.application.closeAnyway.invoke();
+  ipcBridge.application.exitAsked.on(({ hasWebWork }) => {
+    const answer = (isAllowed: boolean) => void ipcBridge.application.answerExit.invoke({ isAllowed });
     // A page that can't ask must not keep its window open for ever.
-    import('../../base/forms/unsaved.ts').then(({ confirmLoss }) => confirmLoss(true, close)).catch(close);
+    import('../../base/forms/unsaved.ts')
+      .then(({ askBeforeExit }) => askBeforeExit(hasWebWork, answer))
+      .catch(() => answer(true));
   });
   onPageEvent('tray:navigate-to-guid', () => navigateWhenReady(HOME_PATH));
   onPageEvent('tray:navigate-to-conversation', openConversation);

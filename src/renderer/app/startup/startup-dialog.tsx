@@ -33,9 +33,18 @@ export function openStartupDialog(
 
 function RestartFooter() {
   const { t } = useTranslation();
+
+  function restart(): void {
+    const { invoke } = ipcBridge.application.restart;
+    // Of an incomplete installation, the question may be what is missing.
+    import('../../base/forms/unsaved.ts')
+      .then(({ leaveApplication }) => leaveApplication(invoke))
+      .catch(() => invoke());
+  }
+
   return (
     <div className={styles.footer}>
-      <Button type="primary" onClick={() => ipcBridge.application.restart.invoke()}>
+      <Button type="primary" onClick={restart}>
         {t('common.tray.restart')}
       </Button>
     </div>

@@ -1,13 +1,27 @@
 import { useEffect, useEffectEvent } from 'react';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { onSignOut } from '../auth/session.ts';
 import { type DialogHandle, dialog } from '../kit/feedback.ts';
 import { i18n } from '../language/i18n.ts';
 import { holdPage } from '../navigation/held-page.ts';
+import { isDesktopApp } from '../platform/platform.ts';
 
 /** The bug report lies higher than other dialogs. */
 const LAYER = 1_100;
 
 let question: DialogHandle | undefined;
+
+/** Each answers whether words of the person would go with the window. */
+const losses = new Set<() => boolean>();
+let isExitGuarded = false;
+
+function guardExit(hasLoss: () => boolean): () => void {
+  losses.add(hasLoss);
+  // A page in a browser has no application to end.
+  if (!isExitGuarded && isDesktopApp()) void ipcBridge.application.guardExit.invoke();
+  isExitGuarded = true;
+  return () => void losses.delete(hasLoss);
+}
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -30,6 +44,19 @@ export function confirmLoss(hasLoss: boolean, leave: () => void): void {
   }
 }
 
+/** Answers a way out of the application that began outside the page: at once, and after a "no" when the person agrees. */
+export function askBeforeExit(hasWebWork: boolean, answer: (isAllowed: boolean) => void): void {
+  const hasLoss = hasWebWork || losses.values().some((wouldLose) => wouldLose());
+  if (hasLoss) answer(false);
+  confirmLoss(hasLoss, () => answer(true));
+}
+
+/** For every way out of the application that begins in the page. */
+export async function leaveApplication(leave: () => unknown): Promise<void> {
+  const hasWebWork = await ipcBridge.application.hasWebWork.invoke();
+  askBeforeExit(hasWebWork, (isAllowed) => isAllowed && leave());
+}
+
 /** For a dialog that would go with its page, when the browser goes back or a notification leads elsewhere. */
 export function useHeldPage(hasLoss: () => boolean): void {
   const hold = useEffectEvent((leave: () => void) => {
@@ -37,10 +64,13 @@ export function useHeldPage(hasLoss: () => boolean): void {
     if (isHeld) confirmLoss(true, leave);
     return isHeld;
   });
+  const wouldLose = useEffectEvent(hasLoss);
   useEffect(() => {
     const release = holdPage((leave) => hold(leave));
+    const endGuard = guardExit(() => wouldLose());
     return () => {
       release();
+      endGuard();
       // A save that was under way has succeeded, and there is nothing left to ask about.
       question?.destroy();
     };
@@ -69,14 +99,15 @@ export function withoutSaved(typed: object, sent: object) {
 /** What is written on a page and not saved yet outlives the page, as the draft of a chat does, until sign-out. */
 export function createKeeper<Unsaved>() {
   const kept = new Map<string, Unsaved>();
-  onSignOut(
-    () => kept.clear(),
-    () => kept.size > 0,
-  );
+  const isFilled = () => kept.size > 0;
+  onSignOut(() => kept.clear(), isFilled);
   return {
     get: (key: string) => kept.get(key),
     latest: () => [...kept.values()].at(-1),
-    set: (key: string, unsaved: Unsaved) => void kept.set(key, unsaved),
+    set(key: string, unsaved: Unsaved): void {
+      kept.set(key, unsaved);
+      guardExit(isFilled);
+    },
     forget: (key: string) => void kept.delete(key),
   };
 }

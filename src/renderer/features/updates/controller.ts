@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { AutoUpdateStatus, ManualDownloadProgress, UpdateCheckResult } from '../../../common/records/update.ts';
 import { errorMessage } from '../../../common/values.ts';
+import { leaveApplication } from '../../base/forms/unsaved.ts';
 import { formatBytesPerSecond } from '../../base/language/format.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { readStored } from '../../base/platform/local-storage.ts';
@@ -120,10 +121,14 @@ export function createUpdateController(fallbackVersion: string) {
   }
 
   async function quitAndInstall(): Promise<void> {
+    const { downloadPath } = store.get();
+    if (downloadPath) await showFailureOf(shell.openFile.invoke(downloadPath));
+    else await leaveApplication(install);
+  }
+
+  async function install(): Promise<void> {
     const state = store.get();
     if (state.status === 'preparing-install') return;
-    if (state.downloadPath) return showFailureOf(shell.openFile.invoke(state.downloadPath));
-
     dispatch({ type: 'autoPreparingInstall', version: getVersionLabel(state) });
     await autoUpdate.quitAndInstall.invoke().catch(() => {
       if (store.get().status !== 'preparing-install') return;

@@ -5,6 +5,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SuccessAnswer } from '../../../../common/records/host-answer.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { SettingRow } from '../../../base/forms/Section.tsx';
+import { leaveApplication } from '../../../base/forms/unsaved.ts';
 import { Button, dialog, Switch, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { restartApplication } from './restart.ts';
@@ -75,7 +76,10 @@ export function HardwareAccelerationRow() {
       content: t('settings.hardwareAccelerationRestartConfirm'),
       okText: t('common.confirm'),
       cancelText: t('common.cancel'),
-      onOk: () => storeAndRestart(isWanted).catch(() => toast.error(t('settings.hardwareAccelerationUpdateFailed'))),
+      onOk: () =>
+        leaveApplication(() =>
+          storeAndRestart(isWanted).catch(() => toast.error(t('settings.hardwareAccelerationUpdateFailed'))),
+        ),
     });
   }
 

@@ -5,6 +5,7 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SystemFolders } from '../../../../common/records/application.ts';
 import { SettingRow } from '../../../base/forms/Section.tsx';
+import { leaveApplication } from '../../../base/forms/unsaved.ts';
 import { Alert, dialog, Input } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -44,7 +45,8 @@ export function FolderRows() {
       content: t('settings.restartConfirm'),
       okText: t('common.confirm'),
       cancelText: t('common.cancel'),
-      onOk: () => storeAndRestart({ cacheDir, rezuDir, logDir, [name]: path }).catch(setFailure),
+      onOk: () =>
+        leaveApplication(() => storeAndRestart({ cacheDir, rezuDir, logDir, [name]: path }).catch(setFailure)),
       afterClose: () => setTyped({}),
     });
   }

@@ -3,6 +3,7 @@ import useSWR from 'swr';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { SuccessAnswer } from '../../../../common/records/host-answer.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
+import { leaveApplication } from '../../../base/forms/unsaved.ts';
 import { Alert, Button, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { restartApplication } from './restart.ts';
@@ -37,7 +38,10 @@ export function RestartNotice({ text }: { text: string }) {
       showIcon
       title={text}
       action={
-        <Button size="small" onClick={() => restartApplication().catch(toastFailure('common.failed'))}>
+        <Button
+          size="small"
+          onClick={() => leaveApplication(() => restartApplication().catch(toastFailure('common.failed')))}
+        >
           {t('settings.restartNow')}
         </Button>
       }
