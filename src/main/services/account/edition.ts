@@ -62,6 +62,7 @@ export async function openAccountEdition(workRoot: string) {
       ...options,
       identity: () => coreAccountSession.remoteIdentity(),
       headers: () => coreAccountSession.headers(),
+      keepFresh: () => coreAccountSession.keepFresh(),
       invoke: (name, data) => invokeForBrowser(workspaces.currentAccountWorkspace().root, workRoot, name, data),
     });
   };

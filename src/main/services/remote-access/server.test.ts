@@ -8,6 +8,7 @@ import { WebSocket, WebSocketServer } from 'ws';
 import { sendRaw } from '../../../../test/support/front-server.ts';
 import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import { startRemoteAccess } from './server.ts';
 
 async function start(context: TestContext) {
@@ -20,13 +21,16 @@ async function start(context: TestContext) {
   });
   new WebSocketServer({ server: backend.server });
   const invalidated = Promise.withResolvers<void>();
-  const desktop = { identity: 'ada', answer: (name: string): unknown => name };
+  const desktop = { identity: 'ada', hasLapsed: false, answer: (name: string): unknown => name };
   const server = await startRemoteAccess({
     port: 0,
     staticDir: folder.path,
     getBackendPort: () => backend.port,
-    identity: () => desktop.identity,
-    headers: () => ({ Authorization: 'Bearer account' }),
+    identity: () => (desktop.hasLapsed ? undefined : desktop.identity),
+    headers: (): Record<string, string> => (desktop.hasLapsed ? {} : { Authorization: 'Bearer account' }),
+    async keepFresh() {
+      desktop.hasLapsed = false;
+    },
     invoke: async (name) => desktop.answer(name),
     onInvalidated: invalidated.resolve,
   });
@@ -136,6 +140,18 @@ test("a logout ends that browser's socket and cookie, and nobody else's", async 
   assert.equal(await statusOf('GET /api/conversations', { cookie: leaving }), 401);
   assert.equal(await statusOf('GET /api/conversations', { cookie: staying }), 200);
   assert.equal(kept.readyState, WebSocket.OPEN);
+});
+
+test('a paired browser stays when the session of the account has lapsed in a sleep', async (t) => {
+  const { desktop, pair, statusOf, openSocket } = await start(t);
+  const cookie = await pair();
+  const socket = await openSocket(cookie);
+  desktop.hasLapsed = true;
+  assert.equal(await statusOf('GET /api/conversations', { cookie }), 200);
+  desktop.hasLapsed = true;
+  await waitFor('the next look at the account', () => !desktop.hasLapsed);
+  assert.equal(await statusOf('GET /api/conversations', { cookie }), 200);
+  assert.equal(socket.readyState, WebSocket.OPEN);
 });
 
 test('another account at the desktop ends everything, also an answer that is on its way', async (t) => {

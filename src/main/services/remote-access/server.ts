@@ -33,6 +33,8 @@ export interface RemoteAccessOptions {
   identity(): string | undefined;
   /** Of the account's session at the backend. */
   headers(): Record<string, string>;
+  /** Renews that session when it has lapsed while the machine slept. Never rejects. */
+  keepFresh(): Promise<void>;
   invoke?(name: string, data: unknown): Promise<unknown>;
   onInvalidated(): void;
 }
@@ -44,13 +46,12 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   const authorization = new RemoteAuthorization();
   /** With the session of the last request that each has carried to the backend. */
   const connections = new Map<Duplex, string | undefined>();
-  const addresses = listOutsideAddresses();
 
   const isSameAccount = () => options.identity() === owner && 'Authorization' in options.headers();
   const hasSession = (request: IncomingMessage) => isSameAccount() && authorization.accepts(sessionOf(request));
   /** A name that somebody else controls may resolve to this machine too. */
   const isOwnHost = ({ host }: IncomingHttpHeaders) =>
-    ['localhost', '127.0.0.1', ...addresses].some((address) => host === `${address}:${port}`);
+    ['localhost', '127.0.0.1', ...listOutsideAddresses()].some((address) => host === `${address}:${port}`);
   const isOwnOrigin = ({ origin, host }: IncomingHttpHeaders) => origin === `http://${host}`;
 
   const servePageFile = createPageFiles(options.staticDir, { isForNetwork: true });
@@ -70,6 +71,7 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { method, headers } = request;
     if (!isOwnHost(headers)) return refuse(response, 403);
+    await options.keepFresh();
     const url = new URL(request.url ?? '', `http://${headers.host}`);
     const path = decodeURIComponent(url.pathname);
     if (path.includes('\\') || path.includes('\0')) return refuse(response, 400);
@@ -123,9 +125,10 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
     json(response, 200, { success: true });
   }
 
-  function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     // With the two pipes, our own listeners are one more than Node takes for a leak.
     socket.setMaxListeners(16).on('error', () => socket.destroy());
+    await options.keepFresh();
     const { headers, url } = request;
     if (isOwnHost(headers) && isOwnOrigin(headers) && hasSession(request) && url === '/ws') {
       connections.set(socket, sessionOf(request));
@@ -136,7 +139,8 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
     }
   }
 
-  function sweep(): void {
+  async function sweep(): Promise<void> {
+    await options.keepFresh();
     const isInvalid = !isSameAccount();
     if (isInvalid) authorization.clear();
     for (const [socket, id] of connections) {
@@ -149,7 +153,7 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   const server = createServer(
     answerInTurn((request, response) => void answer(request, response).catch(() => refuse(response, 400))),
   );
-  server.on('upgrade', upgrade);
+  server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head));
   server.on('connection', (socket) =>
     connections.set(
       socket.once('close', () => connections.delete(socket)),
@@ -158,18 +162,25 @@ export async function startRemoteAccess(options: RemoteAccessOptions) {
   );
   const listener = await listen(server, options.port, options.allowRemote === true ? '0.0.0.0' : '127.0.0.1');
   const { port } = listener;
-  const sweeper = setInterval(sweep, SWEEP_MS).unref();
+  const sweeper = setInterval(() => void sweep(), SWEEP_MS).unref();
 
-  const [lanIP] = HOME_NETWORKS.flatMap((network) => addresses.filter((address) => network.test(address)));
   const localUrl = `http://127.0.0.1:${port}`;
-  const networkUrl = options.allowRemote === true && lanIP ? `http://${lanIP}:${port}` : undefined;
   return {
     port,
     backendPort: options.getBackendPort(),
     localUrl,
-    networkUrl,
-    lanIP,
-    url: networkUrl ?? localUrl,
+    // Looked up each time, since a laptop changes its network.
+    get lanIP() {
+      const addresses = listOutsideAddresses();
+      return HOME_NETWORKS.flatMap((network) => addresses.filter((address) => network.test(address)))[0];
+    },
+    get networkUrl() {
+      const { lanIP } = this;
+      return options.allowRemote === true && lanIP ? `http://${lanIP}:${port}` : undefined;
+    },
+    get url(): string {
+      return this.networkUrl ?? localUrl;
+    },
     issuePairing() {
       if (!isSameAccount()) throw new Error('Account changed');
       return authorization.issue();

@@ -27,11 +27,6 @@ export type WebHostHandle = Awaited<ReturnType<typeof startWebHost>>;
 
 /** The one door for browsers. It serves the page and passes calls on as they are: who may call is the backend's word. */
 export async function startWebHost(options: WebHostOptions) {
-  const server = await startStaticServer(options);
-  return { ...server, backendPort: options.getBackendPort() };
-}
-
-async function startStaticServer(options: WebHostOptions) {
   const { staticDir, allowRemote, getBackendPort, patienceMs = DEFAULT_PATIENCE_MS } = options;
   const internal = await startInternalServer(staticDir, getBackendPort, patienceMs);
   const listener = createTcpServer({ highWaterMark: SPLICE_BUFFER_BYTES }, (client) =>
@@ -43,15 +38,22 @@ async function startStaticServer(options: WebHostOptions) {
     throw error;
   });
 
-  const lanIP = allowRemote === true ? pickLanIP() : undefined;
   const localUrl = `http://127.0.0.1:${port}`;
-  const networkUrl = lanIP && `http://${lanIP}:${port}`;
   return {
     port,
-    url: networkUrl ?? localUrl,
+    backendPort: getBackendPort(),
     localUrl,
-    networkUrl,
-    lanIP,
+    // Looked up each time: a laptop changes its network, and right after a login it may have none yet.
+    get lanIP() {
+      return allowRemote === true ? pickLanIP() : undefined;
+    },
+    get networkUrl() {
+      const { lanIP } = this;
+      return lanIP && `http://${lanIP}:${port}`;
+    },
+    get url(): string {
+      return this.networkUrl ?? localUrl;
+    },
     async stop(): Promise<void> {
       await Promise.all([stop(), internal.stop()]);
     },

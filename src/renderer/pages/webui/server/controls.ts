@@ -49,12 +49,18 @@ export function createServerControls() {
   /** Asks the host and follows it, until the returned function is called. */
   function watch(): () => void {
     void load();
-    return webui.statusChanged.on(({ running, port = DEFAULT_WEBUI_PORT, localUrl, networkUrl }) => {
+    // Another network brings another address.
+    addEventListener('online', load);
+    const stopFollowing = webui.statusChanged.on(({ running, port = DEFAULT_WEBUI_PORT, localUrl, networkUrl }) => {
       change({ isEnabled: running });
       changeStatus(
         running ? { running, port, localUrl: localUrl ?? addressOf('localhost', port), networkUrl } : { running },
       );
     });
+    return () => {
+      removeEventListener('online', load);
+      stopFollowing();
+    };
   }
 
   async function load(): Promise<void> {
