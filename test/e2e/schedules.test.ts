@@ -174,13 +174,21 @@ test('"Run now" whose answers are lost on the way begins one run, and leads to i
 test('a task whose provider was deleted says so before its next run fails', async () => {
   using stub = await startProviderStub();
   const { id } = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);
-  const agent_config = { assistant_id: 'generated-kestrix', model: { provider_id: id, model: STUB_MODEL } };
+  const model = { provider_id: id, model: STUB_MODEL };
+  const agent_config = { assistant_id: 'generated-kestrix', model };
   const schedule = { kind: 'cron', expr: '0 3 * * *' };
-  const job = await addJob({ name: 'Nightly', schedule, execution_mode: 'new_conversation', agent_config });
+  const ongoing = await chat.create('generated-kestrix', { model });
+  const jobs = [
+    await addJob({ name: 'Nightly', schedule, execution_mode: 'new_conversation', agent_config }),
+    await addJob({ name: 'Ongoing', schedule, execution_mode: 'existing', conversation_id: ongoing.id }),
+  ];
   await backend.call('DELETE', `/api/providers/${id}`);
   await app.visit('/scheduled');
-  await main.getByRole('img', { name: `${STUB_MODEL} is no longer available` }).waitFor();
-  await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
+  for (const { name } of jobs) {
+    const row = main.getByRole('listitem').filter({ hasText: name });
+    await row.getByRole('img', { name: `${STUB_MODEL} is no longer available` }).waitFor();
+  }
+  for (const job of jobs) await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
 });
 
 test('a task whose assistant was switched off is not called lost, and can still be changed', async () => {

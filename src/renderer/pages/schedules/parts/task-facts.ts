@@ -35,12 +35,14 @@ export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMet
   const obstacle = useAgentObstacle(assistant);
   const { data: providers } = useProvidersQuery();
   const isOngoing = job.target.execution_mode !== 'new_conversation';
-  // An ongoing conversation goes on without the assistant with which it began.
-  const home = useHomeConversation(isLost && isOngoing ? job : undefined);
-  const model = isOngoing ? undefined : job.metadata.agent_config?.model;
-  const isModelLost = model && isProviderLost(providers, model.provider_id);
-  if (!isLost)
-    return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model: model.model }) : undefined);
+  // An ongoing conversation goes on without the assistant with which it began, and with its own model.
+  const home = useHomeConversation(isOngoing ? job : undefined);
+  const configured = job.metadata.agent_config?.model;
+  const [providerId, model] = isOngoing
+    ? [home.data?.model?.id, home.data?.model?.use_model]
+    : [configured?.provider_id, configured?.model];
+  const isModelLost = providerId && isProviderLost(providers, providerId);
+  if (!isLost) return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
 }
 
