@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { basename } from 'node:path';
 import { after, test } from 'node:test';
 import type { MemoryEntry } from '../../src/common/records/memory.ts';
+import { doubleClickFirst } from '../support/double-click.ts';
 import { holdRequests } from '../support/hold-requests.ts';
 import { openProject } from '../support/projects.ts';
 import { textRow } from '../support/seed.ts';
@@ -35,7 +36,8 @@ test('an archived chat comes back with its messages, and a batch deletes only wh
   await button('Load more').click();
   await main.getByText('15 chats').waitFor();
 
-  await button('Unarchive', rows.filter({ hasText: 'chat-7' })).click();
+  const name = /chat-\d+/.exec(await rows.first().innerText())?.[0] ?? '';
+  await doubleClickFirst(button('Unarchive'));
   await main.getByText('5 chats', { exact: true }).waitFor();
   await button('Batch manage').click();
   await main.getByLabel('Select all').check();
@@ -48,8 +50,8 @@ test('an archived chat comes back with its messages, and a batch deletes only wh
   assert.equal(left.items.length, 13);
 
   await page.getByText('Back to Chat').click();
-  await page.locator('aside').getByText('chat-7').click();
-  await main.getByText('Words of chat-7').waitFor();
+  await page.locator('aside').getByText(name, { exact: true }).click();
+  await main.getByText(`Words of ${name}`).waitFor();
 });
 
 test('a batch leaves alone what another window has archived since, and takes what is gone for deleted', async () => {

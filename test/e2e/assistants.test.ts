@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { Assistant, AssistantDetail } from '../../src/common/records/assistant.ts';
 import { startApplication } from '../support/application.ts';
+import { doubleClickFirst } from '../support/double-click.ts';
 import { STUB_MODEL, startProviderStub } from '../support/provider-stub.ts';
 import { waitFor } from '../support/wait-for.ts';
 
@@ -189,6 +190,18 @@ test('the order follows the keyboard, a switch that fails puts it back, and one 
   await waitFor('it to be off', async () => (await named('Grocer'))[0]?.enabled === false);
   await grocerSwitch.click();
   await waitFor('the last place', async () => (await readOrder())?.at(-1) === grocer?.id);
+});
+
+test('a double click switches off one assistant, not the next one too', async () => {
+  await openList();
+  await main.getByRole('tab', { name: 'Enabled' }).click();
+  const switches = main.getByRole('switch');
+  const count = await switches.count();
+  const id = (await listAssistants()).find(({ name }) => name === 'Orvel Rure')?.id;
+  await doubleClickFirst(switches);
+  await waitFor('it to be off', async () => (await listAssistants()).some((one) => one.id === id && !one.enabled));
+  assert.equal(await switches.count(), count - 1);
+  await app.backend.call('PATCH', `/api/assistants/${id}/state`, { enabled: true });
 });
 
 test('a switch that the backend has yet to hear of stays as it is while the list is read again', async () => {

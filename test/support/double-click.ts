@@ -4,10 +4,12 @@ import type { Locator } from 'playwright-core';
 export async function doubleClickFirst(buttons: Locator): Promise<void> {
   await buttons.first().click({ trial: true });
   await buttons.first().evaluate((first) => {
-    const label = first.ariaLabel ?? first.textContent;
+    // Each switch of a list bears the name of its row.
+    const kindOf = (button: Element) =>
+      button.role === 'switch' ? button.role : (button.ariaLabel ?? button.textContent);
     const click = (button: Element, detail: number) =>
       button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
-    const isNext = (button: Element) => button !== first && (button.ariaLabel ?? button.textContent) === label;
+    const isNext = (button: Element) => button !== first && kindOf(button) === kindOf(first);
     const replaced = new Promise<void>((resolve) => {
       new MutationObserver((_, observer) => {
         const next = first.isConnected ? undefined : [...document.querySelectorAll('button')].find(isNext);

@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useState } from 'react';
+import { type UIEvent, useEffect, useState } from 'react';
 
 /** The second half of a double click comes within half a second. */
 const ARMING_DELAY_MS = 500;
@@ -17,7 +17,7 @@ export function useArmed(place: string | number) {
   const isArmed = armedPlace === place;
   return (press: () => void) => ({
     'aria-disabled': !isArmed || undefined,
-    onClick(event: MouseEvent) {
+    onClick(event: UIEvent) {
       const isFromKeyboard = event.detail === 0;
       if (isArmed || isFromKeyboard) press();
     },

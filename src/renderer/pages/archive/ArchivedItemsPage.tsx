@@ -3,6 +3,7 @@ import { useDeferredValue, useState, useTransition } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Checkbox, dialog } from '../../base/kit/index.ts';
 import { formatDateTime } from '../../base/language/format.ts';
+import { useArmed } from '../../base/react/armed.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states.tsx';
@@ -82,14 +83,14 @@ export function ArchivedItemsPage() {
           <LoadingState />
         ))}
       {archive.isLoaded && allRows.length === 0 && <EmptyState icon={Archive} text={t('settings.archived.empty')} />}
-      {shownBlocks.map((block) => (
-        <Block key={block.key} block={block} archive={archive} checkboxOf={selected && checkboxOf} />
+      {shownBlocks.map((block, place) => (
+        <Block key={block.key} {...{ block, place }} archive={archive} checkboxOf={selected && checkboxOf} />
       ))}
     </SettingsPageWrapper>
   );
 }
 
-function Block({ block, ...handlers }: Handlers & { block: ArchivedBlock }) {
+function Block({ block, place, ...handlers }: Handlers & { block: ArchivedBlock; place: number }) {
   const { t } = useTranslation();
   const [isLoading, startLoading] = useTransition();
   const { name = t('settings.archived.noProject'), rows } = block;
@@ -104,8 +105,8 @@ function Block({ block, ...handlers }: Handlers & { block: ArchivedBlock }) {
         <span className={styles.note}>{t('settings.archived.chatCount', { count: rows.length })}</span>
       </header>
       <ul className={styles.rows}>
-        {rows.map((row) => (
-          <Row key={row.key} row={row} {...handlers} />
+        {rows.map((row, index) => (
+          <Row key={row.key} row={row} place={`${place}.${index}`} {...handlers} />
         ))}
       </ul>
       {block.continuations.length > 0 && (
@@ -122,8 +123,9 @@ function Block({ block, ...handlers }: Handlers & { block: ArchivedBlock }) {
   );
 }
 
-function Row({ row, archive, checkboxOf }: Handlers & { row: ArchivedRow }) {
+function Row({ row, place, archive, checkboxOf }: Handlers & { row: ArchivedRow; place: string }) {
   const { t, i18n } = useTranslation();
+  const arm = useArmed(place);
   const [isRestoring, startRestoring] = useTransition();
   const name = row.name || t('conversation.welcome.newConversation');
 
@@ -165,7 +167,7 @@ function Row({ row, archive, checkboxOf }: Handlers & { row: ArchivedRow }) {
         <>
           {face}
           <IconButton icon={Trash2} label={t('settings.archived.delete')} isDanger onClick={askToDelete} />
-          <Button size="small" loading={isRestoring} onClick={() => startRestoring(() => archive.restore(row))}>
+          <Button size="small" loading={isRestoring} {...arm(() => startRestoring(() => archive.restore(row)))}>
             {t('settings.archived.restore')}
           </Button>
         </>

@@ -46,8 +46,8 @@ export function EnabledAssistantsList(props: EnabledAssistantsListProps) {
       {rows.length === 0 && <EmptyState icon={Bot} text={t('settings.myAssistantsEmpty')} />}
       <Reorder items={rows} onMove={onReorder}>
         <ul className={styles.rows}>
-          {rows.map((assistant) => (
-            <EnabledAssistantRow key={assistant.id} assistant={assistant} draggable={draggable} {...actions} />
+          {rows.map((assistant, place) => (
+            <EnabledAssistantRow key={assistant.id} {...{ assistant, place, draggable }} {...actions} />
           ))}
         </ul>
       </Reorder>

@@ -91,8 +91,8 @@ function CardGrid({ assistants, ...actions }: GridProps) {
   if (shown.length === 0) return null;
   return (
     <ul className={styles.grid}>
-      {shown.map((assistant) => (
-        <AssistantCard key={assistant.id} assistant={assistant} {...actions} />
+      {shown.map((assistant, place) => (
+        <AssistantCard key={assistant.id} {...{ assistant, place }} {...actions} />
       ))}
     </ul>
   );

@@ -2,6 +2,7 @@ import { useDeferredValue } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import { Button, Switch } from '../../../base/kit/index.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { AgentLogo } from '../../../state/agents/AgentLogo.tsx';
 import { getAssistantBackend } from '../../../state/agents/assistant-identity.ts';
@@ -19,7 +20,11 @@ export interface AssistantActions {
   onStartChat(assistant: Assistant): void;
 }
 
-export type AssistantItemProps = AssistantActions & { assistant: Assistant };
+export interface AssistantItemProps extends AssistantActions {
+  assistant: Assistant;
+  /** In its list, from which switching may take it. */
+  place: number;
+}
 
 /** What fills the screen is drawn at once, and the rest of a long list right after it. */
 export function useFirstScreenFirst(assistants: Assistant[]): Assistant[] {
@@ -37,13 +42,16 @@ export function OpeningName({ assistant, localeKey, onOpenDetail }: AssistantIte
   );
 }
 
-export function EnabledSwitch({ assistant, localeKey, onToggleEnabled }: AssistantItemProps) {
+export function EnabledSwitch({ assistant, localeKey, place, onToggleEnabled }: AssistantItemProps) {
+  const isOn = assistant.enabled !== false;
+  const { onClick, ...state } = useArmed(place)(() => onToggleEnabled(assistant, !isOn));
   return (
     <Switch
       className={styles.control}
       aria-label={localizedName(assistant, localeKey)}
-      checked={assistant.enabled !== false}
-      onChange={(enabled) => onToggleEnabled(assistant, enabled)}
+      checked={isOn}
+      onChange={(_, event) => onClick(event)}
+      {...state}
     />
   );
 }
