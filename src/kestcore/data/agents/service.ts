@@ -42,7 +42,7 @@ export interface AgentService {
   recordSuccess(id: string): void;
   /** Call when the process or its session could not be started. */
   recordFailure(id: string, failure: { needsSignIn: boolean; message: string }): void;
-  /** Hears of agents that come, go, are renamed or switched. Returns the function that ends the listening. */
+  /** Hears of agents that come, go, are renamed or switched, and of those that work again or no more. Returns the function that ends the listening. */
   onChange(listener: () => void): () => void;
 }
 
@@ -117,6 +117,14 @@ export function createAgentService(
     return describe(state);
   }
 
+  function recordOutcome(id: string, outcome: AgentState['outcome']): void {
+    const state = states.get(id);
+    // One that is switched off or missing was not started, and would count as broken once it is back.
+    if (!state?.isEnabled || !paths.get(id)) return;
+    save({ ...state, outcome });
+    announceChange();
+  }
+
   function requireState(id: string): AgentState {
     const state = states.get(id);
     if (!state) throw new ApiError('NOT_FOUND', 'There is no such agent');
@@ -169,14 +177,11 @@ export function createAgentService(
     lastReportOf: (id) => states.get(id)?.report ?? {},
 
     recordSuccess(id) {
-      const state = states.get(id);
-      if (state && state.outcome?.status !== 'online') save({ ...state, outcome: { status: 'online' } });
+      if (states.get(id)?.outcome?.status !== 'online') recordOutcome(id, { status: 'online' });
     },
 
     recordFailure(id, failure) {
-      const state = states.get(id);
-      if (state)
-        save({ ...state, outcome: { status: 'offline', code: failureCodeOf(failure), message: failure.message } });
+      recordOutcome(id, { status: 'offline', code: failureCodeOf(failure), message: failure.message });
     },
 
     onChange(listener) {

@@ -9,6 +9,7 @@ import { startScriptedBackend } from '../../../../test/support/scripted-backend.
 import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { ConfigOptionAnswer, ConfigOptionList } from '../../../common/records/config-option.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 
@@ -61,6 +62,23 @@ test('a chat whose agent was deleted goes on, with its session, once one of the 
   await assert.rejects(chat.call('POST', '/runtime/restart'), /was deleted/);
   await registerScriptedAgent(backend, [], 'Phoenix');
   assert.equal((await chat.talk('recall')).text, 'I remember: fig');
+});
+
+test('an agent that was wanted while it was switched off is not broken once it is on, and windows hear that it works', async () => {
+  const { agent, assistant } = await registerScriptedAgent(backend, [], 'Resting');
+  const chat = await backend.openChat({ assistantId: assistant.id });
+  const readStatus = async () =>
+    (await backend.call<ManagedAgent[]>('GET', '/api/agents/management')).find(({ id }) => id === agent.id)?.status;
+  const enable = (enabled: boolean) => backend.call('PATCH', `/api/agents/${agent.id}/enabled`, { enabled });
+  await enable(false);
+  await assert.rejects(chat.call('POST', '/runtime/restart'), /switched off/);
+  await enable(true);
+  assert.equal(await readStatus(), 'unchecked');
+
+  using events = await backend.openSocket();
+  await chat.talk('say Hi');
+  await events.waitForEvent('agents.changed');
+  assert.equal(await readStatus(), 'online');
 });
 
 test('a key that is entered for an agent while a chat is open reaches it with the next message', async () => {
