@@ -62,9 +62,9 @@ export function McpServerManagement() {
     test: (server) => void tester.handleTestMcpConnection(server),
     login: (server) => void signIn(server),
     edit: (edited) => setOpened({ mode: 'json', edited }),
-    remove: ({ id }) =>
+    remove: ({ id, name }) =>
       dialog.confirm({
-        title: t('settings.mcpDeleteServer'),
+        title: `${t('settings.mcpDeleteServer')}: ${name}`,
         content: t('settings.mcpDeleteConfirm'),
         okText: t('common.confirm'),
         cancelText: t('common.cancel'),

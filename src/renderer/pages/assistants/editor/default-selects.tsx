@@ -62,6 +62,8 @@ export function DefaultListSelect({
   const { t } = useTranslation();
   const isAuto = choice.mode === 'auto';
   const chosen = isAuto ? [] : choice.value;
+  // What has been deleted since stays chosen, in case it comes back, but has no entry in which it could be seen.
+  const shownCount = options.filter(({ value }) => chosen.includes(value)).length;
   const chooseAuto = () => onChange({ mode: 'auto', value: [] });
   return (
     <KestSelect<string[]>
@@ -72,7 +74,7 @@ export function DefaultListSelect({
       options={options}
       placeholder={placeholder}
       maxTagCount={0}
-      maxTagPlaceholder={isAuto ? t(AUTO_LABEL) : t('settings.assistantSelectedCount', { count: chosen.length })}
+      maxTagPlaceholder={isAuto ? t(AUTO_LABEL) : t('settings.assistantSelectedCount', { count: shownCount })}
       showSearch={options.length > MODEL_SEARCH_THRESHOLD && SEARCH}
       getPopupContainer={findPopupRoot}
       popupRender={(menu) => (
