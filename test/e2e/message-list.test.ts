@@ -128,7 +128,7 @@ test('a damaged row leaves the rest of its conversation readable', async () => {
   await rowAt(2).getByText('The end').waitFor();
 });
 
-test('a reply joined in its middle is one whole bubble, which the list follows until the user scrolls up', async () => {
+test('a reply joined in its middle is one whole bubble, which the list follows until the user scrolls up or selects', async () => {
   const { assistant } = await registerScriptedAgent(app.backend);
   const { id } = await createConversation(app.backend, { assistant: { id: assistant.id } });
   const messages = `/api/conversations/${id}/messages`;
@@ -147,18 +147,23 @@ test('a reply joined in its middle is one whole bubble, which the list follows u
   await waitForMoreWords();
   await waitForBottom();
 
-  await scroller().hover();
-  await app.page.mouse.wheel(0, -200);
   const toBottom = app.page.getByRole('button', { name: 'Scroll to bottom' });
-  await toBottom.waitFor();
-  await waitForMoreWords();
-  const top = await scroller().evaluate((list) => list.scrollTop);
-  await waitForMoreWords();
-  assert.equal(await scroller().evaluate((list) => list.scrollTop), top);
+  const scrollUp = () => app.page.mouse.wheel(0, -200);
+  const selectWord = () => scroller().dblclick();
+  for (const leave of [scrollUp, selectWord]) {
+    await scroller().hover();
+    await leave();
+    await toBottom.waitFor();
+    await waitForMoreWords();
+    const top = await scroller().evaluate((list) => list.scrollTop);
+    await waitForMoreWords();
+    assert.equal(await scroller().evaluate((list) => list.scrollTop), top);
 
-  await toBottom.click();
-  await waitForMoreWords();
-  await waitForBottom();
+    await toBottom.click();
+    await scroller().click();
+    await waitForMoreWords();
+    await waitForBottom();
+  }
   const words = await readWords();
   assert.deepEqual(
     words,

@@ -1,9 +1,12 @@
 import { createStore } from '../../../base/react/store.ts';
+import { findSelection } from '../selection/selection.ts';
 
 const FOLLOW_BOTTOM_THRESHOLD_PX = 80;
 /** Scroll positions are fractions at most zoom levels, heights are not. */
 const ROUNDING_PX = 2;
 const UPWARD_KEYS = ['ArrowUp', 'PageUp', 'Home'];
+/** The second half of a double click comes within half a second. */
+const RELEASE_DELAY_MS = 500;
 const KEY_TAKERS = 'input, textarea, button, [role="button"], [contenteditable="true"]';
 
 export type Follower = ReturnType<typeof createFollower>;
@@ -14,6 +17,8 @@ export function createFollower() {
   const isAway = createStore(false);
   let scroller: HTMLElement | undefined;
   let isFollowing = true;
+  let isHeld = false;
+  let releaseTimer: number | undefined;
   let last = { top: 0, height: 0 };
 
   const distanceToBottom = () => (scroller ? scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight : 0);
@@ -33,6 +38,7 @@ export function createFollower() {
 
   function stopFollowing(): void {
     isFollowing = false;
+    isHeld = false;
   }
 
   function scrollToBottom(behavior: ScrollBehavior): void {
@@ -65,6 +71,24 @@ export function createFollower() {
     if (key === 'End') scrollToBottom('instant');
   }
 
+  /** What is clicked, or selected with the mouse, must not run away under the pointer. */
+  function hold({ button, pointerType }: PointerEvent): void {
+    if (button !== 0 || pointerType !== 'mouse') return;
+    clearTimeout(releaseTimer);
+    isHeld ||= isFollowing;
+    isFollowing = false;
+  }
+
+  function release(event: PointerEvent): void {
+    if (findSelection(event.composedPath()[0])?.toString().trim()) isHeld = false;
+    if (!isHeld) return;
+    releaseTimer = window.setTimeout(() => {
+      isFollowing ||= isHeld;
+      isHeld = false;
+      followTail();
+    }, RELEASE_DELAY_MS);
+  }
+
   /** Gives the function that lets go of the element. */
   function attach(element: HTMLElement): () => void {
     scroller = element;
@@ -73,6 +97,9 @@ export function createFollower() {
     element.addEventListener('scroll', onScroll, options);
     element.addEventListener('wheel', onWheel, options);
     element.addEventListener('keydown', onKeyDown, options);
+    element.addEventListener('pointerdown', hold, options);
+    window.addEventListener('pointerup', release, options);
+    window.addEventListener('pointercancel', release, options);
 
     return () => {
       listening.abort();
