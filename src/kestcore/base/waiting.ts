@@ -40,6 +40,23 @@ export function startPatience(limitMs: number, onOver: () => void) {
   return { renew, stop, [Symbol.dispose]: stop };
 }
 
+/** Gives the function that ends the count, and tells for how long we were awake. */
+export function countAwake(): () => number {
+  let countedMs = 0;
+  let lookedMs = performance.now();
+  function look(): void {
+    const passedMs = performance.now() - lookedMs;
+    lookedMs += passedMs;
+    countedMs += Math.min(passedMs, LONGEST_TICK_MS + LATE_MS);
+  }
+  const timer = setInterval(look, LONGEST_TICK_MS).unref();
+  return () => {
+    clearInterval(timer);
+    look();
+    return countedMs;
+  };
+}
+
 /** The result of `work`, unless the signal fires first. The work itself goes on. */
 export function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   return new Promise((resolve, reject) => {

@@ -6,6 +6,7 @@ import type { OfficeDocumentType } from '../../../common/records/office.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isSameSecret } from '../../base/http/caller.ts';
+import { startPatience } from '../../base/waiting.ts';
 import { readWhole } from '../files/content.ts';
 import { watchFolder } from '../files/watch.ts';
 import { loadPage } from './page/page.ts';
@@ -33,7 +34,7 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
   let version = 1;
 
   async function answer(after: string | undefined, response: ServerResponse): Promise<void> {
-    abandoned.refresh();
+    patience.renew();
     response.setHeader('cache-control', 'no-store');
     if (after === undefined) return page.send(response);
     const left = new AbortController();
@@ -81,11 +82,11 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
       for (const wake of waiting) wake();
     }, SETTLE_MS);
   });
-  const abandoned = setTimeout(stop, ABANDONED_MS).unref();
+  const patience = startPatience(ABANDONED_MS, stop);
 
   function stop(): void {
     if (!server.listening) return;
-    clearTimeout(abandoned);
+    patience.stop();
     clearTimeout(settling);
     stopWatching();
     server.close().closeAllConnections();

@@ -134,10 +134,12 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
 }
 
 async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string> {
-  const deadline = Date.now() + LONGEST_WAIT_MS;
+  // Counted, because the clock goes on while the machine sleeps, and the result may be there when it wakes.
+  let waitedMs = 0;
   let failures = 0;
-  for (let delayMs = FIRST_POLL_MS; Date.now() < deadline; delayMs = Math.min(delayMs * 1.5, LONGEST_POLL_MS)) {
+  for (let delayMs = FIRST_POLL_MS; waitedMs < LONGEST_WAIT_MS; delayMs = Math.min(delayMs * 1.5, LONGEST_POLL_MS)) {
     await sleep(delayMs, undefined, { signal });
+    waitedMs += delayMs;
     try {
       const source = await askTask(profile, taskId, signal);
       if (source) return source;

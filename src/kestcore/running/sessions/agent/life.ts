@@ -1,6 +1,6 @@
 import { errorMessage } from '../../../../common/values.ts';
 import { agentFailure, describeFailure, isSessionLost, needsSignIn } from '../../../base/acp/service.ts';
-import { untilAborted } from '../../../base/waiting.ts';
+import { type Patience, startPatience, untilAborted } from '../../../base/waiting.ts';
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import type { Connections } from './connections.ts';
@@ -24,7 +24,7 @@ export function createAgentLife(
 ) {
   let run: Run | undefined;
   let stopped: Promise<void> = Promise.resolve();
-  let idleTimer: NodeJS.Timeout | undefined;
+  let patience: Patience | undefined;
 
   function ensure(): Promise<AgentSession> {
     if (!run) {
@@ -72,7 +72,7 @@ export function createAgentLife(
 
   /** Resolves when the agent is gone, also when it was only starting. */
   function stop(): Promise<void> {
-    clearTimeout(idleTimer);
+    patience?.stop();
     if (!run) return stopped;
     const { start, starting } = run;
     run = undefined;
@@ -112,11 +112,10 @@ export function createAgentLife(
   }
 
   function keepAlive(): void {
-    clearTimeout(idleTimer);
+    patience?.stop();
     if (!run) return;
-    idleTimer = setTimeout(
-      () => (isBusy() || !run?.session ? keepAlive() : void stop()),
-      idleLimitMs(context.settings),
+    patience = startPatience(idleLimitMs(context.settings), () =>
+      isBusy() || !run?.session ? keepAlive() : void stop(),
     );
   }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { countAwake } from '../../../base/waiting.ts';
 import type { RowWriter } from './row-writer.ts';
 
 // Up to a thousand pieces a second go out one by one. What comes faster is joined, so a flood costs few frames.
@@ -12,7 +13,8 @@ export type TextBlock = ReturnType<typeof startTextBlock>;
 /** One unbroken run of text or thinking: one row. A piece is stored and sent in the same step. */
 export function startTextBlock(writer: RowWriter, kind: BlockKind) {
   const id = randomUUID();
-  const startedAtMs = Date.now();
+  // Nobody thinks for a whole night because the lid was closed.
+  const endCount = kind === 'thinking' ? countAwake() : undefined;
   let sent = '';
   let waiting = '';
   let piecesInPeriod = 0;
@@ -50,7 +52,7 @@ export function startTextBlock(writer: RowWriter, kind: BlockKind) {
   }
 
   function markDone(): void {
-    const done = { status: 'done', duration: Date.now() - startedAtMs };
+    const done = { status: 'done', duration: Math.round(endCount?.() ?? 0) };
     writer.update(id, { content: sent, ...done });
     writer.send(id, { type: 'thinking', data: { content: '', ...done } }, { offset: sent.length });
   }
