@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { creditsOf, setUpAccountEdition, signIn } from '../support/account-edition.ts';
 import { startAccountService } from '../support/account-service.ts';
@@ -86,4 +87,30 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   await page.route('**/api/remote/bridge', (route) => route.abort());
   await page.getByRole('button', { name: 'Retry' }).waitFor();
   assert.ok(((await job.boundingBox())?.y ?? -1) >= 0);
+});
+
+test('a picture that is painted while the application ends is fetched by a resume, and not paid for again', async () => {
+  using service = await startAccountService();
+  using folder = createTemporaryFolder();
+  const account = service.add('ada');
+  const painting = Promise.withResolvers<void>();
+  service.state.painting = painting.promise;
+  const options = { env: setUpAccountEdition(folder.path, service.origin), userDataDir: join(folder.path, 'data') };
+  {
+    await using app = await startApplication(options);
+    await signIn(app.page, 'ada');
+    await chooseMediaAssistant(app.page, 'image-studio');
+    await app.page.getByTestId('media-options').waitFor();
+    await app.page.getByTestId('media-prompt').fill('A heron');
+    await app.page.keyboard.press('Enter');
+    await waitFor('the order', () => service.state.paintingCount === 1);
+  }
+  painting.resolve();
+  await waitFor('the picture', () => account.usage.length === 1);
+
+  await using app = await startApplication(options);
+  await app.page.getByText('A heron').first().click();
+  await app.page.getByRole('button', { name: 'Resume' }).click();
+  await app.page.locator('[data-testid="media-job"][data-status="completed"]').waitFor();
+  assert.equal(account.usage.length, 1);
 });

@@ -54,6 +54,7 @@ export async function startAccountService() {
     isDown?: boolean;
     /** Pictures are answered when it settles. */
     painting?: Promise<unknown>;
+    paintingCount: number;
     /** Takes the place of the text model. */
     answerModel?(body: string, response: ServerResponse): Promise<unknown>;
   } = {
@@ -65,6 +66,7 @@ export async function startAccountService() {
       { id: 'painter', name: 'Orvel Painter', kind: 'image' },
     ],
     renewalCount: 0,
+    paintingCount: 0,
   };
 
   const nowSeconds = () => Math.floor(Date.now() / 1000);
@@ -174,7 +176,10 @@ export async function startAccountService() {
     if (open[call]) return reply(open[call](body));
     const account = accessTokens.get(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (!account) throw new Refusal(401, 'unauthorized');
-    if (call === 'POST /v1/images/generations') await state.painting;
+    if (call === 'POST /v1/images/generations') {
+      state.paintingCount += 1;
+      await state.painting;
+    }
     if (signed[call]) return reply(signed[call](account, body, url));
     if (call !== 'POST /v1/responses') throw new Refusal(404, 'not_found');
 

@@ -104,6 +104,11 @@ export function createAccountClient(origin: string) {
       listModels: async () => (await call('GET /api/models', answers.modelsSchema, undefined, SHORT_TIMEOUT_MS)).items,
       quoteMedia: (order: { model: string; count: number; resolution?: string; duration?: number }) =>
         call('POST /api/media/quotes', answers.quoteSchema, order).catch(refuse),
+      /** For an order that outlives the host, and the gateway with it. The call renews a token that has lapsed. */
+      async findModelService() {
+        await call('GET /api/profile', answers.profileSchema, undefined, SHORT_TIMEOUT_MS).catch(refuse);
+        return { baseUrl: `${origin}/v1`, apiKey: tokens.access_token };
+      },
       openBudget: ({ id, model }: { id: string; model: string }) =>
         call('POST /api/budgets', answers.budgetSchema, { task_id: id, model }).catch(refuse),
       async releaseBudget(id: string): Promise<void> {

@@ -21,8 +21,8 @@ export async function openAccountEdition(workRoot: string) {
     console.warn('[Orvel] Nobody can sign in: ORVEL_ACCOUNT_URL must be an HTTPS address, or one of loopback.');
   const client = origin === undefined ? undefined : createAccountClient(origin);
   const workspaces = createAccountWorkspaces();
-  const studio = createManagedStudio(workspaces);
   const onBalanceChanged = () => calls.balanceChanged.emit();
+  const studio = createManagedStudio(workspaces, onBalanceChanged);
   const onSessionChanged = () => calls.sessionChanged.emit();
   let logout: (() => Promise<unknown>) | undefined;
 

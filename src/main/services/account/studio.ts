@@ -11,14 +11,15 @@ import type { AccountWorkspace, AccountWorkspaces } from './workspace.ts';
 export const STUDIO_FOLDER = 'media-studio';
 
 /** The studio of whoever is signed in. It is made at its first use, and goes with the sign-in. */
-export function createManagedStudio(workspaces: AccountWorkspaces) {
+export function createManagedStudio(workspaces: AccountWorkspaces, onBalanceChanged: () => void) {
   let studio: ReturnType<typeof onFirstUse<MediaStudio>> | undefined;
 
   async function getStudio(): Promise<MediaStudio> {
     const workspace = workspaces.currentAccountWorkspace();
     studio ??= onFirstUse(async () => {
       const { createMediaStudio } = await import('../media-studio/studio.ts');
-      return createMediaStudio(join(workspace.root, STUDIO_FOLDER), createManagedStudioPolicy(workspaces, workspace));
+      const policy = createManagedStudioPolicy(workspaces, workspace, onBalanceChanged);
+      return createMediaStudio(join(workspace.root, STUDIO_FOLDER), policy);
     });
     return studio.get();
   }
@@ -44,7 +45,11 @@ export function createManagedStudio(workspaces: AccountWorkspaces) {
   return { getStudio, optimize, stop, checkSession: () => void workspaces.currentAccountWorkspace() };
 }
 
-function createManagedStudioPolicy(workspaces: AccountWorkspaces, workspace: AccountWorkspace): StudioPolicy {
+function createManagedStudioPolicy(
+  workspaces: AccountWorkspaces,
+  workspace: AccountWorkspace,
+  onOrderAnswered: () => void,
+): StudioPolicy {
   const { api, gateway } = workspace;
 
   async function quote(
@@ -66,10 +71,12 @@ function createManagedStudioPolicy(workspaces: AccountWorkspaces, workspace: Acc
         return [{ ...getMediaPreset(kind, platform), ...access, id, name, kind, platform, model: id, enabled: true }];
       }),
     quote,
+    findService: api.findModelService,
     async admit(request, profile) {
       const { credits, affordable } = await quote(request, profile);
       if (!affordable) throw new Error('orvel_credits_insufficient');
       return credits;
     },
+    onOrderAnswered,
   };
 }

@@ -13,6 +13,8 @@ const LOOK_INTERVAL_MS = 100;
 
 export interface Errand {
   profile: KeyedProfile;
+  /** The account's service, whose refusals windows know by their codes. */
+  isManaged: boolean;
   wish: Wish;
   files: string[];
   answerPath: string;

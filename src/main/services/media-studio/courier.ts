@@ -6,11 +6,12 @@ import { honourProxyVariables } from '../../../common/proxy.ts';
 import { errorMessage } from '../../../common/values.ts';
 import { switchLanguage } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
+import { toRefusal } from '../model-gateway/upstream.ts';
 import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
 import { placeOrder, ServiceFailure } from './driver.ts';
 import { readReference } from './media-files.ts';
 
-async function carry({ profile, wish, files, language }: Errand): Promise<Outcome> {
+async function carry({ profile, isManaged, wish, files, language }: Errand): Promise<Outcome> {
   await switchLanguage(language);
   let hasLeft = false;
   try {
@@ -18,7 +19,9 @@ async function carry({ profile, wish, files, language }: Errand): Promise<Outcom
     hasLeft = true;
     return await placeOrder(profile, wish, references, AbortSignal.timeout(LONGEST_ERRAND_MS));
   } catch (error) {
-    return { failure: errorMessage(error), isUnsent: !hasLeft || (error instanceof ServiceFailure && error.isRefusal) };
+    if (!(error instanceof ServiceFailure)) return { failure: errorMessage(error), isUnsent: !hasLeft };
+    const refusal = isManaged && error.status ? toRefusal(error.status, error.code) : undefined;
+    return { failure: errorMessage(refusal ?? error), isUnsent: error.isRefusal };
   }
 }
 

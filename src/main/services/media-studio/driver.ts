@@ -21,6 +21,8 @@ export class ServiceFailure extends Error {
   isRefusal = false;
   /** Asking again may help. */
   isPassing = false;
+  status?: number;
+  code?: string | undefined;
 }
 
 /** Answers the service's task, or the result's address or Base64 text. */
@@ -85,7 +87,13 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
   if (ok && answer === undefined) throw new Error(translate('settings.media.failures.notJson'));
   if (ok) return answer;
   // Behind a gateway that fails or gives up, the service may still be at work.
-  const verdict = { isRefusal: status < 500 || status === 503, isPassing: status >= 500 || status === 429 };
+  const code = readField(answer, 'error.code');
+  const verdict = {
+    status,
+    code,
+    isRefusal: status < 500 || status === 503,
+    isPassing: status >= 500 || status === 429,
+  };
   throw Object.assign(
     new ServiceFailure(withDetail(translate('settings.media.failures.answered', { status }), answer, service)),
     verdict,

@@ -16,8 +16,16 @@ const LONGEST_POLL_MS = 5_000;
 const MAX_FAILED_POLLS = 10;
 const LONGEST_WAIT_MS = 2 * 60 * 60_000;
 
+/** For orders that an account pays for. */
+export interface OrderPolicy {
+  /** Where an order goes, which must not break off with the host. */
+  findService(): Promise<Pick<KeyedProfile, 'baseUrl' | 'apiKey'>>;
+  /** It may have been charged. */
+  onOrderAnswered(): void;
+}
+
 /** Takes jobs from wherever their orders stand to their results. */
-export function createJobRunner(store: JobStore, resultsFolder: string) {
+export function createJobRunner(store: JobStore, resultsFolder: string, policy?: OrderPolicy) {
   const runs = new Map<string, { stopper: AbortController; ended: Promise<void> }>();
   /** Orders on their way. They outlive the run that sent them, since their answer is paid for and comes only once. */
   const placements = new Map<string, Promise<void>>();
@@ -52,6 +60,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
     }
 
     async function place(): Promise<void> {
+      const service = await policy?.findService();
       const { courier, send, dismiss } = await callCourier();
       try {
         await advance({ stage: 'sent', courier });
@@ -61,11 +70,19 @@ export function createJobRunner(store: JobStore, resultsFolder: string) {
         await advance({ stage: 'unsent' });
         throw error;
       }
-      send({ profile, wish: job, files: job.options.files, answerPath, language: getTextLanguage() });
+      send({
+        profile: { ...profile, ...service },
+        isManaged: policy !== undefined,
+        wish: job,
+        files: job.options.files,
+        answerPath,
+        language: getTextLanguage(),
+      });
     }
 
     async function receive(courier: Courier): Promise<void> {
       const outcome = await awaitOutcome(answerPath, courier, closing.signal);
+      policy?.onOrderAnswered();
       if (!outcome) return;
       if ('source' in outcome && !isWebAddress(outcome.source)) await keep(outcome.source, closing.signal);
       else if ('source' in outcome) await advance({ stage: 'ready', url: outcome.source });

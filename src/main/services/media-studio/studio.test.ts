@@ -237,6 +237,8 @@ test('with a policy the models are the account’s, and a job that it does not a
     listProfiles: async () => [{ ...service.profile('image'), id: 'managed' }],
     quote: async () => ({ credits: 3, affordable: false }),
     admit: () => Promise.reject(new Error('No credits')),
+    findService: async () => service.profile('image'),
+    onOrderAnswered() {},
   });
   const request = { profileId: 'managed', prompt: 'A cat' };
   assert.deepEqual(await studio.quote(request), { credits: 3, affordable: false });

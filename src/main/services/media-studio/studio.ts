@@ -9,12 +9,12 @@ import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
 import { listPictures, type Reference, readReference, storeAsset } from './media-files.ts';
 import { findProfilesInProviders, readProfilesFile } from './profile-sources.ts';
 import { type KeyedProfile, openProfileStore, withoutKey } from './profiles.ts';
-import { createJobRunner } from './runner.ts';
+import { createJobRunner, type OrderPolicy } from './runner.ts';
 import { copyToDownloads } from './save.ts';
 import { findNearestRatio } from './template.ts';
 
 /** For a studio whose models an account provides and pays for. */
-export interface StudioPolicy {
+export interface StudioPolicy extends OrderPolicy {
   /** Fails when the account is no longer signed in. */
   checkSession(): void;
   listProfiles(): Promise<KeyedProfile[]>;
@@ -28,7 +28,7 @@ export type MediaStudio = Awaited<ReturnType<typeof createMediaStudio>>;
 export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
   const assetsFolder = join(folder, 'assets');
   const [profiles, jobs] = await Promise.all([openProfileStore(folder), openJobStore(folder)]);
-  const runner = createJobRunner(jobs, join(folder, 'results'));
+  const runner = createJobRunner(jobs, join(folder, 'results'), policy);
   /** By the names that windows gave, until they are among the jobs. */
   const jobsToBe = new Map<string, Promise<MediaJob>>();
   let isDisposed = false;

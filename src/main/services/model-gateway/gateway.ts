@@ -12,8 +12,7 @@ import { Refusal, toRefusal, type Upstream } from './upstream.ts';
 const MAX_BODY_BYTES = 128 * 1024 * 1024;
 const MAX_REFUSAL_BYTES = 1024 * 1024;
 const TEXT_CALL = /^POST \/(responses(\/compact)?|chat\/completions)$/;
-const MEDIA_CALL =
-  /^POST \/(images\/(generations|edits)|contents\/generations\/tasks)$|^GET \/contents\/generations\/tasks\/[\w%-]+$/;
+const MEDIA_CALL = /^GET \/contents\/generations\/tasks\/[\w%-]+$/;
 
 const taskSchema = z.object({ id: z.string(), conversationId: z.string(), model: z.string(), workspace: z.string() });
 const toolCallSchema = z.object({ tool: z.string(), input: z.unknown() });
