@@ -1,5 +1,5 @@
 import '@excalidraw/excalidraw/index.css';
-import { Excalidraw, hashElementsVersion, MainMenu } from '@excalidraw/excalidraw';
+import { Excalidraw, hashElementsVersion, isElementLink, MainMenu } from '@excalidraw/excalidraw';
 import type { ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import { ArrowLeft } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
@@ -44,6 +44,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     // Nobody is left to tell of a failure.
     const saveAtLast = () => void autosave.flush().catch(() => {});
     addEventListener('pagehide', saveAtLast);
+    addEventListener('keydown', closeDialog);
     const stopServing = serveRequests({
       save: autosave.flush,
       async export() {
@@ -53,6 +54,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     });
     return () => {
       removeEventListener('pagehide', saveAtLast);
+      removeEventListener('keydown', closeDialog);
       stopServing();
     };
   }, [id, source, drawing, autosave]);
@@ -66,6 +68,14 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     if (former) autosave.noteChange();
     else if (source?.kind !== 'text')
       drawing.scrollToContent(elements, { fitToContent: true, viewportZoomFactor: 0.75 });
+  };
+
+  const openLink: ExcalidrawProps['onLinkOpen'] = ({ link }, event) => {
+    event.preventDefault();
+    if (!link) return;
+    if (isElementLink(link)) drawing?.scrollToContent(link, { animate: true });
+    // The window hands it to the person's browser.
+    else window.open(link, '_blank', 'noopener');
   };
 
   function rename(name: string): void {
@@ -114,6 +124,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
           validateEmbeddable={false}
           autoFocus
           onChange={noteScene}
+          onLinkOpen={openLink}
         >
           <MainMenu>
             <MainMenu.DefaultItems.SaveAsImage />
@@ -125,4 +136,10 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
       </div>
     </div>
   );
+}
+
+/** The library's dialogs hear Escape only while they hold the focus, which a notice and a busy button do not keep. */
+function closeDialog({ key }: KeyboardEvent): void {
+  if (key !== 'Escape' || document.activeElement !== document.body) return;
+  document.querySelector<HTMLElement>('.Modal__background')?.click();
 }

@@ -133,3 +133,27 @@ test('a large canvas keeps the last change, also when the page is left at once',
     return name === 'Left at once';
   });
 });
+
+test('a link on a shape leads to the person’s browser, and Escape closes a dialog that has lost the focus', async () => {
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await drawArrow();
+  await page.keyboard.press('ControlOrMeta+k');
+  await canvas.locator('.excalidraw-hyperlinkContainer-input').fill('https://example.com/plan');
+  await page.keyboard.press('Enter');
+  const session = await page.context().newCDPSession(page);
+  await session.send('Page.enable');
+  const opened = new Promise((resolve) => session.on('Page.windowOpen', ({ url }) => resolve(url)));
+  await canvas.getByRole('link', { name: 'https://example.com/plan' }).click();
+  assert.equal(await opened, 'https://example.com/plan');
+
+  await canvas.getByTestId('main-menu-trigger').click();
+  await canvas.getByTestId('image-export-button').click();
+  const dialog = canvas.locator('[aria-labelledby="dialog-title"]');
+  await dialog.waitFor();
+  await canvas.locator(':focus').blur();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+});

@@ -37,7 +37,7 @@ export function showCanvas(
   });
   frame.title = title;
   frame.allow = 'clipboard-write';
-  frame.sandbox.value = 'allow-scripts allow-same-origin allow-downloads allow-forms';
+  frame.sandbox.value = 'allow-scripts allow-same-origin allow-downloads allow-forms allow-popups';
   frame.src = url;
   const hide = box.showIn(slot);
   box.element.append(frame);
