@@ -20,6 +20,7 @@ const REPORTING_PAGE = `<script>
     if (name !== 'deep-link.received') return;
     await report('link', data.params.route);
     if (data.params.route.endsWith('one')) call('window-controls:minimize');
+    if (data.params.route.endsWith('two')) setTimeout(() => { for (;;); }, 500);
   });
 </script>`;
 
@@ -151,29 +152,40 @@ describe('the application', { concurrency: 2 }, () => {
     assert.equal((await refusal).status(), 403);
   });
 
-  test('started a second time, brings the first window forward and hands it the link', NEEDS_DISPLAY, async () => {
-    using folder = createTemporaryFolder();
-    using display = await startDisplay();
-    writeFileSync(join(folder.path, 'index.html'), REPORTING_PAGE);
-    const env = {
-      DISPLAY: display.name,
-      ORVEL_WINDOW_DIR: folder.path,
-      KESTUI_E2E_TEST: '0',
-      ORVEL_REZU_UPDATE_TEST: '1',
-    };
-    const start = (link: string) => startHost({ userDataDir: join(folder.path, 'data'), env, args: [link] });
+  test(
+    'started again, brings its window forward, or a new one when that hangs, and hands it the link',
+    NEEDS_DISPLAY,
+    async () => {
+      using folder = createTemporaryFolder();
+      using display = await startDisplay();
+      writeFileSync(join(folder.path, 'index.html'), REPORTING_PAGE);
+      const env = {
+        DISPLAY: display.name,
+        ORVEL_WINDOW_DIR: folder.path,
+        KESTUI_E2E_TEST: '0',
+        ORVEL_REZU_UPDATE_TEST: '1',
+      };
+      const start = (link: string) => startHost({ userDataDir: join(folder.path, 'data'), env, args: [link] });
 
-    await using first = start('orvel-rure://navigate?route=/conversation/one');
-    const waitForReport = (pattern: RegExp) => waitFor(String(pattern), () => pattern.test(first.getOutput()), 60_000);
-    await waitForReport(/Renderer:link] \/conversation\/one[\s\S]*Renderer:visibility] hidden/);
+      await using first = start('orvel-rure://navigate?route=/conversation/one');
+      const waitForReport = (pattern: RegExp) =>
+        waitFor(String(pattern), () => pattern.test(first.getOutput()), 60_000);
+      await waitForReport(/Renderer:link] \/conversation\/one[\s\S]*Renderer:visibility] hidden/);
 
-    const second = start('orvel-rure://navigate?route=/conversation/two');
-    assert.equal(await second.exited, 0);
-    assert.doesNotMatch(second.getOutput(), /kestcore/);
-    await waitForReport(/Renderer:link] \/conversation\/two/);
-    await waitForReport(/Renderer:visibility] hidden[\s\S]*Renderer:visibility] visible/);
-    await Promise.all([first.stop(), second.stop()]);
-  });
+      const second = start('orvel-rure://navigate?route=/conversation/two');
+      assert.equal(await second.exited, 0);
+      assert.doesNotMatch(second.getOutput(), /kestcore/);
+      await waitForReport(/Renderer:link] \/conversation\/two/);
+      await waitForReport(/Renderer:visibility] hidden[\s\S]*Renderer:visibility] visible/);
+
+      // The page hangs by now, and its window cannot even be closed.
+      const third = start('orvel-rure://navigate?route=/conversation/three');
+      await waitForReport(
+        /Renderer:link] \/conversation\/two[\s\S]*did-finish-load[\s\S]*Renderer:link] \/conversation\/three/,
+      );
+      await Promise.all([first.stop(), second.stop(), third.stop()]);
+    },
+  );
 
   test('says in one sentence that it needs a display', { skip: process.platform !== 'linux' }, async () => {
     await using host = startHost({ env: { KESTUI_E2E_HIDDEN: '0', DISPLAY: '', WAYLAND_DISPLAY: '' } });

@@ -135,7 +135,7 @@ export async function joinDesktop(
 function answerSecondInstances(lock: InstanceLock, mainWindow: MainWindow): void {
   lock.onSecondInstance(({ args, data }) => {
     mainWindow
-      .show()
+      .showWorking()
       .then(() => deliverDeepLink(typeof data.deepLinkUrl === 'string' ? data.deepLinkUrl : findDeepLink(args)))
       .catch(logFailure('[Orvel Rure] Failed to show the main window:'));
   });

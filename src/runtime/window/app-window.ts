@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { ignoreIfGone } from '../browser/connection.ts';
 import { runInFrames } from '../browser/frame-script.ts';
 import type { Browser } from '../browser/launch.ts';
@@ -167,6 +168,17 @@ export async function attachWindow(
     close: action(async () => {
       if (mayClose()) await Promise.all([browser.send('Target.closeTarget', { targetId }), closed.promise]);
     }),
+    async endIfStuck(patienceMs) {
+      const answer = page.evaluate('true').catch(ignoreIfGone);
+      if (await Promise.race([answer, delay(patienceMs, false, { ref: false })])) return false;
+      // From now on nobody should bring the page back.
+      isClosed = true;
+      // The browser waits for the page's consent, and takes its death for that. A hanging page hears nothing else.
+      await browser.send('Target.closeTarget', { targetId }).catch(ignoreIfGone);
+      void page.send('Page.crash').catch(ignoreIfGone);
+      await closed.promise;
+      return true;
+    },
     setZoom: pageAction(setZoom),
     setDevtoolsOpen: devtools.setOpen,
     async captureScreenshot() {

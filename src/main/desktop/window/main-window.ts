@@ -20,6 +20,8 @@ import { reportWindowEvents } from './page-events.ts';
 import { createZoom } from './zoom.ts';
 
 const BOUNDS_KEY = 'window.bounds';
+/** A page may be busy with a large workbook. */
+const STUCK_AFTER_MS = 15_000;
 
 interface MainWindowOptions {
   browser: Browser;
@@ -118,17 +120,24 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
     }
   }
 
+  /** Brings the window forward, from wherever it is. */
+  async function show(): Promise<AppWindow> {
+    const window = await open();
+    await window.show();
+    return window;
+  }
+
   return {
     events,
     zoom,
     open,
+    show,
     /** The window while there is one. */
     get: () => current,
-    /** Brings the window forward, from wherever it is. */
-    async show(): Promise<AppWindow> {
-      const window = await open();
-      await window.show();
-      return window;
+    /** For who starts the application again, perhaps because its window hangs and does not even close. */
+    async showWorking(): Promise<void> {
+      const [wasStuck] = await Promise.all([current?.endIfStuck(STUCK_AFTER_MS), show()]);
+      if (wasStuck) await show();
     },
     async stop(): Promise<void> {
       isStopped = true;
