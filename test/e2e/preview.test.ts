@@ -324,7 +324,7 @@ test('office documents are drawn apart from the window, follow their file, and t
   await frame.getByRole('button', { name: '备注' }).click();
   await frame.getByText('Second sheet').waitFor();
 
-  const address = (await panel.locator('iframe').getAttribute('src')) ?? '';
+  const address = (await panel.locator('iframe:visible').getAttribute('src')) ?? '';
   assert.equal((await fetch(address)).status, 200);
   await button('Close sales.xlsx').click();
   await waitFor('the port to close', () =>
@@ -335,30 +335,47 @@ test('office documents are drawn apart from the window, follow their file, and t
   );
 });
 
-test('a document stands where it was left after a look at another tab', async () => {
-  await openChat({ 'a.txt': 'one', 'sales.xlsx': readSampleDocument('sales.xlsx') });
+test('a document stands where it was left after a look at another tab or chat, and when the panel was folded', async () => {
+  const chat = await openChat({ 'a.txt': 'one', 'sales.xlsx': readSampleDocument('sales.xlsx') });
   await openLink('a.txt');
   await typeAtEnd(' mine');
   await openLink('sales.xlsx');
   const secondSheet = panel.frameLocator('iframe:visible').getByText('Second sheet');
-  await panel.frameLocator('iframe').getByRole('button', { name: '备注' }).click();
+  await panel.frameLocator('iframe:visible').getByRole('button', { name: '备注' }).click();
   await secondSheet.waitFor();
   await tab('a.txt').click();
   await waitForEditor('one mine');
   await secondSheet.waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+s');
+  await unsavedMark.waitFor({ state: 'detached' });
   await tab('sales.xlsx').click();
+  await secondSheet.waitFor();
+
+  await openChat({});
+  await panel.waitFor({ state: 'detached' });
+  await app.visit(`/conversation/${chat.id}`);
+  await secondSheet.waitFor();
+  await button('Collapse panel').click();
+  await panel.waitFor({ state: 'detached' });
+  await link('sales.xlsx').click();
   await secondSheet.waitFor();
 });
 
-test('a click on the link of a PDF shows what the agent has written into it since', async () => {
+test('a click on the link of a PDF, and a return to its chat, show what the agent has written into it since', async () => {
   const chat = await openChat({ 'short.pdf': readSampleDocument('short.pdf') });
   await openLink('short.pdf');
-  await panel.locator('iframe').evaluate((frame) => frame.setAttribute('data-old', ''));
+  await panel.locator('iframe:visible').evaluate((frame) => frame.setAttribute('data-old', ''));
   writeFileSync(chat.path('short.pdf'), readSampleDocument('short.pdf'));
   await changedMark.waitFor();
   await link('short.pdf').click();
-  await panel.locator('iframe:not([data-old])').waitFor();
+  await panel.locator('iframe:visible:not([data-old])').waitFor();
   await changedMark.waitFor({ state: 'detached' });
+
+  await panel.locator('iframe:visible').evaluate((frame) => frame.setAttribute('data-old', ''));
+  await openChat({});
+  writeFileSync(chat.path('short.pdf'), readSampleDocument('short.pdf'));
+  await app.visit(`/conversation/${chat.id}`);
+  await panel.locator('iframe:visible:not([data-old])').waitFor();
 });
 
 test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {

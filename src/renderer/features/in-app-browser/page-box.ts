@@ -8,7 +8,7 @@ export interface PageBox {
 
 let webPages: PageBox | undefined;
 
-/** The box of the browser tabs' pages. */
+/** The box of the browser tabs' pages, and of documents. */
 export function getPageBox(): PageBox {
   webPages ??= createPageBox();
   return webPages;
@@ -24,15 +24,18 @@ export function createPageBox(): PageBox {
   hide();
 
   function hide(): void {
+    // Without its size a document would forget where it was.
+    const { width = 0, height = 0 } = element.firstElementChild?.getBoundingClientRect() ?? {};
     move(element, document.body);
-    element.style.display = 'none';
+    const place = `position: fixed; bottom: 100%; width: ${width}px; height: ${height}px`;
+    element.style.cssText = `display: flex; flex-direction: column; visibility: hidden; ${place}`;
   }
 
   return {
     element,
     showIn(slot) {
       move(element, slot);
-      element.style.display = 'contents';
+      element.style.cssText = 'display: contents';
       return () => {
         if (element.parentElement === slot) hide();
       };

@@ -1,13 +1,19 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
+import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
 import { MAX_BROWSER_TABS } from '../../state/preview-tabs/browser-tabs.ts';
 import { usePreviewContext } from '../../state/preview-tabs/context.ts';
-import { DOCUMENT_PREVIEW_TYPES } from '../../state/preview-tabs/file-types.ts';
+import { isDocument } from '../../state/preview-tabs/file-types.ts';
 import type { PreviewTab } from '../../state/preview-tabs/tab.ts';
-import { PreviewToolbarExtrasProvider, type ToolbarExtras, type ViewMode } from '../../state/preview-tabs/viewer.ts';
+import {
+  PreviewToolbarExtrasProvider,
+  TOOLBAR_SLOT,
+  toolbarExtras,
+  type ViewMode,
+} from '../../state/preview-tabs/viewer.ts';
 import { showPagesIn } from '../in-app-browser/page-box.ts';
 import { PreviewCloseConfirmDialogs } from './panel/PreviewCloseConfirmDialogs.tsx';
 import { PreviewTabBar } from './panel/PreviewTabBar.tsx';
@@ -19,9 +25,6 @@ import { useGuardedActions } from './panel/use-guarded-actions.ts';
 import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
 import { TabView } from './viewers/TabView.tsx';
 
-/** Each is a process of its own, or a server. */
-const MAX_OPEN_DOCUMENTS = 5;
-
 /** The open tabs and the view of the active one. It fills its parent. */
 export function PreviewPanel() {
   const preview = usePreviewContext();
@@ -32,11 +35,9 @@ export function PreviewPanel() {
   const [menu, setMenu] = useState<MenuTarget>();
   const [isSplit, setSplit] = useState(false);
   const [inspectMode, setInspectMode] = useState(false);
-  const [extras, setExtras] = useState<ToolbarExtras | null>(null);
-  const extrasSlot = useMemo(() => ({ setExtras }), []);
+  const extras = useStore(toolbarExtras);
 
   const viewKey = activeTab ? getViewKey(activeTab) : '';
-  const documents = useOpenDocuments(tabs, activeTab);
   const [view, setView] = useState<{ key: string; mode: ViewMode }>({ key: viewKey, mode: 'preview' });
   if (view.key !== viewKey) setView({ key: viewKey, mode: 'preview' });
 
@@ -109,18 +110,11 @@ export function PreviewPanel() {
         />
       )}
       <div className={styles.view} role="tabpanel" aria-label={activeTab.title}>
-        <PreviewToolbarExtrasProvider value={extrasSlot}>
-          {!documents.includes(activeTab) && (
+        {!isDocument(activeTab) && (
+          <PreviewToolbarExtrasProvider value={TOOLBAR_SLOT}>
             <TabView key={`${viewKey}:${activeTab.metadata?.truncated}`} {...viewer} tab={activeTab} />
-          )}
-        </PreviewToolbarExtrasProvider>
-        {documents.map((tab) => (
-          <div key={getViewKey(tab)} className={styles.document} data-hidden={tab !== activeTab || undefined}>
-            <PreviewToolbarExtrasProvider value={tab === activeTab ? extrasSlot : null}>
-              <TabView {...viewer} tab={tab} />
-            </PreviewToolbarExtrasProvider>
-          </div>
-        ))}
+          </PreviewToolbarExtrasProvider>
+        )}
         <div ref={showPagesIn} className={styles.pages} />
       </div>
       {menu && (
@@ -138,22 +132,6 @@ export function PreviewPanel() {
 
 function getViewKey({ id, metadata, content_type }: PreviewTab): string {
   return `${id}:${metadata?.file_path}:${content_type}`;
-}
-
-/**
- * The documents looked at last. Their frames alone know where the reader is, and what a form holds, so they stay behind
- * other tabs. They keep the order of the tabs: moved, a frame would load anew.
- */
-function useOpenDocuments(tabs: readonly PreviewTab[], activeTab: PreviewTab | null): PreviewTab[] {
-  const [lastIds, setLastIds] = useState<readonly string[]>([]);
-  const isDocument = ({ content_type }: PreviewTab) => DOCUMENT_PREVIEW_TYPES.includes(content_type);
-  const known = lastIds.filter((id) => tabs.some((tab) => tab.id === id));
-  const ids =
-    activeTab && isDocument(activeTab) && known.at(-1) !== activeTab.id
-      ? [...known.filter((id) => id !== activeTab.id), activeTab.id].slice(-MAX_OPEN_DOCUMENTS)
-      : known;
-  if (ids.join() !== lastIds.join()) setLastIds(ids);
-  return tabs.filter((tab) => ids.includes(tab.id));
 }
 
 /** A question gives it back as it closes, unless the view that had it has gone with its tab. */

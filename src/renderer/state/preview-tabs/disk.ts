@@ -61,6 +61,20 @@ export function markIfChanged(tabId: string): Promise<void> {
   });
 }
 
+/** For a view that reads the file by itself, anew with each stamp. False when there is no new one, or no file any more. */
+export function adoptNewStamp(tabId: string): Promise<boolean> {
+  return inTurn(tabId, async () => {
+    const file = getTab(tabId)?.metadata?.fileRef;
+    const stamp = file && (await readStamp(file));
+    const now = getTab(tabId)?.metadata;
+    if (stamp === undefined || stamp === ABSENT_FILE_STAMP || now?.fileRef !== file) return false;
+    clearTabUpdate(tabId);
+    if (stamp === now?.lastModified) return false;
+    setStamp(tabId, stamp);
+    return true;
+  });
+}
+
 /** For what a previewed page has read besides its own text: it is marked as for that. */
 export async function markIfPageFilesChanged(tabId: string): Promise<void> {
   if (!(await havePageFilesChanged(tabId))) return;

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useEffect, useEffectEvent } from 'react';
+import { createStore } from '../../base/react/store.ts';
 import type { PreviewTab } from './tab.ts';
 
 /** What the panel and the view of a tab know of each other. */
@@ -22,16 +23,17 @@ export interface ToolbarExtras {
   right?: ReactNode;
 }
 
-export const PreviewToolbarExtrasProvider = createContext<{ setExtras(extras: ToolbarExtras | null): void } | null>(
-  null,
-);
+/** Of the view in front. */
+export const toolbarExtras = createStore<ToolbarExtras | null>(null);
+export const TOOLBAR_SLOT = { setExtras: toolbarExtras.set };
+export const PreviewToolbarExtrasProvider = createContext<typeof TOOLBAR_SLOT | null>(null);
 
 /** Null outside the panel, and behind another tab. A view that sets extras sets null when it goes. */
 export function usePreviewToolbarExtras() {
   return use(PreviewToolbarExtrasProvider);
 }
 
-/** For a document, which stays behind other tabs: one that failed or is outdated loads anew when somebody returns to it. */
+/** For a document, which stays when nobody looks: one that may be stale is looked after when somebody returns to it. */
 export function useReloadOnReturn(isStale: boolean, reload: () => void): void {
   const isShown = usePreviewToolbarExtras() !== null;
   const handleReturn = useEffectEvent(() => isStale && reload());

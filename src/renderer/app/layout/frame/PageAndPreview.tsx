@@ -7,6 +7,7 @@ import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { runningPages } from '../../../features/html-preview/running-pages.ts';
 import { getPageBox } from '../../../features/in-app-browser/page-box.ts';
 import { isWebPage } from '../../../state/preview-tabs/browser-tabs.ts';
+import { isDocument } from '../../../state/preview-tabs/file-types.ts';
 import {
   closePreview,
   hasPreviewPanel,
@@ -14,12 +15,14 @@ import {
   useIsPreviewMaximized,
   useIsPreviewOpen,
 } from '../../../state/preview-tabs/store.ts';
+import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import { setCurrentProjectId, useCurrentProjectId } from '../../../state/projects/current-project.ts';
 
 const BrowserTabsHost = lazyView(
   () => import('../../../features/in-app-browser/BrowserTabsHost.tsx'),
   'BrowserTabsHost',
 );
+const DocumentsHost = lazyView(() => import('../../../features/preview/DocumentsHost.tsx'), 'DocumentsHost');
 const HtmlPagesHost = lazyView(() => import('../../../features/html-preview/HtmlPagesHost.tsx'), 'HtmlPagesHost');
 const PreviewRegion = lazyView(() => import('../../../features/preview/PreviewRegion.tsx'), 'PreviewRegion');
 
@@ -43,24 +46,24 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
         {children}
       </div>
       <LazyBoundary onClose={closePreview}>{isShown && <PreviewRegion />}</LazyBoundary>
-      <WebPages />
+      <TabPages isPage={isWebPage}>
+        <BrowserTabsHost />
+      </TabPages>
+      <TabPages isPage={isDocument}>
+        <DocumentsHost />
+      </TabPages>
       <HtmlPages />
     </>
   );
 }
 
 /** They belong to the frame, from the first one on: a panel comes and goes. */
-function WebPages() {
-  const hasPages = useStore(previewStore, ({ tabs }) => tabs.some(isWebPage));
+function TabPages({ isPage, children }: { isPage(tab: PreviewTab): boolean; children: ReactNode }) {
+  const hasPages = useStore(previewStore, ({ tabs }) => tabs.some(isPage));
   const [isNeeded, setNeeded] = useState(hasPages);
   if (hasPages && !isNeeded) setNeeded(true);
   if (!isNeeded) return null;
-  return createPortal(
-    <LazyBoundary>
-      <BrowserTabsHost />
-    </LazyBoundary>,
-    getPageBox().element,
-  );
+  return createPortal(<LazyBoundary>{children}</LazyBoundary>, getPageBox().element);
 }
 
 function HtmlPages() {

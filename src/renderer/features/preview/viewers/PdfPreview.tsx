@@ -1,13 +1,11 @@
 import { CircleX } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from '../../../base/react/store.ts';
 import { LoadingState } from '../../../base/widgets/states.tsx';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
 import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
-import { clearTabUpdate } from '../../../state/preview-tabs/operations.ts';
-import { previewStore } from '../../../state/preview-tabs/store.ts';
+import { adoptNewStamp } from '../../../state/preview-tabs/disk.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import {
   registerPreviewReloader,
@@ -24,13 +22,12 @@ const PDF_MARK_WITHIN_BYTES = 1024;
 
 export function PdfPreview({ tab }: ViewerProps) {
   const [reloads, setReloads] = useState(0);
-  const reload = useCallback(() => setReloads((count) => count + 1), []);
+  const reload = useCallback(
+    () => void adoptNewStamp(tab.id).then((isNew) => isNew || setReloads((count) => count + 1)),
+    [tab.id],
+  );
   useEffect(() => registerPreviewReloader(tab.id, reload), [tab.id, reload]);
-  const isOutdated = useStore(previewStore, ({ tabsWithUpdate }) => tabsWithUpdate.has(tab.id));
-  useReloadOnReturn(isOutdated, () => {
-    reload();
-    clearTabUpdate(tab.id);
-  });
+  useReloadOnReturn(true, () => void adoptNewStamp(tab.id));
   const source = pdfSourceUrl(tab);
   if (!source) return <Failure textKey="preview.pdf.pathMissing" />;
   // Whoever opens the file again wants to see what has been written since.
