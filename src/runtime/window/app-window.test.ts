@@ -199,6 +199,8 @@ test('a guarded close can be cancelled, also after a reload, which is no close',
   await window.reload();
   await opened.evaluate('setTimeout(() => location.reload())');
   await waitFor("the page's own reload", () => loads.length === 2);
+  await steering.page.reload();
+  await waitFor("the browser's reload", () => loads.length === 3);
   await opened.evaluate('0');
   assert.equal(closes.length, 0);
 

@@ -13,6 +13,7 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
   let url = '';
   let isShowingSite = false;
   let isLeaving = false;
+  let isReloading = false;
   let isDead = false;
 
   events.on('page-gone', () => {
@@ -24,8 +25,13 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     if (isExternal) events.emit('external-link', address);
   }
 
+  // The page itself can't tell a reload that begins in the browser from a close.
+  page.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    if (frameId === mainFrameId) isReloading = navigationType.startsWith('reload');
+  });
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== mainFrameId) return;
+    isReloading = false;
     isShowingSite = false;
     if (frame.url === blankUrl) return;
     // Or going back would lead to the blank page.
@@ -95,8 +101,8 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
 
   return {
     getUrl: () => url,
-    /** Whether the present page is about to be replaced by `load`. */
-    isLeaving: () => isLeaving,
+    /** Whether the present page is about to be replaced, by `load` or by a reload. */
+    isLeaving: () => isLeaving || isReloading,
     isDead: () => isDead,
     /** Gives a window whose page has died a new process, which then works off the commands that waited for one. */
     async revive(): Promise<void> {
