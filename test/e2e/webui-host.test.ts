@@ -155,8 +155,11 @@ test('the desktop switches its server on, shows the first password, lets a phone
   const issued = page.waitForResponse('**/generate-qr-token');
   await page.getByRole('switch', { name: 'Allow Remote Access' }).click();
   const link = `http://${LAN_HOST}:${port}/qr-login?token=${(await (await issued).json()).data.token}`;
+  const renewed = page.waitForResponse('**/generate-qr-token');
   const phone = await visitor.open(link);
   await phone.getByTestId('guid-input').waitFor();
+  // For the next phone, since the code on the screen lets nobody in again.
+  await renewed;
   assert.doesNotMatch(phone.url(), /token/);
   await (await visitor.open(link)).getByText('Sign-in failed').waitFor();
 

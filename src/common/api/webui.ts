@@ -1,6 +1,7 @@
 import { httpGet, httpPost } from '../backend-client/descriptors.ts';
 import { bridge } from '../bridge/bridge.ts';
 import type { BridgeEvent } from '../bridge/protocol.ts';
+import { backendEvent } from './emitters.ts';
 
 const { buildProvider, buildEmitter } = bridge;
 
@@ -44,6 +45,7 @@ export const webui = {
   ),
   resetPassword: httpPost<{ new_password: string }>('/api/webui/reset-password'),
   generateQRToken: httpPost<OneTimeCode>('/api/webui/generate-qr-token'),
+  qrTokenSpent: backendEvent('webui.qrTokenSpent'),
   getAdministrator: httpGet<{ username: string; is_password_generated: boolean }>('/api/webui/administrator'),
   /** Has the backend send an event of the host to the signed-in browsers. */
   broadcast: httpPost<void, BridgeEvent>('/api/webui/broadcast'),

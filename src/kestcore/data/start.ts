@@ -61,7 +61,7 @@ export async function startData(base: BaseServices, engine: Engine) {
 
   routes.push(...assetRoutes());
 
-  const auth = createAuthService(database);
+  const auth = createAuthService(database, () => broadcast('webui.qrTokenSpent', {}));
   const { account, codex } = base.options;
   // The account edition has no password of its own to sign in with.
   const logins = account

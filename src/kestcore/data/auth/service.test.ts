@@ -8,7 +8,7 @@ import { createAuthService } from './service.ts';
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 
-function startService(t: TestContext) {
+function startService(t: TestContext, onQrTokenSpent = () => {}) {
   t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
   const folder = createTemporaryFolder();
   const database = openDatabase(folder.path, false);
@@ -16,7 +16,7 @@ function startService(t: TestContext) {
     database.close();
     folder.remove();
   });
-  return createAuthService(database);
+  return createAuthService(database, onQrTokenSpent);
 }
 
 test('a QR link signs in once, and for five minutes', (t) => {
@@ -27,6 +27,15 @@ test('a QR link signs in once, and for five minutes', (t) => {
   assert.throws(() => auth.redeemQrToken(used.token, {}), { status: 401 });
   t.mock.timers.tick(MINUTE_MS);
   assert.throws(() => auth.redeemQrToken(late.token, {}), { status: 401 });
+});
+
+test('a new password also shuts out a QR link that was handed out before', async (t) => {
+  const onSpent = t.mock.fn();
+  const auth = startService(t, onSpent);
+  const { token } = auth.createQrToken();
+  await auth.resetPassword();
+  assert.equal(onSpent.mock.callCount(), 1);
+  assert.throws(() => auth.redeemQrToken(token, {}), { status: 401 });
 });
 
 test('a session lasts while it is used, and its expiry reaches who watches it', (t) => {

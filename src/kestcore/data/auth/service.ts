@@ -28,7 +28,7 @@ export interface Login {
 export type AuthService = ReturnType<typeof createAuthService>;
 
 /** The one user, and how a browser proves to be them. */
-export function createAuthService(database: Database) {
+export function createAuthService(database: Database, onQrTokenSpent: () => void) {
   const users = createUserStore(database);
   const sessions = createSessions(database);
   const knownBrowsers = createKnownBrowsers(() => users.getOwner().password_hash);
@@ -68,7 +68,7 @@ export function createAuthService(database: Database) {
 
   function redeemQrToken(token: string, { origin }: IncomingHttpHeaders): Ticket {
     const expiresAt = qrTokens.get(hashToken(token)) ?? 0;
-    qrTokens.delete(hashToken(token));
+    if (qrTokens.delete(hashToken(token))) onQrTokenSpent();
     if (expiresAt <= Date.now()) throw new ApiError('UNAUTHORIZED', 'This link was used already, or has expired');
     return sessions.open(origin, false);
   }
@@ -90,7 +90,7 @@ export function createAuthService(database: Database) {
     await setPassword(password, false);
   }
 
-  /** Whoever got in with the old one is out. */
+  /** Whoever got in with the old one is out, and a link that was handed out before lets nobody in again. */
   async function setPassword(password: string, isGenerated: boolean): Promise<void> {
     const hash = await hashPassword(password);
     database.transaction(() => {
@@ -98,6 +98,8 @@ export function createAuthService(database: Database) {
       sessions.endAll();
     });
     knownBrowsers.forget();
+    qrTokens.clear();
+    onQrTokenSpent();
   }
 
   function changeUsername(typed: string): string {

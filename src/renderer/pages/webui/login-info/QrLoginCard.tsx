@@ -54,6 +54,8 @@ function useQrCode() {
   }, []);
 
   useEffect(() => void generate(), [generate]);
+  // The next phone scans what the card still shows.
+  useEffect(() => ipcBridge.webui.qrTokenSpent.on(() => void generate()), [generate]);
   useEffect(() => {
     if (!state.code) return;
     const timer = setTimeout(generate, RENEWAL_MS);
