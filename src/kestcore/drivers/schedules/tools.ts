@@ -108,7 +108,11 @@ export function createScheduleTools(
   return server;
 }
 
-const getTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+function getTimeZone(): string {
+  // Node.js looks at the system's zone only once, and then whenever this variable changes. A laptop travels.
+  if (!process.env.TZ) delete process.env.TZ;
+  return Intl.DateTimeFormat().resolvedOptions().timeZone;
+}
 
 function toSchedule(expr: string, tz = getTimeZone()): CronSchedule {
   return { kind: 'cron', expr, tz, description: expr };
