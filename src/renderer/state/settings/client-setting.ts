@@ -24,13 +24,7 @@ export async function getClientSetting(key: string): Promise<unknown> {
 
 /** Shows the value at once, and puts the old one back when the backend does not take it. */
 export async function storeClientSetting(key: string, value: unknown): Promise<void> {
-  const previous = configService.get(key);
-  try {
-    await configService.set(key, value);
-  } catch (error) {
-    if (configService.get(key) === value) configService.setLocal(key, previous);
-    throw error;
-  }
+  await changeClientSetting(key, () => value);
 }
 
 /**
