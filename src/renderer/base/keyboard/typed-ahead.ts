@@ -11,6 +11,7 @@ const TAKES_LETTERS = [
   'textarea, select, canvas, [contenteditable="true"]',
   '[role^="menu"], [role^="tree"], [role="listbox"], [role$="dialog"]',
 ].join();
+/** Another chat may come after a click on one of these, or a view with a text of its own. */
 const LEADS_ON = 'a, button, label, summary';
 const MODIFIERS = new Set(['Control', 'Meta', 'Alt']);
 
@@ -18,8 +19,7 @@ let typed = '';
 let typedAt = 0;
 let fieldAwaitedAt = 0;
 let isCallDue = false;
-/** Whether the last click was on a chat's words, which open nothing: who types then answers them. */
-let isAnswering = false;
+let mayLeadOn = true;
 
 /** What is typed from now on waits for the field of a view that is on its way. Call what it returns when none comes. */
 export function awaitField(): () => void {
@@ -41,8 +41,8 @@ export function useTypedAhead(callText: () => unknown): void {
   useKeyDown(true, (event) => {
     // The words are in their text before the rest of a shortcut comes, which may mean them, or lead elsewhere.
     if (MODIFIERS.has(event.key)) return call();
-    gather(event);
-    if (typed && isAnswering) {
+    const isGathered = gather(event);
+    if (isGathered && isAnswering(event)) {
       // The text that is called has the focus before the browser would put the letter there, too.
       event.preventDefault();
       return call();
@@ -57,7 +57,8 @@ export function useTypedAhead(callText: () => unknown): void {
     // As above. What has found no text by the time of the click was not meant for the field that is clicked.
     const onPointerDown = (event: PointerEvent) => {
       call();
-      isAnswering = isOnWords(event);
+      // Replies are drawn in shadow trees, of which the event's target tells nothing.
+      mayLeadOn = event.composedPath().some((node) => node instanceof Element && node.matches(LEADS_ON));
     };
     window.addEventListener('pointerdown', onPointerDown, { capture: true, signal });
     window.addEventListener('mousedown', takeTypedAhead, { capture: true, signal });
@@ -76,10 +77,10 @@ export function takeTypedAhead(): string {
   return taken;
 }
 
-/** Replies are drawn in shadow trees, so the event's target alone doesn't tell. */
-function isOnWords(event: Event): boolean {
-  const path = event.composedPath().filter((node) => node instanceof HTMLElement);
-  return path.some(({ dataset }) => dataset.conversationId) && !path.some((element) => element.matches(LEADS_ON));
+/** After a click on a chat's words, which opens nothing. */
+function isAnswering({ target }: KeyboardEvent): boolean {
+  if (mayLeadOn || !(target instanceof Element) || target.matches(LEADS_ON)) return false;
+  return target.closest('[data-conversation-id]') !== null;
 }
 
 function handOver({ target: field }: FocusEvent): void {
@@ -94,22 +95,24 @@ function handOver({ target: field }: FocusEvent): void {
   });
 }
 
-function gather(event: KeyboardEvent): void {
+/** Answers whether the key is one that is typed. */
+function gather(event: KeyboardEvent): boolean {
   const { key, target } = event;
   const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
   // The person goes on to a field of their own choice, or perhaps to another chat, for which the words were not meant.
   if (isCommand || (key === 'Tab' && !event.defaultPrevented)) typed = '';
   const isIdle = target instanceof Element && !target.matches(TAKES_LETTERS);
-  if (!isIdle || isCommand || event.defaultPrevented) return;
+  if (!isIdle || isCommand || event.defaultPrevented) return false;
   const letter = key === 'Enter' ? '\n' : key;
   const isLetter = [...letter].length === 1;
-  if (!isLetter && key !== 'Backspace') return;
+  if (!isLetter && key !== 'Backspace') return false;
   const before = takeTypedAhead();
   if (!letter.trim()) {
     // Alone it presses the button; among words it must not press it once more.
-    if (!before) return;
+    if (!before) return false;
     event.preventDefault();
   }
   typed = isLetter ? before + letter : before.slice(0, -1);
   typedAt = Date.now();
+  return true;
 }
