@@ -3,7 +3,7 @@ import type { AppWindow } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
 
 /** A page that hangs, or is just being loaded, keeps nobody from leaving. */
-const ANSWER_LIMIT_MS = 3_000;
+const ANSWER_LIMIT_MS = 5_000;
 
 /**
  * Before the person ends the application, they are asked about unsaved work in the window and in its web pages. The end

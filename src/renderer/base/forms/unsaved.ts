@@ -57,6 +57,11 @@ export async function leaveApplication(leave: () => unknown): Promise<void> {
   askBeforeExit(hasWebWork, (isAllowed) => isAllowed && leave());
 }
 
+/** For a dialog that outlives pages, but not the window. */
+export function useGuardedExit(hasLoss: boolean): void {
+  useEffect(() => (hasLoss ? guardExit(() => true) : undefined), [hasLoss]);
+}
+
 /** For a dialog that would go with its page, when the browser goes back or a notification leads elsewhere. */
 export function useHeldPage(hasLoss: () => boolean): void {
   const hold = useEffectEvent((leave: () => void) => {

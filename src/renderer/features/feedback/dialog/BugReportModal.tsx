@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import form from '../../../base/forms/form.module.css';
-import { confirmLoss } from '../../../base/forms/unsaved.ts';
+import { confirmLoss, useGuardedExit } from '../../../base/forms/unsaved.ts';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
 import { leavePage } from '../../../base/navigation/held-page.ts';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
@@ -47,7 +47,9 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
       setScreenshots(toPrefilledItems(prefilledScreenshots));
     }
   }
-  const cancel = () => confirmLoss(description.trim() !== '', onCancel);
+  const hasText = description.trim() !== '';
+  const cancel = () => confirmLoss(hasText, onCancel);
+  useGuardedExit(visible && hasText);
   const clearFailure = () => setPhase((current) => (current === 'failed' ? 'editing' : current));
 
   useEffect(() => {
