@@ -157,3 +157,20 @@ test('a link on a shape leads to the person’s browser, and Escape closes a dia
   await page.keyboard.press('Escape');
   await dialog.waitFor({ state: 'detached' });
 });
+
+test('a drawing that cannot be stored is still there for who leaves it and comes back', async () => {
+  const isChange = (request: { method(): string }) => request.method() === 'PUT';
+  await page.route('**/api/canvases/*', (route) => (isChange(route.request()) ? route.abort() : route.continue()));
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await canvas.getByLabel('Name').fill('Not yet stored');
+  await app.visit('/guid');
+  await page.getByText(t('common.canvasReturnFailed')).waitFor();
+  await app.visit('/canvas');
+  assert.equal(await canvas.getByLabel('Name').inputValue(), 'Not yet stored');
+  await page.unroute('**/api/canvases/*');
+  await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  await canvas.getByRole('button', { name: /^Not yet stored/ }).waitFor();
+});

@@ -1,9 +1,9 @@
 import { CANVAS_READY, CANVAS_TEXT_KEYS, type CanvasMessage } from '../../../common/canvas-protocol.ts';
-import { readPrimaryButtonColors } from '../../base/kit/index.ts';
+import { readPrimaryButtonColors, toast } from '../../base/kit/index.ts';
 import { getTextDirection } from '../../base/language/direction.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { getDocumentTheme, onDocumentLookChange } from '../../base/theme/document-theme.ts';
-import { createPageBox } from '../../features/in-app-browser/page-box.ts';
+import { createPageBox, type PageBox } from '../../features/in-app-browser/page-box.ts';
 
 const ANSWER_TIMEOUT_MS = 30_000;
 const VARIABLES = [
@@ -17,6 +17,9 @@ const VARIABLES = [
   '--text-secondary',
 ];
 
+/** By their addresses: canvases that were left while they could not be stored. They go on trying. */
+const unsaved = new Map<string, { box: PageBox; frame: HTMLIFrameElement; stopSharing(): void }>();
+
 /**
  * Until the returned function is called. The frame then lives on, unseen, until the last stroke is stored: what a page
  * sends as it ends may carry no more than 64 kB.
@@ -27,27 +30,44 @@ export function showCanvas(
   title: string,
   onLoad: (frame: HTMLIFrameElement) => void,
 ): () => void {
-  const box = createPageBox();
-  const frame = document.createElement('iframe');
-  const stopSharing = shareLook(frame);
-  let hasLoaded = false;
-  frame.addEventListener('load', () => {
+  const left = unsaved.get(url);
+  unsaved.delete(url);
+  const canvas = left ?? createFrame();
+  const { box, frame, stopSharing } = canvas;
+  let hasLoaded = left !== undefined;
+  frame.onload = () => {
     hasLoaded = true;
     onLoad(frame);
-  });
+  };
   frame.title = title;
-  frame.allow = 'clipboard-write';
-  frame.sandbox.value = 'allow-scripts allow-same-origin allow-downloads allow-forms allow-popups';
-  frame.src = url;
   const hide = box.showIn(slot);
-  box.element.append(frame);
+  if (left) {
+    onLoad(frame);
+  } else {
+    frame.src = url;
+    box.element.append(frame);
+  }
 
   return () => {
-    stopSharing();
     hide();
     frame.title = '';
-    void askCanvas(hasLoaded ? frame : undefined, 'save').then(box.remove);
+    void askCanvas(hasLoaded ? frame : undefined, 'save').then((isSaved) => {
+      if (isSaved) {
+        stopSharing();
+        box.remove();
+      } else {
+        unsaved.set(url, canvas);
+        toast.error(i18n.t('common.canvasReturnFailed'));
+      }
+    });
   };
+}
+
+function createFrame() {
+  const frame = document.createElement('iframe');
+  frame.allow = 'clipboard-write';
+  frame.sandbox.value = 'allow-scripts allow-same-origin allow-downloads allow-forms allow-popups';
+  return { box: createPageBox(), frame, stopSharing: shareLook(frame) };
 }
 
 /** The canvas gets the window's theme, language and texts, now and when they change. */
