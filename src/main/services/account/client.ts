@@ -19,7 +19,10 @@ export class ServiceError extends Error {
 
   constructor(status?: number, code?: string, options?: ErrorOptions) {
     super(
-      status ? `The account service answered ${status} ${code ?? ''}` : 'The account service did not answer',
+      status
+        ? `The account service answered ${status} ${code ?? ''}`
+        : // By which windows choose their words, when this ends up in one.
+          'The account service did not answer (account_service_unavailable)',
       options,
     );
     this.status = status;
