@@ -335,6 +335,20 @@ test('office documents are drawn apart from the window, follow their file, and t
   );
 });
 
+test('a text is saved with the same keys on a Cyrillic keyboard', async () => {
+  const chat = await openChat({ 'notes.txt': 'one' });
+  await openLink('notes.txt');
+  await typeAtEnd(' two');
+  await unsavedMark.waitFor();
+  const session = await page.context().newCDPSession(page);
+  const pressed = { key: 'ы', code: 'KeyS', windowsVirtualKeyCode: 83, modifiers: 2 };
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...pressed });
+  await unsavedMark.waitFor({ state: 'detached' });
+  assert.equal(chat.readFile('notes.txt'), 'one two');
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...pressed });
+  await session.detach();
+});
+
 test('a document stands where it was left after a look at another tab or chat, and when the panel was folded', async () => {
   const chat = await openChat({ 'a.txt': 'one', 'sales.xlsx': readSampleDocument('sales.xlsx') });
   await openLink('a.txt');

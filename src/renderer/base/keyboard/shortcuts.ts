@@ -17,6 +17,11 @@ export function isPrimaryModifierPressed({ metaKey, ctrlKey }: Pick<KeyboardEven
   return isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 }
 
+/** Unlike `key`, the old `keyCode` names the Latin letter on a Cyrillic or Persian keyboard too. */
+export function isLetterKey({ keyCode }: KeyboardEvent, letter: string): boolean {
+  return keyCode === letter.toUpperCase().charCodeAt(0);
+}
+
 export function isCtrlTabShortcut(event: KeyboardEvent): boolean {
   return event.ctrlKey && !event.metaKey && !event.altKey && event.key === 'Tab';
 }
@@ -42,5 +47,5 @@ export function cycleConversation(ids: readonly string[], currentId: string, ste
 
 function hasKeys(event: KeyboardEvent, { key, shiftKey = false }: Shortcut): boolean {
   const hasModifiers = isPrimaryModifierPressed(event) && !event.altKey && event.shiftKey === shiftKey;
-  return hasModifiers && event.key.toLowerCase() === key.toLowerCase();
+  return hasModifiers && isLetterKey(event, key);
 }

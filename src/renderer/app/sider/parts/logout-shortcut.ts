@@ -1,6 +1,7 @@
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { wouldSignOutLoseWords } from '../../../base/auth/session.ts';
 import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
+import { isLetterKey } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { confirmSignOut } from '../../../features/settings-frame/sign-out.ts';
@@ -9,7 +10,7 @@ import { confirmSignOut } from '../../../features/settings-frame/sign-out.ts';
 export function useLogoutShortcut(): void {
   const { status, user, logout } = useAuth();
   useKeyDown(status === 'authenticated' && (user !== null || !isDesktopApp()), (event) => {
-    if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== 'l') return;
+    if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || !isLetterKey(event, 'l')) return;
     event.preventDefault();
     if (isDialogOpen()) return;
     if (wouldSignOutLoseWords()) confirmSignOut(logout);

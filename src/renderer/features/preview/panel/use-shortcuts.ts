@@ -1,5 +1,5 @@
 import type { RefObject } from 'react';
-import { isPrimaryModifierPressed } from '../../../base/keyboard/shortcuts.ts';
+import { isLetterKey, isPrimaryModifierPressed } from '../../../base/keyboard/shortcuts.ts';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 
 interface PreviewShortcuts {
@@ -12,7 +12,7 @@ interface PreviewShortcuts {
 /** Saving works from anywhere in the window, closing only from inside the panel. */
 export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab, scopeRef }: PreviewShortcuts): void {
   useKeyDown(true, (event) => {
-    if ((event.metaKey || event.ctrlKey) && event.key === 's') {
+    if ((event.metaKey || event.ctrlKey) && isLetterKey(event, 's')) {
       event.preventDefault();
       if (isDirty) onSave();
     } else if (isCloseKey(event) && event.target instanceof Node && scopeRef.current?.contains(event.target)) {
@@ -24,5 +24,5 @@ export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab,
 
 function isCloseKey(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || event.isComposing || event.repeat || event.altKey || event.shiftKey) return false;
-  return isPrimaryModifierPressed(event) && event.key.toLowerCase() === 'w';
+  return isPrimaryModifierPressed(event) && isLetterKey(event, 'w');
 }
