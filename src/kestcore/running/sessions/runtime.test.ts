@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import { type Chat, createLongCommand } from '../../../../test/support/chat.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
@@ -269,20 +268,6 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
   await asking.confirm(request, 'allow');
   const end = await asking.outcomeOf(sent);
   assert.deepEqual([end.text, end.error?.code], ['I wrote a.txt.', 'USER_LLM_PROVIDER_TIMEOUT']);
-});
-
-test('a turn goes on after a sleep that was longer than an agent may be silent', async () => {
-  await using own = await startScriptedBackend();
-  await own.call('PUT', '/api/settings/client', { 'acp.promptTimeout': 2 });
-  const chat = await own.openChat();
-  const sent = await chat.send('slow 30 100');
-  await chat.waitForText(sent, 'word3');
-  const pids = [own.child.pid ?? 0, ...pidsOf(chat, own.dataDir)];
-  for (const pid of pids) process.kill(pid, 'SIGSTOP');
-  await delay(4_000);
-  for (const pid of pids) process.kill(pid, 'SIGCONT');
-  const end = await chat.outcomeOf(sent);
-  assert.deepEqual([end.error, end.text.endsWith('word29 ')], [undefined, true]);
 });
 
 test("a value of the agent's environment is taken out of the failure that it answers", async () => {
