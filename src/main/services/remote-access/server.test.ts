@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { WebSocket, WebSocketServer } from 'ws';
 import { sendRaw } from '../../../../test/support/front-server.ts';
+import { moveToNetwork } from '../../../../test/support/network.ts';
 import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
@@ -152,6 +153,13 @@ test('a paired browser stays when the session of the account has lapsed in a sle
   await waitFor('the next look at the account', () => !desktop.hasLapsed);
   assert.equal(await statusOf('GET /api/conversations', { cookie }), 200);
   assert.equal(socket.readyState, WebSocket.OPEN);
+});
+
+test('a laptop that has changed its network is reached at its new address', async (t) => {
+  const { server, statusOf } = await start(t);
+  moveToNetwork(t, '192.168.7.7');
+  assert.equal(server.lanIP, '192.168.7.7');
+  assert.equal(await statusOf('GET /', { host: `192.168.7.7:${server.port}` }), 200);
 });
 
 test('another account at the desktop ends everything, also an answer that is on its way', async (t) => {

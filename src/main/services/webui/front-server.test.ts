@@ -5,6 +5,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { sendRaw, setPassword, signIn } from '../../../../test/support/front-server.ts';
+import { moveToNetwork } from '../../../../test/support/network.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
@@ -132,6 +133,13 @@ test('a socket can be had on a connection that has served a page, as behind a pr
     );
   }
   assert.deepEqual(statusesOf(received), [200, 101]);
+});
+
+test('a laptop that has changed its network tells its new address', async (t) => {
+  const front = await startWebHost({ staticDir, port: 0, allowRemote: true, getBackendPort: () => backend.port });
+  t.after(front.stop);
+  moveToNetwork(t, '192.168.7.7');
+  assert.equal(front.networkUrl, `http://192.168.7.7:${front.port}`);
 });
 
 test("a browser's socket follows a turn; a stop closes it and frees the port", async () => {
