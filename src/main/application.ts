@@ -1,4 +1,5 @@
 import { honourProxyVariables } from '../common/proxy.ts';
+import { fieldsOf } from '../common/values.ts';
 import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle } from '../runtime/index.ts';
 import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './base/launch/flags.ts';
 import { applyLogLevel } from './base/log/console.ts';
@@ -41,6 +42,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   } catch (error) {
     // A quit takes away what the start was still waiting for.
     if (isQuitting) return;
+    if (fieldsOf(error).code === 'WINDOW_CLOSED') return lifecycle.quit();
     await (await import('./modes/start-failure.ts')).tellStartFailure(error, dataFolder);
     lifecycle.quit(1);
   }

@@ -37,6 +37,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   /** The windows of a dying browser close too, but that browser no longer answers. */
   const isAlive = async () => Boolean(await browser.send('Browser.getVersion').catch(ignoreIfGone));
 
+  /** The person may close a window as soon as they see it, which is no failure. */
+  async function explainOpening(targetId: string, cause: unknown): Promise<unknown> {
+    const isThere = await browser.send('Target.getTargetInfo', { targetId }).catch(ignoreIfGone);
+    if (isThere || !(await isAlive())) return cause;
+    return Object.assign(new Error('The window was closed while it opened', { cause }), { code: 'WINDOW_CLOSED' });
+  }
+
   async function forget(window: AppWindow): Promise<void> {
     windows.delete(window);
     if ((await isAlive()) && !isStopping && windows.size === 0) events.emit('all-windows-closed');
@@ -59,7 +66,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       const window = await attachWindow(
         { browser: running, desktop: options, setTrueZoom, targetId },
         { ...windowOptions, bounds },
-      );
+      ).catch(async (error: unknown) => {
+        throw await explainOpening(targetId, error);
+      });
       windows.add(window);
       window.on('closed', () => void forget(window));
       return window;

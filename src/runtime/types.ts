@@ -128,7 +128,7 @@ export interface Desktop extends EventSource<DesktopEvents> {
   /** How the browser has ended, if it has. Once a window is closed, this tells why. */
   findEnd(): Promise<'quit' | 'crash' | undefined>;
   getDisplays(): Promise<Display[]>;
-  /** Resolves with an empty window: add listeners, then `load`. */
+  /** Resolves with an empty window: add listeners, then `load`. Rejects with "WINDOW_CLOSED" if the person is faster. */
   createWindow(options: WindowOptions): Promise<AppWindow>;
   /** Resolves with an empty, hidden one. No other window may have this title. */
   createOverlay(title: string, size: Size): Promise<Overlay>;

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
@@ -186,6 +187,18 @@ describe('the application', { concurrency: 2 }, () => {
       await Promise.all([first.stop(), second.stop(), third.stop()]);
     },
   );
+
+  test('ends without a complaint when its window is closed as soon as it is seen', NEEDS_DISPLAY, async () => {
+    using display = await startDisplay();
+    const env = { DISPLAY: display.name, KESTUI_E2E_TEST: '0', ORVEL_REZU_UPDATE_TEST: '1' };
+    const control = (...args: string[]) =>
+      execFileSync('wmctrl', args, { env: { ...process.env, ...env }, encoding: 'utf8' });
+    await using host = startHost({ env });
+    const [id = ''] = (await waitFor('the window', () => control('-l') || undefined, START_TIMEOUT_MS)).split(' ');
+    control('-i', '-c', id);
+    assert.equal(await host.exited, 0);
+    assert.doesNotMatch(host.getOutput(), /initialization failed/);
+  });
 
   test('says in one sentence that it needs a display', { skip: process.platform !== 'linux' }, async () => {
     await using host = startHost({ env: { KESTUI_E2E_HIDDEN: '0', DISPLAY: '', WAYLAND_DISPLAY: '' } });
