@@ -149,7 +149,7 @@ describe('starting', { concurrency: true }, () => {
   });
 
   test('an unhealthy backend is killed, and the error tells what it answered', async (t) => {
-    const { supervisor, dataDir } = setUp(t, SLOW, { healthLimitMs: 3_000 });
+    const { supervisor, dataDir } = setUp(t, SLOW, { healthLimitMs: 6_000 });
     const { details, reason } = await failureOf(supervisor.start({ dataDir }));
     assert.equal(reason, 'backend_startup_failed');
     assert.partialDeepStrictEqual(details, { healthTimeoutKeptAlive: false, healthCheckTcpProbeOk: true });

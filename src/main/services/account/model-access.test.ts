@@ -99,9 +99,9 @@ test('a failure of the service reaches the agent as a code, and uses up no call'
 });
 
 test('an answer that outgrows every list is not read to its end', async (t) => {
-  const { service, api } = await start(t);
-  service.state.models = [{ id: 'x'.repeat(8 * 1024 * 1024), name: 'Huge', kind: 'text' }];
-  await assert.rejects(api.listModels(), { code: 'answer_too_large' });
+  const { account, api } = await start(t);
+  account.profile.signature = 'x'.repeat(8 * 1024 * 1024);
+  await assert.rejects(api.getProfile(), { code: 'answer_too_large' });
 });
 
 test('calls that meet a lapsed token share one renewal', async (t) => {
