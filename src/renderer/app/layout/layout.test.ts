@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silenceConsole } from '../../../../test/support/page-globals.ts';
-import { cycleConversation } from '../../base/keyboard/shortcuts.ts';
+import { cycleConversation, isLetterKey } from '../../base/keyboard/shortcuts.ts';
 import { computeWorkspaceLayout } from '../../base/viewport/widths.ts';
 import { resolveDeepLink } from './host-commands.ts';
 
@@ -13,6 +13,11 @@ test('a deep link opens only a conversation or a team', () => {
   for (const route of ['/settings', '/conversation/a/b', '/conversation/..', '/team/..\\settings', ['/team/t1'], '']) {
     assert.equal(open(route), undefined);
   }
+});
+
+test('a letter typed with Control and Alt, as "Ł" on a Polish keyboard, is no shortcut', () => {
+  assert.equal(isLetterKey({ keyCode: 76, altKey: false }, 'l'), true);
+  assert.equal(isLetterKey({ keyCode: 76, altKey: true }, 'l'), false);
 });
 
 test('the walk through conversations wraps, and needs a place to start', () => {

@@ -17,9 +17,12 @@ export function isPrimaryModifierPressed({ metaKey, ctrlKey }: Pick<KeyboardEven
   return isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 }
 
-/** Unlike `key`, the old `keyCode` names the Latin letter on a Cyrillic or Persian keyboard too. */
-export function isLetterKey({ keyCode }: KeyboardEvent, letter: string): boolean {
-  return keyCode === letter.toUpperCase().charCodeAt(0);
+/**
+ * Unlike `key`, the old `keyCode` names the Latin letter on a Cyrillic or Persian keyboard too. Never with Alt: Control
+ * with Alt types letters such as "ś" and "Ł" on some keyboards.
+ */
+export function isLetterKey({ keyCode, altKey }: Pick<KeyboardEvent, 'keyCode' | 'altKey'>, letter: string): boolean {
+  return !altKey && keyCode === letter.toUpperCase().charCodeAt(0);
 }
 
 export function isCtrlTabShortcut(event: KeyboardEvent): boolean {

@@ -12,7 +12,7 @@ interface PreviewShortcuts {
 /** Saving works from anywhere in the window, closing only from inside the panel. */
 export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab, scopeRef }: PreviewShortcuts): void {
   useKeyDown(true, (event) => {
-    if ((event.metaKey || event.ctrlKey) && isLetterKey(event, 's')) {
+    if ((event.metaKey || event.ctrlKey) && !event.shiftKey && isLetterKey(event, 's')) {
       event.preventDefault();
       if (isDirty) onSave();
     } else if (isCloseKey(event) && event.target instanceof Node && scopeRef.current?.contains(event.target)) {
