@@ -1,5 +1,5 @@
 import '@excalidraw/excalidraw/index.css';
-import { Excalidraw, hashElementsVersion, isElementLink, MainMenu } from '@excalidraw/excalidraw';
+import { Excalidraw, hashElementsVersion, MainMenu } from '@excalidraw/excalidraw';
 import type { ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excalidraw/types';
 import { ArrowLeft } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
@@ -72,10 +72,12 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
 
   const openLink: ExcalidrawProps['onLinkOpen'] = ({ link }, event) => {
     event.preventDefault();
-    if (!link) return;
-    if (isElementLink(link)) drawing?.scrollToContent(link, { animate: true });
+    const address = URL.parse(link ?? '');
+    // One to a shape names this page's server, whose port changes with each start.
+    const shape = address?.hostname === location.hostname && address.searchParams.get('element');
+    if (shape) drawing?.scrollToContent(shape, { animate: true });
     // The window hands it to the person's browser.
-    else window.open(link, '_blank', 'noopener');
+    else if (address) window.open(address, '_blank', 'noopener');
   };
 
   function rename(name: string): void {
