@@ -247,6 +247,13 @@ test('what is typed right after a key of the window goes where the key leads, an
     await composer.locator('textarea:focus').waitFor();
   }
 
+  await text.press('Control+Shift+F');
+  await page.getByRole('dialog').locator('input:focus').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('while it closes');
+  await waitForText('while it closes');
+  await text.fill('');
+
   const { id } = await createConversation(backend, { name: 'Next', assistant: { id: assistant.id } });
   await page.locator('aside').getByText('Next', { exact: true }).waitFor();
   const release = await holdRequests(page, `**/api/conversations/${id}`);

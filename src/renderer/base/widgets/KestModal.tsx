@@ -1,8 +1,16 @@
 import { clsx } from 'clsx';
 import { X } from 'lucide-react';
-import { type CSSProperties, isValidElement, type ReactElement, type ReactNode, useId } from 'react';
+import {
+  type CSSProperties,
+  isValidElement,
+  type ReactElement,
+  type ReactNode,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { useTranslation } from 'react-i18next';
-import { focusFirstField } from '../keyboard/focus.ts';
+import { blurActiveElement, focusFirstField } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
@@ -75,6 +83,12 @@ export function KestModal({
   const { borderRadius = 16, padding, ...bodyStyle } = contentStyle;
   const isStandard = variant === 'standard';
 
+  const frame = useRef<HTMLDivElement>(null);
+  // While it fades, its field would still take what is typed, and lose it.
+  useLayoutEffect(() => {
+    if (!visible && frame.current?.contains(document.activeElement)) blurActiveElement();
+  }, [visible]);
+
   return (
     <Modal
       centered
@@ -92,6 +106,7 @@ export function KestModal({
       panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
     >
       <div
+        ref={frame}
         className={clsx(styles.frame, isStandard && styles.standard)}
         style={{ height, minHeight, maxHeight, borderRadius }}
       >
