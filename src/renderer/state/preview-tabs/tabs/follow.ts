@@ -18,6 +18,8 @@ import { handToNextPage, leftScopes, takeOverFromLastPage } from './left-scopes.
 import { createLiveContent } from './live-content.ts';
 
 const PERSIST_DELAY_MS = 150;
+/** A page tells of each file by itself, and may read hundreds. */
+const PAGE_FILES_DELAY_MS = 100;
 
 /** Joins the tabs to storage, to the disk and to the agents, until the returned function is called. */
 export function followTabs(): () => void {
@@ -81,7 +83,12 @@ function keepWatched(): () => void {
     watched = wanted;
   }
   syncPreviewWatchSubscriptions();
-  const disposers = [previewStore, pageFiles].map((store) => store.subscribe(syncPreviewWatchSubscriptions));
+  const unsubscribe = previewStore.subscribe(syncPreviewWatchSubscriptions);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const unsubscribeFromPages = pageFiles.subscribe(() => {
+    clearTimeout(timer);
+    timer = setTimeout(syncPreviewWatchSubscriptions, PAGE_FILES_DELAY_MS);
+  });
   const stopListening = onPreviewDirectoryChange((directoryKey, change) => {
     function isChanged(fileRef: FileRef | undefined): boolean {
       if (!fileRef || previewWatchDirectoryKey(fileRef) !== directoryKey) return false;
@@ -93,7 +100,9 @@ function keepWatched(): () => void {
     }
   });
   return () => {
-    for (const dispose of disposers) dispose();
+    unsubscribe();
+    unsubscribeFromPages();
+    clearTimeout(timer);
     stopListening();
     watchPreviewDirectories([]);
   };
