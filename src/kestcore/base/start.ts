@@ -1,3 +1,4 @@
+import { followMove } from './database/moved-folder.ts';
 import { openDatabase } from './database/open.ts';
 import type { BackendOptions } from './process/options.ts';
 import { createRealtimeHub } from './realtime/hub.ts';
@@ -20,6 +21,7 @@ export function startBase(options: BackendOptions, lifetime: Lifetime) {
 
   const database = openDatabase(folders.data, options.shouldRecoverDatabase);
   lifetime.onStop(database.close);
+  followMove(database, folders.work);
 
   const realtime = createRealtimeHub();
   lifetime.onStop(realtime.stop);

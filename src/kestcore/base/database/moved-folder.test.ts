@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createConversation } from '../../../../test/support/conversations.ts';
+import { seedConversations, textRow } from '../../../../test/support/seed.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import type { ApiConversation } from '../../../common/records/conversation.ts';
+import type { ChatMessage } from '../../../common/records/message.ts';
+
+test('chats find their files again in a data folder that has moved to another home, and projects stay', async () => {
+  using home = createTemporaryFolder();
+  using project = createTemporaryFolder();
+  const [former, present] = [join(home.path, 'anna', 'data'), join(home.path, 'ben', 'data')];
+  const picture = join(former, 'uploads', 'cat.png');
+  const workspace = seedConversations(former, [{ id: 'chat', rows: [textRow(`See ${picture}`)] }]);
+  {
+    await using backend = await startTestBackend({ dataDir: former });
+    await createConversation(backend, { id: 'own', extra: { workspace: project.path } });
+  }
+  mkdirSync(join(home.path, 'ben'));
+  renameSync(former, present);
+
+  await using backend = await startTestBackend({ dataDir: present });
+  const read = (id: string) => backend.call<ApiConversation>('GET', `/api/conversations/${id}`);
+  const found = (await read('chat')).extra.workspace;
+  assert.equal(found, workspace.replace(former, present));
+  assert.ok(found && existsSync(found));
+  assert.equal((await read('own')).extra.workspace, project.path);
+  const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
+  assert.deepEqual(content, { content: `See ${join(present, 'uploads', 'cat.png')}` });
+});
