@@ -13,7 +13,7 @@ export interface ConversationListState {
   failure?: unknown;
 }
 
-const WHOLE_HISTORY = 10_000;
+const PAGE_SIZE = 10_000;
 const FIRST_RETRY_DELAY_MS = 2000;
 const MAX_RETRY_DELAY_MS = 30_000;
 
@@ -96,7 +96,7 @@ async function load(): Promise<void> {
   const held = allListed;
   const hasSignedOut = () => held !== allListed;
   try {
-    const { items } = await ipcBridge.database.getUserConversations.invoke({ limit: WHOLE_HISTORY });
+    const items = await readWholeHistory();
     if (hasSignedOut()) return;
     retryDelayMs = FIRST_RETRY_DELAY_MS;
     allListed = new Map(items.map((item) => [item.id, item]));
@@ -111,6 +111,18 @@ async function load(): Promise<void> {
     retryTimer = setTimeout(refreshConversationList, retryDelayMs);
     retryDelayMs = Math.min(retryDelayMs * 2, MAX_RETRY_DELAY_MS);
   }
+}
+
+/** A task that runs every hour fills the first page within a year, and what is older may be pinned. */
+async function readWholeHistory(): Promise<Conversation[]> {
+  const pages: Conversation[][] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await ipcBridge.database.getUserConversations.invoke({ cursor, limit: PAGE_SIZE });
+    pages.push(page.items);
+    cursor = page.next_cursor ?? undefined;
+  } while (cursor !== undefined);
+  return pages.flat();
 }
 
 function empty(state: Pick<ConversationListState, 'isLoaded'>): void {
