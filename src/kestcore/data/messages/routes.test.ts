@@ -29,6 +29,7 @@ seedConversations(folder.path, [
       textRow('今天天气很好'),
       textRow('100% of "quoted" OR NEAR(x) in C#'),
       textRow('a hidden zebra', { hidden: true }),
+      textRow('Größe 계약서.pdf'.normalize('NFD')),
     ],
   },
   { id: 'cut-off', rows: [textRow('A gir')] },
@@ -116,6 +117,8 @@ for (const [keyword, id] of Object.entries({
   '"quoted" OR NEAR(': 'row-2',
   '%': 'row-2',
   'c#': 'row-2',
+  GRÖ: 'row-4',
+  계약: 'row-4',
 })) {
   test(`search finds ${keyword} and shows it in a short preview`, async () => {
     const { items } = await search(keyword);

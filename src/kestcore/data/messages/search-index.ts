@@ -56,9 +56,15 @@ function visibleText(row: MessageRow): string {
   return normalize(textOf(row).replace(MARKERS, ' '));
 }
 
-/** A phrase is found across line breaks; NUL would end an FTS5 query early. */
+/**
+ * A phrase is found across line breaks; NUL would end an FTS5 query early. File names of a Mac hold "ü" and "합" in
+ * pieces, and keyboards give them whole.
+ */
 function normalize(text: string): string {
-  return text.replace(/[\s\0]{2,}|[^\S ]|\0/g, ' ').trim();
+  return text
+    .normalize('NFC')
+    .replace(/[\s\0]{2,}|[^\S ]|\0/g, ' ')
+    .trim();
 }
 
 /** Lower case that keeps every position, and does not depend on where in a word a letter stands. */
