@@ -32,28 +32,31 @@ describe('on a session bus', NEEDS_BUS, () => {
     await using panel = await startPanel();
     await waitFor('the icon to return', () => tray.isShown);
 
-    tray.setMenu([{ label: 'Replaced', onClick: () => clicks.push('replaced') }]);
+    const kept = { label: 'Kept', onClick: () => clicks.push('kept') };
+    tray.setMenu([{ label: 'Replaced', onClick: () => clicks.push('replaced') }, kept]);
     tray.setMenu([
       { label: 'a_b', isDisabled: true, onClick: () => clicks.push('disabled') },
       { type: 'separator' },
       { label: 'More', submenu: [{ label: 'Inner', onClick: () => clicks.push('inner') }] },
+      kept,
     ]);
     assert.deepEqual(await panel.listItems(), [
-      [2, { label: 'a__b', enabled: false }, []],
-      [3, { type: 'separator' }, []],
+      [3, { label: 'a__b', enabled: false }, []],
+      [4, { type: 'separator' }, []],
       [
-        4,
+        5,
         { label: 'More', enabled: true, 'children-display': 'submenu' },
-        [[5, { label: 'Inner', enabled: true }, []]],
+        [[6, { label: 'Inner', enabled: true }, []]],
       ],
+      [2, { label: 'Kept', enabled: true }, []],
     ]);
 
     const item = await panel.getIcon();
     assert.partialDeepStrictEqual(await item.$props.$all(), { IconName: 'app', Menu: '/MenuBar' });
     await item.Activate(0, 0);
-    for (const id of [1, 2, 5]) await panel.click(id);
+    for (const id of [1, 2, 3, 6]) await panel.click(id);
     await waitFor('the click', () => clicks.includes('inner'));
-    assert.deepEqual(clicks, ['icon', 'inner']);
+    assert.deepEqual(clicks, ['icon', 'kept', 'inner']);
     await tray.stop();
     assert.equal(tray.isShown, false);
   });

@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import { startApplication } from '../support/application.ts';
 import { driveBrowser } from '../support/browser-panel.ts';
 import { callHost } from '../support/host-calls.ts';
+import { NEEDS_BUS, startPanel, startSessionBus } from '../support/session-bus.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 import { NOTE_SCRIPT, ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
@@ -330,7 +331,9 @@ test('a sign-in holds for every tab and after a restart, until the data is clear
   assert.equal(tabs.findViewBrowser(), undefined);
 });
 
-test('the application ends on a page that holds unsaved work only when the person agrees', async () => {
+test('the application ends on a page that holds unsaved work only when the person agrees', NEEDS_BUS, async () => {
+  using _bus = await startSessionBus();
+  await using tray = await startPanel();
   await using own = await startApplication();
   const tabs = await driveBrowser(own);
   await tabs.openFromReply(site.origin, 'Sign in');
@@ -346,7 +349,11 @@ test('the application ends on a page that holds unsaved work only when the perso
   await own.page.close({ runBeforeUnload: true });
   await answer('Continue Editing');
   await type('kept');
-  await own.page.close({ runBeforeUnload: true });
+  await callHost(own.page, 'system-settings:set-close-to-tray', { enabled: true });
+  await tray.choose('Restart App');
+  await answer('Continue Editing');
+  await type('kept again');
+  await tray.choose('Quit');
   await answer('Confirm Exit').catch((error: Error) => {
     // The window may go before it has heard that the click was made.
     if (!error.message.includes('has been closed')) throw error;

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { defineInterface, type InterfaceDefinition, sessionBus, Variant } from 'dbus-native';
 import { createTemporaryFolder } from './temporary-folder.ts';
 import { needsLinuxTools } from './tools.ts';
+import { waitFor } from './wait-for.ts';
 
 /** The options of a test that needs `startSessionBus`. */
 export const NEEDS_BUS = needsLinuxTools('dbus-daemon');
@@ -56,6 +57,13 @@ export async function startPanel() {
     getIcon: () => bus.proxy(destination, '/StatusNotifierItem'),
     listItems,
     click,
+    async choose(label: string): Promise<void> {
+      const findItem = async () =>
+        destination &&
+        (await listItems()).find(([, properties]: [number, { label?: string }]) => properties.label === label);
+      const [id] = await waitFor(`"${label}" in the tray`, findItem);
+      await click(id);
+    },
     [Symbol.asyncDispose]: () => bus.close(),
   };
 }

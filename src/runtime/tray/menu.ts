@@ -12,14 +12,24 @@ export interface MenuNode {
 export function createMenu() {
   const root: MenuNode = { id: 0, isSeparator: false, isEnabled: true, label: '', children: [] };
   const entries = new Map<number, { node: MenuNode; onClick?: (() => void) | undefined }>();
-  // Numbers are never used again, so a click in a menu that has been replaced cannot hit another item.
+  // A click may come when its menu has just been replaced. An action that is still offered has kept its number, and
+  // none gets the number of another one, so the click hits what was aimed at, or nothing.
+  const idsByAction = new WeakMap<() => void, number>();
   let lastId = 0;
+
+  function numberItem(onClick: (() => void) | undefined): number {
+    const former = onClick && idsByAction.get(onClick);
+    const id = former && !entries.has(former) ? former : ++lastId;
+    if (onClick) idsByAction.set(onClick, id);
+    return id;
+  }
 
   function add(item: MenuItem): MenuNode {
     const isSeparator = item.type === 'separator';
     const { label = '', isDisabled = false, onClick = undefined, submenu = [] } = isSeparator ? {} : item;
-    const node = { id: ++lastId, isSeparator, isEnabled: !isDisabled, label, children: submenu.map(add) };
-    entries.set(node.id, { node, onClick });
+    const id = numberItem(onClick);
+    const node = { id, isSeparator, isEnabled: !isDisabled, label, children: submenu.map(add) };
+    entries.set(id, { node, onClick });
     return node;
   }
 
