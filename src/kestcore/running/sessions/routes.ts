@@ -52,7 +52,7 @@ export function sessionRoutes(sessions: SessionService): Route[] {
       sessions.askSideQuestion(params.id, body.question, signal),
     ),
 
-    route('POST', `${ONE}/runtime/ensure`, {}, ({ params }) => sessions.ensure(params.id)),
+    route('POST', `${ONE}/runtime/ensure`, {}, ({ params }) => sessions.warmUp(params.id)),
     route('POST', `${ONE}/runtime/restart`, {}, ({ params }) => sessions.restart(params.id)),
     route('POST', `${ONE}/reset`, {}, ({ params }) => sessions.reset(params.id)),
     route('POST', `${ONE}/active-lease`, {}, ({ params }) => sessions.renewLease(params.id)),

@@ -37,6 +37,9 @@ type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> & { da
 export type SessionService = ReturnType<typeof startSessionService>;
 
 /** Everything that needs a conversation's agent. Methods that take an id throw NOT_FOUND for an unknown one. */
+/** Who looks for something opens one conversation after the other, and an agent can take hundreds of megabytes. */
+const MAX_UNUSED_AGENTS = 5;
+
 export function startSessionService(parts: SessionParts) {
   const { agents, conversations } = parts;
   const store = createSessionStore(parts.database);
@@ -52,6 +55,8 @@ export function startSessionService(parts: SessionParts) {
   };
   const connections = createConnections(context);
   const lives = new Map<string, LiveConversation>();
+  /** Conversations whose agent was started by a look at them and has got no message yet, the last seen at the end. */
+  const unused = new Set<string>();
   const leaving = new Map<string, 'deleted' | 'archived'>();
   const cleanUps = new Set<Promise<void>>();
   let isStopping = false;
@@ -80,6 +85,7 @@ export function startSessionService(parts: SessionParts) {
     const taken = findTaken(id, draft.msg_id);
     if (taken) return taken;
     const message = await resolveDraft(context, id, draft);
+    unused.delete(id);
     await lives.get(id)?.getHalting();
     // It may have been sent again meanwhile.
     return findTaken(id, draft.msg_id) ?? enter(id).send(message);
@@ -95,6 +101,25 @@ export function startSessionService(parts: SessionParts) {
     await lives.get(id)?.getHalting();
     const session = await asGateway(enter(id).agent.ensure());
     return { config_options: session.options.list() };
+  }
+
+  /** For a window that shows the conversation. */
+  async function warmUp(id: string): Promise<ConfigOptionList> {
+    const isStart = !peek(id)?.agent.getSession();
+    const options = await ensure(id);
+    // A member is needed as soon as its team is, and a team may have many.
+    if (isStart && !lives.get(id)?.getTurn() && !conversations.find(id)?.extra.team_id) unused.add(id);
+    noteSeen(id);
+    for (const other of [...unused].slice(0, -MAX_UNUSED_AGENTS)) {
+      unused.delete(other);
+      const live = lives.get(other);
+      if (!live?.getTurn()) void live?.agent.stop();
+    }
+    return options;
+  }
+
+  function noteSeen(id: string): void {
+    if (unused.delete(id)) unused.add(id);
   }
 
   async function restart(id: string) {
@@ -243,6 +268,7 @@ export function startSessionService(parts: SessionParts) {
       void prepareToolServers();
     },
     ensure,
+    warmUp,
     restart,
     reset,
     checkApproval,
@@ -271,7 +297,10 @@ export function startSessionService(parts: SessionParts) {
     /** The agent will never get it. */
     showDropped: (conversationId: string, messageId: string) =>
       setUserMessageStatus(context, conversationId, messageId, 'error'),
-    renewLease: (id: string) => peek(id)?.agent.keepAlive(),
+    renewLease(id: string): void {
+      peek(id)?.agent.keepAlive();
+      noteSeen(id);
+    },
     /** Whether the user has mentioned the second conversation in the first, or it has written to the first. */
     isPeer: store.isPeer,
     userSpokeAtMs: (id: string) => lives.get(id)?.getUserSpokeAtMs() ?? 0,
