@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { startTestDesktop } from '../../../test/support/desktop.ts';
 import { startServer } from '../../../test/support/site.ts';
@@ -214,6 +215,16 @@ test('a guarded close can be cancelled, also after a reload, which is no close',
   assert.ok(window.isClosed);
   await window.maximize();
   await assert.rejects(window.captureScreenshot());
+});
+
+test('a window that is still loading is not taken for a stuck one', async () => {
+  const window = await running.desktop.createWindow({ title: 'Test', bounds: { x: 0, y: 0, width: 800, height: 600 } });
+  const isLoaded = window.load('/').then(() => true);
+  const answers: Promise<boolean>[] = [];
+  do answers.push(window.endIfStuck(60_000));
+  while (!(await Promise.race([isLoaded, delay(5, false)])));
+  assert.ok(!(await Promise.all(answers)).includes(true));
+  await window.close();
 });
 
 test('errors, a failed load and a crash are told, and a load brings the page back', async () => {

@@ -169,7 +169,8 @@ export async function attachWindow(
       if (mayClose()) await Promise.all([browser.send('Target.closeTarget', { targetId }), closed.promise]);
     }),
     async endIfStuck(patienceMs) {
-      const answer = page.evaluate('true').catch(ignoreIfGone);
+      // Only silence counts. A page that is replaced meanwhile, as at a start, fails the question.
+      const answer = page.evaluate('true').catch(() => true);
       if (await Promise.race([answer, delay(patienceMs, false, { ref: false })])) return false;
       // From now on nobody should bring the page back.
       isClosed = true;
