@@ -13,7 +13,12 @@ test('CSV starts with the byte order mark and quotes every cell', () => {
 });
 
 test('a cell that a spreadsheet would run gets an apostrophe', () => {
-  for (const cell of ['=1+1', '  +1', '-1', '@SUM(A1)', '\u0001=1', '\tx', '\nx']) {
+  for (const cell of ['=1+1', '  +1', '-1+1', '- a', '@SUM(A1)', '\u0001=1', '\tx', '\nx']) {
     assert.equal(toCsvText([[cell]]), `\uFEFF"'${cell}"`);
   }
+});
+
+test('a signed number stays one', () => {
+  for (const cell of ['-1200', '+3.200,50', '-3.2 %', '-5 €', '-'])
+    assert.equal(toCsvText([[cell]]), `\uFEFF"${cell}"`);
 });
