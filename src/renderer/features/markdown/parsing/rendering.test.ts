@@ -121,6 +121,13 @@ test('hostile markup loses everything that could run, load a page or restyle the
   assert.doesNotMatch(render(hostile), /<(?!\/?(p|a|br)\b)/);
 });
 
+test('a cell can hold a line break, also where HTML is shown as text', () => {
+  assert.match(
+    render('| a |\n|---|\n| b<br>c<br/>`<br>`<b> |'),
+    /b<br\/>\s*c<br\/>\s*<code>&lt;br&gt;<\/code>&lt;b&gt;/,
+  );
+});
+
 test('prices and variables are no formulas', () => {
   for (const text of ['$5 and then $10', '**$5**-$10', '$5 ($10)', '$HOME or $PATH']) {
     assert.equal(render(text), render(text, false, [remarkGfm]), text);

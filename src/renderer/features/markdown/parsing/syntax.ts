@@ -39,6 +39,7 @@ function parseWhole(text: string): Root {
   }
   const tree = parser.parse(text);
   if (text.includes('$$')) markDisplayMath(tree, text);
+  if (/<br/i.test(text)) readLineBreaks(tree);
   return tree;
 }
 
@@ -62,5 +63,12 @@ function markDisplayMath(tree: Root, text: string): void {
     if (node.type === 'inlineMath' && text.startsWith('$$', node.position?.start.offset)) {
       node.data = { ...node.data, hProperties: { className: ['language-math', 'math-display'] } };
     }
+  }
+}
+
+/** A cell of a table can hold a line break in no other way, so it counts as one also where HTML is shown as text. */
+function readLineBreaks(tree: Root): void {
+  for (const node of walk(tree)) {
+    if (node.type === 'html' && /^<br\s*\/?>$/i.test(node.value)) Object.assign(node, { type: 'break' });
   }
 }
