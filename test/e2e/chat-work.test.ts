@@ -240,6 +240,28 @@ test('selected text of a reply is quoted, and offers only the commands of editin
   await waitFor('the pasted text', async () => (await chat.input.inputValue()) === 'Quinces ripen late.');
 });
 
+test('a formula is copied and quoted as its source, without the words of the buttons beside it', async () => {
+  await chat.open(scripted);
+  await chat.send('say Some $10^6$ quinces.\n\n```python\nx = 1\n```\n\n$$x^2$$\n\nAll.');
+  const formula = chat.messages.locator('.katex-html').first();
+  await formula.waitFor();
+  await chat.waitUntilIdle();
+  const [from, to] = [await formula.boundingBox(), await shown(/^All\.$/).boundingBox()];
+  assert.ok(from && to);
+  await page.mouse.move(from.x + 3, from.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 100, to.y + 10, { steps: 5 });
+  await page.mouse.up();
+  await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).waitFor();
+  await page.keyboard.press('ControlOrMeta+c');
+  await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
+  await chat.composer.getByText('$10^6$ quinces.').waitFor();
+  await chat.input.press('ControlOrMeta+v');
+  const readLines = async () => (await chat.input.inputValue()).split(/\n+/);
+  await waitFor('the pasted text', async () => (await readLines()).at(-1) === 'All.');
+  assert.deepEqual(await readLines(), ['$10^6$ quinces.', 'x = 1', '$$x^2$$', 'All.']);
+});
+
 test('Ctrl+F finds a word in the whole conversation, and Enter goes to its turn', async () => {
   await chat.open(scripted);
   for (const word of ['apple', 'pear', 'ripe pear', 'plum']) {

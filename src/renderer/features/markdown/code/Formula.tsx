@@ -7,6 +7,14 @@ export function Formula({ tex, isDisplay, fallback }: { tex: string; isDisplay: 
   const typesetter = useTypesetter();
   const html = useMemo(() => typesetter?.typesetFormula(tex, isDisplay), [typesetter, tex, isDisplay]);
   if (html === undefined) return fallback;
-  // The library escapes the formula, and allows no links or HTML in it.
-  return <span dir="ltr" dangerouslySetInnerHTML={{ __html: html }} />;
+  const delimiter = isDisplay ? '$$' : '$';
+  return (
+    <span className="formula" dir="ltr">
+      <span className="formula-source" hidden>
+        {delimiter + tex.trim() + delimiter}
+      </span>
+      {/* The library escapes the formula, and allows no links or HTML in it. */}
+      <span dangerouslySetInnerHTML={{ __html: html }} />
+    </span>
+  );
 }

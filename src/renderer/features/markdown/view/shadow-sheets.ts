@@ -1,5 +1,6 @@
 import { activeThemeStore } from '../../../base/theme/active-theme.ts';
 import { forceImportantDeclarations } from '../../../base/theme/custom-css.ts';
+import { formulaSourceSheet } from '../formula-sources.ts';
 import fixedCss from './shadow.css?inline';
 
 const fixedSheet = new CSSStyleSheet();
@@ -7,7 +8,7 @@ const mathSheet = new CSSStyleSheet();
 const customSheet = new CSSStyleSheet();
 
 /** Shared by every shadow root of the window. The theme's variables need no copy: they are inherited. */
-export const SHADOW_SHEETS = [mathSheet, fixedSheet, customSheet];
+export const SHADOW_SHEETS = [mathSheet, fixedSheet, customSheet, formulaSourceSheet];
 
 fixedSheet.replaceSync(fixedCss);
 followCustomCss();

@@ -9,6 +9,7 @@ import { useOpenMessages } from '../../../state/messages/context.ts';
 import { displayItemKey } from '../../../state/messages/display-item.ts';
 import { openBrowserTab } from '../../../state/preview-tabs/operations.ts';
 import { useHasPreview } from '../../../state/preview-tabs/store.ts';
+import { showFormulaSources } from '../../markdown/formula-sources.ts';
 import { resolveSelectedUrl } from '../../text-selection/selected-url.ts';
 import styles from './SelectionReplyToolbar.module.css';
 import { findMessageRowElement, findSelection, getRowId, placeToolbar } from './selection.ts';
@@ -109,10 +110,12 @@ export function SelectionReplyToolbar({ list }: { list: RefObject<HTMLElement | 
 
 function readSelection(target: EventTarget | undefined, list: HTMLElement | null): Selected | undefined {
   const selection = findSelection(target);
-  const text = selection?.toString().trim();
-  const row = selection && text ? findMessageRowElement(selection) : undefined;
+  const row = selection?.toString().trim() ? findMessageRowElement(selection) : undefined;
   // A team's page has several lists.
-  if (!selection || !text || !row || !list?.contains(row)) return undefined;
+  if (!selection || !row || !list?.contains(row)) return undefined;
+  const hideFormulaSources = showFormulaSources(selection);
+  const text = selection.toString().trim();
+  hideFormulaSources();
   return {
     place: placeToolbar(selection.getRangeAt(0).getBoundingClientRect(), innerWidth),
     text,
