@@ -36,10 +36,10 @@ type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> & { da
 
 export type SessionService = ReturnType<typeof startSessionService>;
 
-/** Everything that needs a conversation's agent. Methods that take an id throw NOT_FOUND for an unknown one. */
 /** Who looks for something opens one conversation after the other, and an agent can take hundreds of megabytes. */
 const MAX_UNUSED_AGENTS = 5;
 
+/** Everything that needs a conversation's agent. Methods that take an id throw NOT_FOUND for an unknown one. */
 export function startSessionService(parts: SessionParts) {
   const { agents, conversations } = parts;
   const store = createSessionStore(parts.database);
