@@ -85,7 +85,8 @@ test('a half-made assistant outlives a look at another page, and is thrown away 
   const prompt = page.getByRole('dialog').getByLabel('Prompt');
   await prompt.fill('Read all the news');
   await page.keyboard.press('Escape');
-  await question.getByRole('button', { name: 'Continue Editing' }).click();
+  await question.locator('button:focus').waitFor();
+  await page.keyboard.press('Space');
   await question.waitFor({ state: 'detached' });
   assert.equal(await prompt.inputValue(), 'Read all the news');
 
