@@ -16,9 +16,20 @@ for (const { pasted, type, names } of [
     t.mock.method(console, 'warn', () => {});
     let count = 0;
     const files = pasted.map((name) => new File([], name, { type }));
+    const refused: string[] = [];
+    const accepted = namePastedFiles(
+      files,
+      ['.png', '.jpg', '.txt'],
+      () => ++count,
+      (name) => refused.push(name),
+    );
     assert.deepEqual(
-      namePastedFiles(files, ['.png', '.jpg', '.txt'], () => ++count).map(({ name }) => name),
+      accepted.map(({ name }) => name),
       names,
+    );
+    assert.deepEqual(
+      refused,
+      pasted.filter((name) => name.endsWith('.exe')),
     );
   });
 }

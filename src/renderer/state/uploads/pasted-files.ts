@@ -7,6 +7,7 @@ export function namePastedFiles(
   files: readonly File[],
   supportedExts: readonly string[],
   nextNumber: () => number,
+  onRefused: (name: string) => void,
 ): File[] {
   const usedNames = new Set<string>();
   return files.flatMap((file) => {
@@ -16,6 +17,7 @@ export function namePastedFiles(
       console.warn(
         `Unsupported ${isImage ? `image type: ${file.type}` : `file type: ${file.name}`}, extension: ${extension}`,
       );
+      onRefused(file.name || file.type);
       return [];
     }
     const wanted = isImage && isGenericPastedImageName(file.name) ? `image-${nextNumber()}${extension}` : file.name;

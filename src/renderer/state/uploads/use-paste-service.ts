@@ -1,4 +1,6 @@
 import { type FocusEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { toast } from '../../base/kit/feedback.ts';
+import { i18n } from '../../base/language/i18n.ts';
 import { insertText } from '../../base/platform/clipboard.ts';
 import { SUPPORTED_FILE_EXTENSIONS } from '../files/file-names.ts';
 import { isPictureOfText, namePastedFiles, trimPastedText } from './pasted-files.ts';
@@ -23,7 +25,7 @@ export function usePasteService(onFiles: (files: File[]) => void) {
     const files = [...clipboardData.files];
     if (files.length > 0 && !isPictureOfText(files, text)) {
       event.preventDefault();
-      onFiles(namePastedFiles(files, SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current));
+      onFiles(namePastedFiles(files, SUPPORTED_FILE_EXTENSIONS, () => ++imageCount.current, tellRefused));
     } else if (text !== '' && !/iPhone|iPad|iPod/.test(navigator.userAgent)) {
       area.focus();
       if (insertText(trimPastedText(text))) event.preventDefault();
@@ -42,6 +44,10 @@ export function usePasteService(onFiles: (files: File[]) => void) {
       lastFocused = field.current;
     },
   };
+}
+
+function tellRefused(name: string): void {
+  toast.error(`${i18n.t('common.fileAttach.failed')}: ${name}`);
 }
 
 function shouldAllowNativePaste(event: ClipboardEvent): boolean {
