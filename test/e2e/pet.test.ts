@@ -116,7 +116,7 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
       return JSON.stringify(all).match(/waiting_confirmation/g)?.length === 2;
     });
     await clickInBubble('Allow once');
-    run('xdotool', 'click', '--repeat', 5, '--delay', 200, 1);
+    run('xdotool', 'click', '--repeat', 20, '--delay', 50, 1);
     await waitFor('the first file', () => countFiles() === 1);
     await clickInBubble('Allow once');
     await waitFor('the second file', () => countFiles() === 2);
