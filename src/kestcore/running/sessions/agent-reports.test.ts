@@ -66,6 +66,14 @@ test('a chosen model that the agent no longer offers is told once, with the one 
   assert.deepEqual(told, [{ model: 'withdrawn', used: 'Small' }]);
 });
 
+test('a chosen mode that the agent does not offer is told once, with the one in its place', async () => {
+  const chat = await backend.openChat({ overrides: { permission: 'read-only' } });
+  await chat.call('POST', '/runtime/ensure');
+  await chat.call('POST', '/runtime/restart');
+  const told = chat.framesOf('tips').map(({ data }) => data.params);
+  assert.deepEqual(told, [{ mode: 'read-only', used: 'Default' }]);
+});
+
 for (const { flags, end } of [
   { flags: [], end: 'session_active' },
   { flags: ['--signed-out'], end: 'error' },

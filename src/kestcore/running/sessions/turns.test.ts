@@ -4,10 +4,15 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
-import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
+import {
+  findAssistantOf,
+  registerScriptedAgent,
+  SCRIPTED_AGENT,
+} from '../../../../test/support/scripted-conversation.ts';
 import { seedConversations, textRow } from '../../../../test/support/seed.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
@@ -229,6 +234,29 @@ test('an agent does not work on in a folder that was moved away, but in the one 
   mkdirSync(workspace);
   assert.equal((await chat.talk('spawn touch new.txt')).state, 'ai_waiting_input');
   assert.deepEqual([existsSync(join(workspace, 'new.txt')), existsSync(join(moved, 'new.txt'))], [true, false]);
+});
+
+test('an agent that was updated, or refused for want of a sign-in, is started anew with the next message', async () => {
+  using folder = createTemporaryFolder();
+  const program = join(folder.path, 'agent');
+  const { command, args } = SCRIPTED_AGENT;
+  function install(version: string): void {
+    const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')} --release=${version}\n`;
+    writeFileSync(`${program}.new`, script, { mode: 0o755 });
+    renameSync(`${program}.new`, program);
+  }
+  install('1.0.0');
+  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', { name: 'Updated', command: program });
+  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
+  const readPid = async () => (await chat.talk('pid')).text;
+
+  const first = await readPid();
+  assert.equal(await readPid(), first);
+  install('2.0.0');
+  const second = await readPid();
+  assert.notEqual(second, first);
+  assert.equal((await chat.talk('fail 401')).error?.code, 'USER_AGENT_AUTH_REQUIRED');
+  assert.notEqual(await readPid(), second);
 });
 
 test('a message in mid-turn is unread until the agent takes it up, or else gets the next turn', async () => {

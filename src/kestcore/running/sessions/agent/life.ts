@@ -1,5 +1,11 @@
 import { errorMessage } from '../../../../common/values.ts';
-import { agentFailure, describeFailure, isSessionLost, needsSignIn } from '../../../base/acp/service.ts';
+import {
+  agentFailure,
+  describeFailure,
+  isAgentRefusal,
+  isSessionLost,
+  needsSignIn,
+} from '../../../base/acp/service.ts';
 import { type Patience, startPatience, untilAborted } from '../../../base/waiting.ts';
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
@@ -97,6 +103,8 @@ export function createAgentLife(
     try {
       return await work(session);
     } catch (error) {
+      // Some read who is signed in only when they start, and would refuse for as long as somebody looks at them.
+      if (isAgentRefusal(error) && needsSignIn(describeFailure(error)) && run?.session === session) void stop();
       if (!isSessionLost(error, session.id)) throw error;
       console.warn(`[sessions] The agent has lost session ${session.id}, so it is started anew`);
       if (run?.session === session) await stop();

@@ -62,10 +62,16 @@ export function createReports(
     showTip({ type: 'warning', code: 'AGENT_OPTION_REFUSED', params: { value, detail }, content });
   }
 
-  function modelWithdrawn(model: string, { options, current_value }: ConfigOption): void {
-    const used = options.find(({ value }) => value === current_value)?.name ?? current_value;
+  function modelWithdrawn(model: string, option: ConfigOption): void {
+    const used = currentNameOf(option);
     const content = `${model} is no longer available. ${used} is used instead.`;
     showTip({ type: 'warning', code: 'AGENT_MODEL_WITHDRAWN', params: { model, used }, content });
+  }
+
+  function modeMissing(mode: string, option: ConfigOption): void {
+    const used = currentNameOf(option);
+    const content = `The mode "${mode}" is not available. "${used}" is used instead.`;
+    showTip({ type: 'warning', code: 'AGENT_MODE_MISSING', params: { mode, used }, content });
   }
 
   /** Once for each version that the user installs, not in every conversation. */
@@ -125,12 +131,17 @@ export function createReports(
     optionsChanged,
     optionRefused,
     modelWithdrawn,
+    modeMissing,
     tellVersion,
     signInChanged,
     requestBegan,
     commandsChanged,
     usageChanged,
   };
+}
+
+function currentNameOf({ options, current_value }: ConfigOption): string {
+  return options.find(({ value }) => value === current_value)?.name ?? current_value;
 }
 
 /** Gives the function that shows how one start of an agent goes, all in one row. The engine's starts are not shown. */

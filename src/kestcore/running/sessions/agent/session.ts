@@ -19,6 +19,7 @@ import {
   type TerminalWatcher,
   toSlashCommands,
 } from '../../../base/acp/service.ts';
+import type { LaunchResult } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Connections } from './connections.ts';
@@ -57,6 +58,7 @@ export async function startAgentSession(
   const folder = await requireFolder(workspace);
   await using starting = new AsyncDisposableStack();
   const launched = context.agents.launchOf(launch.agentId);
+  const program = await findProgram(launched);
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
@@ -138,6 +140,15 @@ export async function startAgentSession(
     conversations.recordChoices(conversation.id, { model: option.current_value });
   }
 
+  /** Once too: from then on, the conversation's mode is the one in use. */
+  function tellMissingMode(): void {
+    const wish = wishedMode(launchable);
+    const option = options.ofCategory('mode');
+    // "default" stands for whatever the agent begins with.
+    if (!wish || wish === 'default' || !option?.options.length || option.current_value === wish) return;
+    if (!option.options.some(({ value }) => value === wish)) reports.modeMissing(wish, option);
+  }
+
   const detach = connection.attach(sessionId, {
     update,
     requestPermission: async (...call) =>
@@ -150,6 +161,7 @@ export async function startAgentSession(
   if (sessionId !== earlierId) reports.openedFresh(options);
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   tellWithdrawnModel();
+  tellMissingMode();
   isReady = true;
   const { prompt, canFork } = capabilitiesOf(connection);
   const at_turn =
@@ -165,13 +177,15 @@ export async function startAgentSession(
   starting.defer(connection.watchRetries(tellRetry));
 
   /**
-   * An agent keeps its servers, and the command and variables (such as a key) that it was started with. It works on in
-   * its folder when that is moved, whatever stands in its place.
+   * An agent keeps its servers, and the command and variables (such as a key) that it was started with, also when its
+   * program is updated. It works on in its folder when that is moved, whatever stands in its place.
    */
   async function isOutdated(): Promise<boolean> {
     // One that was deleted and added again, as with another key, has another id.
     const current = context.agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
-    if (current.kind === 'ready' && !isDeepStrictEqual(current, launched)) return true;
+    if (current.kind === 'ready') {
+      if (!isDeepStrictEqual(current, launched) || (await findProgram(current)) !== program) return true;
+    }
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
 
@@ -217,6 +231,14 @@ async function findFolder(path: string): Promise<string | undefined> {
   return found?.isDirectory() ? `${found.dev}:${found.ino}` : undefined;
 }
 
+/** What tells an agent's program from the version that takes its place. */
+async function findProgram(launch: LaunchResult): Promise<string | undefined> {
+  if (launch.kind !== 'ready') return undefined;
+  // Its date alone does not: some package managers give the files of all versions the same.
+  const found = await stat(launch.launch.command, { bigint: true }).catch(() => undefined);
+  return found && `${found.dev}:${found.ino}:${found.size}:${found.mtimeNs}`;
+}
+
 async function requireFolder(workspacePath: string): Promise<string> {
   const folder = await findFolder(workspacePath);
   if (folder) return folder;
@@ -225,17 +247,21 @@ async function requireFolder(workspacePath: string): Promise<string> {
   });
 }
 
+/** The agent may have left the chosen mode by itself, as when a plan is accepted. */
+function wishedMode({ conversation, launch }: LaunchableConversation): string | undefined {
+  return conversation.extra.session_mode ?? launch.mode;
+}
+
 async function applyWishes(
   options: SessionOptions,
-  { conversation, launch }: LaunchableConversation,
+  launchable: LaunchableConversation,
   set: (id: string, value: string) => Promise<void>,
 ): Promise<void> {
   // The model goes first, because it decides which thought levels there are.
   const wishes: [OptionCategory, string | undefined][] = [
-    ['model', launch.model],
-    // The agent may have left the chosen mode by itself, as when a plan is accepted.
-    ['mode', conversation.extra.session_mode ?? launch.mode],
-    ['thought_level', launch.thoughtLevel],
+    ['model', launchable.launch.model],
+    ['mode', wishedMode(launchable)],
+    ['thought_level', launchable.launch.thoughtLevel],
   ];
   for (const [category, wish] of wishes) {
     const option = options.ofCategory(category);
