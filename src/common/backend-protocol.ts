@@ -13,6 +13,12 @@ export const DEFAULT_WEBUI_PORT = 25808;
 export const LISTENING_LINE_PREFIX = 'KESTCORE_LISTENING ';
 export const READY_LINE = 'KESTCORE_READY';
 
+/**
+ * The backend's threads for files. A network drive that has gone keeps one for each file that is asked for, and with
+ * Node.js' usual four, every conversation would soon stand still.
+ */
+export const FILE_THREADS = '64';
+
 /** Relative to the backend's data folder. */
 export const AGENT_PROCESS_REGISTRY_FILE = 'runtime/agent-process-registry.json';
 

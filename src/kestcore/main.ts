@@ -1,4 +1,4 @@
-import { HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
+import { FILE_THREADS, HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
 import { BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE } from '../common/managed-account.ts';
 import { honourProxyVariables } from '../common/proxy.ts';
 import { startBackend } from './app.ts';
@@ -23,6 +23,8 @@ try {
   if (honourProxyVariables(process)) sendSocketsThroughProxy();
 
   const backend = await startBackend(options);
+  // The threads run by now, and agents need no more than usual.
+  if (process.env.UV_THREADPOOL_SIZE === FILE_THREADS) delete process.env.UV_THREADPOOL_SIZE;
 
   async function quit(reason: string, exitCode = 0): Promise<void> {
     console.info(`[process] Stopping: ${reason}`);

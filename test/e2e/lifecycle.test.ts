@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { START_TIMEOUT_MS, startApplication, startHost, type TestApplication } from '../support/application.ts';
+import { findTestBrowser } from '../support/desktop.ts';
 import { NEEDS_DISPLAY, startDisplay } from '../support/display.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -93,10 +94,16 @@ describe('the application', { concurrency: 2 }, () => {
     await waitFor('the text', async () => (await next.page.getByTestId('guid-input').inputValue()) === text);
   });
 
-  test('has its window back when its browser dies, and its backend goes on', async () => {
-    await using app = await startApplication();
+  test('has its window back when its browser dies in the middle of an update, and its backend goes on', async () => {
+    using folder = createTemporaryFolder();
+    const program = join(folder.path, 'browser');
+    writeFileSync(program, `#!/bin/sh\nexec '${findTestBrowser()}' "$@"\n`, { mode: 0o755 });
+    await using app = await startApplication({ env: { ORVEL_BROWSER: program } });
     const { backend, browser } = app.getPids();
+    renameSync(program, `${program}.old`);
     process.kill(Number(browser), 'SIGKILL');
+    await waitFor('a failed start', () => app.getOutput().includes('Failed to open the window again'));
+    renameSync(`${program}.old`, program);
     const hasNewPage = () => app.getOutput().match(/did-finish-load/g)?.length === 2;
     await waitFor('a new page', hasNewPage, START_TIMEOUT_MS);
     assert.equal(app.getPids().backend, backend);

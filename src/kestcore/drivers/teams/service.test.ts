@@ -267,6 +267,7 @@ test('an archived team is stopped, stands in the archive as one item, and comes 
   await using team = await openTeam();
   const pid = Number(await team.ask('Ann', 'pid'));
   await team.send('Ann', 'wait');
+  await waitFor('the turn', async () => (await team.getWork('Ann'))?.state === 'running');
   await team.send('Ann', 'say Long forgotten');
   await call('POST', `/api/sidebar/team/${team.id}/archive`);
   assert.equal(isRunning(pid), false);

@@ -20,5 +20,11 @@ test('the command line follows the kind of build and the edition', () => {
 
 test("the backend gets the host's environment and its folders", () => {
   const env = buildSpawnEnv({ cacheDir: 'C', rezuDir: 'W', logDir: 'L' }, { PATH: 'P', PREBUILDS_ONLY: '1' });
-  assert.deepEqual(env, { PATH: 'P', KESTUI_CACHE_DIR: 'C', KESTUI_REZU_DIR: 'W', KESTUI_LOG_DIR: 'L' });
+  assert.deepEqual(env, {
+    UV_THREADPOOL_SIZE: '64',
+    PATH: 'P',
+    KESTUI_CACHE_DIR: 'C',
+    KESTUI_REZU_DIR: 'W',
+    KESTUI_LOG_DIR: 'L',
+  });
 });

@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { accessSync, closeSync, constants, mkdirSync, openSync, readSync } from 'node:fs';
+import { FILE_THREADS } from '../../../common/backend-protocol.ts';
 import type { StartDirs } from './types.ts';
 
 /** Left to itself, V8 lets the space for new objects grow past 100 MB in a busy hour, and keeps it. */
@@ -35,7 +36,7 @@ export function buildSpawnArgs(facts: SpawnFacts, env = process.env): string[] {
 }
 
 export function buildSpawnEnv(dirs: StartDirs | undefined, hostEnv = process.env): NodeJS.ProcessEnv {
-  const env = { ...hostEnv };
+  const env = { UV_THREADPOOL_SIZE: FILE_THREADS, ...hostEnv };
   delete env.PREBUILDS_ONLY;
   if (!dirs) return env;
   return { ...env, KESTUI_CACHE_DIR: dirs.cacheDir, KESTUI_REZU_DIR: dirs.rezuDir, KESTUI_LOG_DIR: dirs.logDir };

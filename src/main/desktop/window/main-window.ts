@@ -117,6 +117,8 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
       await open();
     } catch (error) {
       console.error('[Orvel Rure] Failed to open the window again:', error);
+      // While the system updates the browser, its program is missing for a moment.
+      if (!isStopped) await reopen();
     }
   }
 
