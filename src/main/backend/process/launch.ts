@@ -36,7 +36,7 @@ export function buildSpawnArgs(facts: SpawnFacts, env = process.env): string[] {
 }
 
 export function buildSpawnEnv(dirs: StartDirs | undefined, hostEnv = process.env): NodeJS.ProcessEnv {
-  const env = { UV_THREADPOOL_SIZE: FILE_THREADS, ...hostEnv };
+  const env: NodeJS.ProcessEnv = { UV_THREADPOOL_SIZE: FILE_THREADS, ...hostEnv };
   delete env.PREBUILDS_ONLY;
   if (!dirs) return env;
   return { ...env, KESTUI_CACHE_DIR: dirs.cacheDir, KESTUI_REZU_DIR: dirs.rezuDir, KESTUI_LOG_DIR: dirs.logDir };
