@@ -280,6 +280,32 @@ test('what was typed into the page of an HTML file outlives other tabs and chats
   await browser.waitForColor(100, 200, '010');
 });
 
+test('whoever has followed a link of an HTML file stays there while an agent changes the site, until Refresh', async () => {
+  const dot = (color: string) => `<div style="position: absolute; top: 300px; width: 50px; height: 50px; ${color}">`;
+  const look = '<style>body { margin: 0 }</style><link rel="stylesheet" href="page.css">';
+  const chat = await browser.openChat({
+    'home.html': `${look}<a href="about.html" style="display: block; height: 40px">About</a>${dot('background: #f00')}`,
+    'about.html': look + dot('background: #fff'),
+    'page.css': 'body { background: #0f0 }',
+  });
+  async function letAgentWrite(name: string, text: string): Promise<void> {
+    await browser.view.send(`write ${name} ${text}`);
+    await browser.view.messages.getByRole('button', { name: 'Allow once', exact: true }).click();
+    await browser.view.waitUntilIdle();
+  }
+  await browser.openLink('home.html');
+  await browser.waitForColor(20, 320, '100');
+  await browser.clickAt(20, 20);
+  await browser.waitForColor(20, 320, '111');
+  await letAgentWrite('page.css', 'body { background: #00f }');
+  await browser.waitForColor(200, 200, '001');
+  assert.equal(await browser.readColor(20, 320), '111');
+  await letAgentWrite('about.html', chat.readFile('about.html').replace('#fff', '#ff0'));
+  await browser.waitForColor(20, 320, '110');
+  await button('Refresh').click();
+  await browser.waitForColor(20, 320, '100');
+});
+
 test('editor and page of an HTML file scroll together', async () => {
   const rows = Array.from(
     { length: 300 },

@@ -64,8 +64,9 @@ export function followNavigation(
   });
   page.on('Fetch.requestPaused', (request) => void answer(request).catch(ignoreIfGone));
 
-  function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
-    if (source.text !== undefined && resourceType === 'Document' && request.url.split('?')[0] === source.url) {
+  function answer({ requestId, request, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<unknown> {
+    const isSource = resourceType === 'Document' && request.url.split('?')[0] === source.url;
+    if (isSource && source.text !== undefined) {
       const body = Buffer.from(source.text).toString('base64');
       return page.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders: HTML_HEADERS, body });
     }
@@ -75,7 +76,7 @@ export function followNavigation(
     if (isFile && source.fileRoot && (!path || !isBelow(source.fileRoot, path))) {
       return page.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
     }
-    if (path && (resourceType !== 'Document' || frameId !== mainFrameId)) report({ type: 'file-read', path });
+    if (path && !isSource) report({ type: 'file-read', path });
     return page.send('Fetch.continueRequest', { requestId });
   }
 

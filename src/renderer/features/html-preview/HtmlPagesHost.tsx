@@ -17,8 +17,8 @@ export function HtmlPagesHost() {
   return pages.map((page) => createPortal(<Page {...page} />, page.box.element, page.tabId));
 }
 
-function Page({ tabId, props, isShown, reloadCount }: RunningPage) {
-  useEffect(() => registerPreviewReloader(tabId, () => reloadPage(tabId)), [tabId]);
+function Page({ tabId, props, isShown, reloadCount, refreshCount }: RunningPage) {
+  useEffect(() => registerPreviewReloader(tabId, (isAsked) => reloadPage(tabId, isAsked)), [tabId]);
   return (
     <LazyBoundary>
       {props && (
@@ -26,6 +26,7 @@ function Page({ tabId, props, isShown, reloadCount }: RunningPage) {
           {...props}
           isShown={isShown}
           reloadCount={reloadCount}
+          refreshCount={refreshCount}
           onFileRead={(path) => void notePageFile(tabId, path)}
         />
       )}

@@ -15,6 +15,8 @@ export interface RunningPage {
   /** As last shown: what changes while nobody looks is drawn when somebody does. */
   props?: HTMLRendererProps;
   reloadCount: number;
+  /** Of these, how often the person asked. */
+  refreshCount: number;
 }
 
 /** The pages of previewed HTML files, the last one shown at the end. They outlive the panel, and so what was typed. */
@@ -23,7 +25,7 @@ export const runningPages = createStore<readonly RunningPage[]>([]);
 /** Until the returned function is called. */
 export function showPage(tabId: string, slot: HTMLElement): () => void {
   const { scopeKey } = previewStore.get();
-  const fresh = () => ({ tabId, scopeKey, box: createPageBox(), reloadCount: 0 });
+  const fresh = () => ({ tabId, scopeKey, box: createPageBox(), reloadCount: 0, refreshCount: 0 });
   const page = runningPages.get().find((known) => known.tabId === tabId) ?? fresh();
   const pages = [...runningPages.get().filter((other) => other.tabId !== tabId), { ...page, isShown: true }];
   keepPages(pages, pages.slice(-MAX_RUNNING_PAGES));
@@ -39,9 +41,12 @@ export function drawPage(tabId: string, props: HTMLRendererProps): void {
 }
 
 /** Its text may be the same while its pictures and styles are new. */
-export function reloadPage(tabId: string): void {
+export function reloadPage(tabId: string, isAsked: boolean): void {
   notePageFilesAgain(tabId);
-  changePage(tabId, ({ reloadCount }) => ({ reloadCount: reloadCount + 1 }));
+  changePage(tabId, ({ reloadCount, refreshCount }) => ({
+    reloadCount: reloadCount + 1,
+    refreshCount: refreshCount + Number(isAsked),
+  }));
 }
 
 export function endPagesOfClosedTabs(): void {

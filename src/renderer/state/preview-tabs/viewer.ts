@@ -42,10 +42,12 @@ export function useReloadOnReturn(isStale: boolean, reload: () => void): void {
   }, [isShown]);
 }
 
-const reloaders = new Map<string, () => void>();
+type Reload = (isAsked: boolean) => void;
+
+const reloaders = new Map<string, Reload>();
 
 /** For a view that reads its file by itself: the panel's refresh button then calls `reload`. */
-export function registerPreviewReloader(tabId: string, reload: () => void): () => void {
+export function registerPreviewReloader(tabId: string, reload: Reload): () => void {
   if (reloaders.has(tabId) && reloaders.get(tabId) !== reload) {
     console.warn(
       `[preview] two viewers registered a reloader for tab "${tabId}"; the earlier one is now unreachable and its refresh would do nothing.`,
@@ -57,8 +59,9 @@ export function registerPreviewReloader(tabId: string, reload: () => void): () =
   };
 }
 
-export function triggerPreviewReload(tabId: string): boolean {
-  reloaders.get(tabId)?.();
+/** `isAsked`: by the person. */
+export function triggerPreviewReload(tabId: string, isAsked = false): boolean {
+  reloaders.get(tabId)?.(isAsked);
   return reloaders.has(tabId);
 }
 

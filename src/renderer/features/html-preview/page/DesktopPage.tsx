@@ -29,6 +29,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
     inspectMode = false,
     isShown,
     reloadCount,
+    refreshCount,
     copySuccessMessage: copySuccess,
     onScroll,
   } = props;
@@ -37,6 +38,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
   const box = props.containerRef ?? ownBox;
   const shownAddress = useRef('');
   const place = useRef(0);
+  const hasArrived = useRef(false);
   const [finishedLoads, setFinishedLoads] = useState(0);
 
   const url = file_path ? toFileUrl(file_path) : MEMORY_ADDRESS;
@@ -46,13 +48,20 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
   const source: PageSource = { url, text: isFromDisk ? undefined : text, fileRoot, startsOver: true };
 
   // Also when the text of a saved file changes: it has been read again, and the page on screen is the old one.
-  const edition = JSON.stringify([url, fileRoot, text, reloadCount]);
-  const loadedEdition = useRef(edition);
-  const load = useEffectEvent(() => view.current?.load(source));
+  const edition = JSON.stringify([url, fileRoot, text, reloadCount, refreshCount]);
+  const origin = JSON.stringify([url, fileRoot, isFromDisk, refreshCount]);
+  const loaded = useRef({ edition, origin });
+  const load = useEffectEvent(() => {
+    // A link may have led to another page, which is still the one to be seen.
+    if (isFromDisk && hasArrived.current && loaded.current.origin === origin) return view.current?.reload();
+    hasArrived.current = false;
+    view.current?.load(source);
+  });
   useEffect(() => {
-    if (loadedEdition.current !== edition) load();
-    loadedEdition.current = edition;
-  }, [edition]);
+    if (loaded.current.edition === edition) return;
+    load();
+    loaded.current = { edition, origin };
+  }, [edition, origin]);
 
   const getContentLength = useEffectEvent(() => props.content.length);
   useEffect(() => {
@@ -102,6 +111,7 @@ export function DesktopPage({ text, ...props }: HTMLRendererProps & { text: stri
     else if (report.type === 'navigated') {
       if (report.url !== shownAddress.current) place.current = 0;
       shownAddress.current = report.url;
+      hasArrived.current = true;
     } else if (report.type === 'load-finished') {
       setFinishedLoads((count) => count + 1);
       void view.current?.evaluate(SCROLL_REPORT_SCRIPT);

@@ -11,6 +11,8 @@ export interface HTMLRendererProps extends ScrollSyncProps {
   isShown?: boolean;
   /** Another value loads the page anew. */
   reloadCount?: number;
+  /** Another value leads back to this document, wherever its links have led. Desktop only. */
+  refreshCount?: number;
   /** A click picks an element. Desktop only. */
   inspectMode?: boolean;
   copySuccessMessage?: string;

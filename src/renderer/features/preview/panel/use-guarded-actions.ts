@@ -120,7 +120,7 @@ function isFileGone(tabId = previewStore.get().activeTabId): boolean {
 
 async function reload({ id, content_type }: PreviewTab): Promise<void> {
   const isReadByView = BINARY_PREVIEW_TYPES.includes(content_type);
-  if (isReadByView && triggerPreviewReload(id)) clearTabUpdate(id);
-  else if (await reloadTabContent(id)) triggerPreviewReload(id);
+  if (isReadByView && triggerPreviewReload(id, true)) clearTabUpdate(id);
+  else if (await reloadTabContent(id)) triggerPreviewReload(id, true);
   else toast.error(i18n.t('preview.refresh.failed'));
 }
