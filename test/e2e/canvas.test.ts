@@ -174,3 +174,24 @@ test('a drawing that cannot be stored is still there for who leaves it and comes
   await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
   await canvas.getByRole('button', { name: /^Not yet stored/ }).waitFor();
 });
+
+test('who comes back to a canvas while its last change is still being stored finds that change', async () => {
+  const held = Promise.withResolvers<void>();
+  await page.route('**/api/canvases/*', async (route) => {
+    if (route.request().method() === 'PUT') await held.promise;
+    await route.continue();
+  });
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await canvas.getByLabel('Name').fill('On its way');
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  assert.equal(await canvas.getByLabel('Name').inputValue(), 'On its way');
+  held.resolve();
+  await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  await canvas.getByRole('button', { name: /^On its way/ }).waitFor();
+  await page.unroute('**/api/canvases/*');
+});

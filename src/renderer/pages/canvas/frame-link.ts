@@ -17,7 +17,7 @@ const VARIABLES = [
   '--text-secondary',
 ];
 
-/** By their addresses: canvases that were left while they could not be stored. They go on trying. */
+/** By their addresses: canvases that were left and are not stored yet. They go on trying. */
 const unsaved = new Map<string, { box: PageBox; frame: HTMLIFrameElement; stopSharing(): void }>();
 
 /**
@@ -51,14 +51,15 @@ export function showCanvas(
   return () => {
     hide();
     frame.title = '';
+    const leaving = { ...canvas };
+    // Whoever is back before the answer must not find, and go on with, what was stored before it.
+    if (hasLoaded) unsaved.set(url, leaving);
     void askCanvas(hasLoaded ? frame : undefined, 'save').then((isSaved) => {
-      if (isSaved) {
-        stopSharing();
-        box.remove();
-      } else {
-        unsaved.set(url, canvas);
-        toast.error(i18n.t('common.canvasReturnFailed'));
-      }
+      if (hasLoaded && unsaved.get(url) !== leaving) return;
+      if (!isSaved) return toast.error(i18n.t('common.canvasReturnFailed'));
+      unsaved.delete(url);
+      stopSharing();
+      box.remove();
     });
   };
 }
