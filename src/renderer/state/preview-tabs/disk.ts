@@ -3,7 +3,7 @@ import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import { ABSENT_FILE_STAMP, type LiveFileContent } from '../../../common/records/preview.ts';
 import { BINARY_PREVIEW_TYPES, holdsText } from './file-types.ts';
-import { havePageFilesChanged } from './page-files.ts';
+import { havePageFilesChanged, type PageFile } from './page-files.ts';
 import { readContent, readStamp } from './read-file.ts';
 import { previewStore } from './store.ts';
 import type { PreviewTab } from './tab.ts';
@@ -76,8 +76,8 @@ export function adoptNewStamp(tabId: string): Promise<boolean> {
 }
 
 /** For what a previewed page has read besides its own text: it is marked as for that. */
-export async function markIfPageFilesChanged(tabId: string): Promise<void> {
-  if (!(await havePageFilesChanged(tabId))) return;
+export async function markIfPageFilesChanged(tabId: string, isMeant?: (file: PageFile) => boolean): Promise<void> {
+  if (!(await havePageFilesChanged(tabId, isMeant))) return;
   // The page of unsaved text loads anew with each key, and Refresh would throw that text away.
   if (getTab(tabId)?.isDirty) triggerPreviewReload(tabId);
   else markTabUpdated(tabId);

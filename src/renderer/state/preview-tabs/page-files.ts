@@ -5,7 +5,7 @@ import { getCurrentProjectId } from '../projects/current-project.ts';
 import { resolveProjectFileRef } from '../projects/resolve-ref.ts';
 import { readStamp } from './read-file.ts';
 
-interface PageFile {
+export interface PageFile {
   tabId: string;
   path: string;
   /** Both are missing until they have been asked for. */
@@ -37,8 +37,10 @@ export function forgetPageFiles(tabId: string): void {
   pageFiles.update((files) => files.filter((file) => file.tabId !== tabId));
 }
 
-export async function havePageFilesChanged(tabId: string): Promise<boolean> {
-  const known = pageFiles.get().filter((file) => file.tabId === tabId && file.lastModified !== undefined);
+/** With `isMeant` only those are asked for: a page may have read hundreds. */
+export async function havePageFilesChanged(tabId: string, isMeant = (_: PageFile) => true): Promise<boolean> {
+  const ofPage = pageFiles.get().filter((file) => file.tabId === tabId && file.lastModified !== undefined);
+  const known = ofPage.filter(isMeant);
   const stamps = await Promise.all(known.map(({ path }) => readStamp(makeLocalFileRef(path))));
   return known.some(({ lastModified }, index) => (stamps[index] ?? lastModified) !== lastModified);
 }

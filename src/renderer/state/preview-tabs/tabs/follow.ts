@@ -96,7 +96,7 @@ function keepWatched(): () => void {
     }
     for (const { id, metadata } of previewStore.get().tabs) {
       if (isChanged(metadata?.fileRef)) void markIfChanged(id);
-      if (pageFiles.get().some((file) => file.tabId === id && isChanged(file.fileRef))) void markIfPageFilesChanged(id);
+      void markIfPageFilesChanged(id, ({ fileRef }) => isChanged(fileRef));
     }
   });
   return () => {
