@@ -4,6 +4,7 @@ import { isRecord } from '../../../../../common/values.ts';
 import { openExternalUrl } from '../../../../base/platform/external-link.ts';
 import { FailedState, LoadingState } from '../../../../base/widgets/states.tsx';
 import { previewErrorMessageKey } from '../../../../state/preview-tabs/read-file.ts';
+import { usePreviewToolbarExtras } from '../../../../state/preview-tabs/viewer.ts';
 import styles from '../viewers.module.css';
 
 /** By the status of the answer. */
@@ -11,6 +12,10 @@ const FAILURES: Record<number, string> = {
   404: previewErrorMessageKey('not_found'),
   413: 'preview.oversized.title',
 };
+
+/** Well within the time after which a server that hears nothing ends. */
+const HIDDEN_PAUSE_MS = 45_000;
+const HIDDEN_REQUEST_MS = 1_000;
 
 interface OfficeFrameProps {
   url: string;
@@ -26,11 +31,13 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
   const { t } = useTranslation();
   const frame = useRef<HTMLIFrameElement>(null);
   const [outcome, setOutcome] = useState<{ failure?: string }>();
+  const isShown = usePreviewToolbarExtras() !== null;
 
   const hear = useEffectEvent(({ source, data, ports }: MessageEvent<unknown>, signal: AbortSignal) => {
     if (source !== frame.current?.contentWindow || !isRecord(data)) return;
     if (data.kind === 'fetch') {
-      void fetchDocument(url, Number(data.after), signal).then((answer) => ports[0]?.postMessage(answer));
+      const fetching = isShown ? fetchDocument(url, data.after, signal) : fetchAtTimes(url, data.after, signal);
+      void fetching.then((answer) => ports[0]?.postMessage(answer));
     } else if (data.kind === 'link') {
       openExternalUrl(String(data.url)).catch((error: unknown) => console.error(t('messages.openLinkFailed'), error));
     } else if (data.kind === 'failed') {
@@ -48,7 +55,7 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
     const listening = new AbortController();
     window.addEventListener('message', (event) => hear(event, listening.signal), listening);
     return () => listening.abort();
-  }, []);
+  }, [isShown]);
 
   return (
     <>
@@ -67,14 +74,23 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
 }
 
 /** Behind the proxy the page's own requests would come without the login. */
-async function fetchDocument(pageUrl: string, after: number, signal: AbortSignal) {
+async function fetchDocument(pageUrl: string, after: unknown, signal: AbortSignal) {
   const url = new URL(pageUrl, location.href);
   url.searchParams.set('after', String(after));
   try {
     const response = await fetch(url, { signal });
     return { status: response.status, version: response.headers.get('etag'), bytes: await response.arrayBuffer() };
   } catch {
-    // The page asks again.
-    return undefined;
+    // The page asks again: at once, or when its server is gone.
+    return signal.aborted ? { status: 204 } : undefined;
   }
+}
+
+/** A browser has six connections to a server, for all its windows, and a hidden document must not hold one. */
+async function fetchAtTimes(pageUrl: string, after: unknown, signal: AbortSignal) {
+  await new Promise((resolve) => {
+    setTimeout(resolve, HIDDEN_PAUSE_MS);
+    signal.addEventListener('abort', resolve);
+  });
+  return fetchDocument(pageUrl, after, AbortSignal.any([signal, AbortSignal.timeout(HIDDEN_REQUEST_MS)]));
 }
