@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createConversation } from '../support/conversations.ts';
+import { readSampleDocument } from '../support/preview-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -10,13 +11,14 @@ import { startHeadless, startVisitorBrowser, submitLogin } from '../support/webu
 
 const SQUARE = '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"/>';
 
-test('in a browser an HTML file gets its assets inlined, and a web page a frame with a way out', async () => {
+test('in a browser an HTML file gets its assets inlined, a web page a frame with a way out, and a hidden document holds no connection', async () => {
   using folder = createTemporaryFolder();
   using site = await startWebSite({ '/open': '<h1>Open to frames</h1>' });
   await using server = await startHeadless();
   await using browser = await startVisitorBrowser();
   writeFiles(folder.path, {
     'outside.svg': SQUARE,
+    'work/sales.xlsx': readSampleDocument('sales.xlsx'),
     'work/img/a.svg': SQUARE,
     'work/site/a.css': 'h1 { color: rgb(1, 2, 3) }',
     'work/site/a.js': 'document.querySelector("h1").title = "Found"',
@@ -38,7 +40,9 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
   await page.getByTestId('guid-input').waitFor();
   await page.evaluate((hash) => location.assign(hash), `#/conversation/${id}`);
   const input = page.locator('[data-testid$="-sendbox"] textarea').first();
-  await input.fill(`say [index.html](${workspace}/site/index.html) [the site](${site.origin}/open)`);
+  await input.fill(
+    `say [index.html](${workspace}/site/index.html) [the site](${site.origin}/open) [sales.xlsx](${workspace}/sales.xlsx)`,
+  );
   await input.press('Enter');
 
   const panel = page.getByTestId('preview-panel');
@@ -72,4 +76,17 @@ test('in a browser an HTML file gets its assets inlined, and a web page a frame 
     await panel.getByRole('link', { name: 'Open in system browser' }).getAttribute('href'),
     `${site.origin}/open`,
   );
+
+  const waiting = new Set<unknown>();
+  page.on('request', (request) => request.url().includes('after=') && waiting.add(request));
+  page.on('requestfinished', (request) => waiting.delete(request));
+  page.on('requestfailed', (request) => waiting.delete(request));
+  const openDocument = () => page.getByRole('button', { name: 'sales.xlsx', exact: true }).click();
+  await openDocument();
+  await panel.frameLocator('iframe:visible').getByText('1,234.50').waitFor();
+  await waitFor('the document to wait for changes', () => waiting.size === 1);
+  await panel.getByRole('button', { name: 'Collapse panel' }).click();
+  await waitFor('the connection to be free', () => waiting.size === 0);
+  await openDocument();
+  await waitFor('the document to wait again', () => waiting.size === 1);
 });

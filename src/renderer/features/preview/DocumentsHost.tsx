@@ -3,7 +3,7 @@ import { onSignOut } from '../../base/auth/session.ts';
 import { useStore } from '../../base/react/store.ts';
 import { previewStore } from '../../state/preview-tabs/store.ts';
 import { PreviewToolbarExtrasProvider, TOOLBAR_SLOT } from '../../state/preview-tabs/viewer.ts';
-import { followTabs, openDocuments } from './open-documents.ts';
+import { openDocuments, updateOpenDocuments } from './open-documents.ts';
 import styles from './panel/panel.module.css';
 import { TabView } from './viewers/TabView.tsx';
 
@@ -14,8 +14,8 @@ export function DocumentsHost() {
   const { activeTabId, isOpen } = useStore(previewStore);
   const documents = useStore(openDocuments);
   useEffect(() => {
-    followTabs();
-    return previewStore.subscribe(followTabs);
+    updateOpenDocuments();
+    return previewStore.subscribe(updateOpenDocuments);
   }, []);
   useEffect(() => onSignOut(() => openDocuments.set([])), []);
   // In an order that never changes: a frame that moves would load anew.

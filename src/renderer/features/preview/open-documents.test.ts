@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { changePreview } from '../../state/preview-tabs/store.ts';
 import type { PreviewTab } from '../../state/preview-tabs/tab.ts';
-import { followTabs, openDocuments } from './open-documents.ts';
+import { openDocuments, updateOpenDocuments } from './open-documents.ts';
 
 function show(scopeKey: string, names: string, activeTabId: string, isOpen = true): string {
   const content_type: PreviewTab['content_type'] = 'pdf';
@@ -15,7 +15,7 @@ function show(scopeKey: string, names: string, activeTabId: string, isOpen = tru
     isDirty: false,
   }));
   changePreview({ scopeKey, tabs, activeTabId, isOpen });
-  followTabs();
+  updateOpenDocuments();
   return openDocuments
     .get()
     .map(({ tab }) => tab.id)

@@ -14,7 +14,7 @@ interface OpenDocument {
 /** The last one looked at stands at the end. */
 export const openDocuments = createStore<readonly OpenDocument[]>([]);
 
-export function followTabs(): void {
+export function updateOpenDocuments(): void {
   const { scopeKey, tabs, activeTabId, isOpen } = previewStore.get();
   const ofScope = tabs.filter(isDocument).map((tab) => ({ scopeKey, tab }));
   const known = openDocuments
