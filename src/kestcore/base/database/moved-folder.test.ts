@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
@@ -30,4 +30,27 @@ test('chats find their files again in a data folder that has moved to another ho
   assert.equal((await read('own')).extra.workspace, project.path);
   const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
   assert.deepEqual(content, { content: `See ${join(present, 'uploads', 'cat.png')}` });
+});
+
+test('a work folder that has moved alone is followed, also when the person has opened one of its folders since', async () => {
+  using home = createTemporaryFolder();
+  const [data, work] = [join(home.path, 'data'), join(home.path, 'drive')];
+  const picture = join(data, 'tool-pictures', 'cat.png');
+  const opened = seedConversations(data, [{ id: 'before' }]).replace(data, work);
+  const workspace = seedConversations(data, [{ id: 'chat', rows: [textRow(`See ${picture}`)] }]);
+  mkdirSync(join(data, 'tool-pictures'));
+  mkdirSync(work);
+  renameSync(join(data, 'conversations'), join(work, 'conversations'));
+  {
+    await using backend = await startTestBackend({ dataDir: data });
+    await createConversation(backend, { id: 'own', extra: { workspace: opened } });
+  }
+  rmSync(join(data, 'conversations'), { recursive: true, force: true });
+
+  await using backend = await startTestBackend({ dataDir: data, args: ['--work-dir', work] });
+  const read = (id: string) => backend.call<ApiConversation>('GET', `/api/conversations/${id}`);
+  assert.equal((await read('chat')).extra.workspace, workspace.replace(data, work));
+  assert.equal((await read('own')).extra.workspace, opened);
+  const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
+  assert.deepEqual(content, { content: `See ${picture}` });
 });

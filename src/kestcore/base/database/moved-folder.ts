@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { basename, dirname, join, sep } from 'node:path';
 import type { Database } from './database.ts';
 
@@ -6,7 +6,8 @@ import type { Database } from './database.ts';
 const FOLDERS = [`conversations${sep}temp-`, `uploads${sep}`, `tool-pictures${sep}`, `versions${sep}`];
 
 const PLAIN_PATHS = [
-  `UPDATE project_folders SET path = ${moved('path')} WHERE instr(path, :root) = 1`,
+  // One whose place the person has opened as a project since keeps its old path, as no two may share one.
+  `UPDATE OR IGNORE project_folders SET path = ${moved('path')} WHERE instr(path, :root) = 1`,
   `UPDATE teams SET workspace = ${moved('workspace')} WHERE instr(workspace, :root) = 1`,
 ];
 const PATHS_IN_JSON = [
@@ -24,20 +25,31 @@ const PATHS_IN_JSON = [
  */
 export function followMove({ sql, transaction }: Database, workFolder: string): void {
   const workspaces = sql<{ path: string }>(
-    `SELECT path FROM project_folders WHERE path LIKE '%_conversations_temp-%'`,
+    `SELECT path FROM project_folders WHERE role = 'workspace' AND path LIKE '%_conversations_temp-%'`,
   ).all();
   const byRoot = Map.groupBy(workspaces, ({ path }) => dirname(dirname(path)));
   const here = existsSync(workFolder) ? realpathSync(workFolder) : workFolder;
+  byRoot.delete(here);
+  const home = join(here, 'conversations');
+  if (byRoot.size === 0 || !existsSync(home)) return;
 
+  const taken = new Set(workspaces.map(({ path }) => path));
+  const found = new Set(readdirSync(home).filter((name) => !taken.has(join(home, name))));
   for (const [root, known] of byRoot) {
+    // Looked for here first: whoever asks a network drive that has gone may wait for ever.
+    if (!known.some(({ path }) => found.has(basename(path)))) continue;
     // A folder that was copied or merely replaced by another choice is still used where it is.
-    if (root === here || existsSync(join(root, 'conversations'))) continue;
-    if (!known.some(({ path }) => existsSync(join(here, 'conversations', basename(path))))) continue;
+    if (existsSync(join(root, 'conversations'))) continue;
     console.info(`[database] What was in ${root} is now in ${here}`);
-    transaction(() => {
-      for (const statement of PLAIN_PATHS) sql(statement).run(nameMove(root, here));
-      for (const statement of PATHS_IN_JSON) sql(statement).run(nameMove(root, here, toJsonText));
-    });
+    try {
+      transaction(() => {
+        for (const statement of PLAIN_PATHS) sql(statement).run(nameMove(root, here));
+        for (const statement of PATHS_IN_JSON) sql(statement).run(nameMove(root, here, toJsonText));
+      });
+    } catch (error) {
+      // On a full disk, say. Without a start, nobody could do anything about it.
+      console.error('[database] The old paths stay until the next start:', error);
+    }
   }
 }
 
@@ -46,10 +58,15 @@ function moved(column: string): string {
 }
 
 function nameMove(from: string, to: string, spell = (path: string) => path): Record<string, string> {
-  const names = FOLDERS.flatMap((folder, index) => [
-    [`from${index}`, spell(join(from, folder))],
-    [`to${index}`, spell(join(to, folder))],
-  ]);
+  const names = FOLDERS.flatMap((folder, index) => {
+    // Pictures and versions lie in the data folder, which stays when only a chosen work folder has moved.
+    const [top = folder] = folder.split(sep);
+    const hasStayed = existsSync(join(from, top));
+    return [
+      [`from${index}`, spell(join(from, folder))],
+      [`to${index}`, spell(join(hasStayed ? from : to, folder))],
+    ];
+  });
   return { root: spell(from + sep), ...Object.fromEntries(names) };
 }
 
