@@ -24,20 +24,21 @@ const PATHS_IN_JSON = [
  * for its files at the old one. Workspaces have names of their own, so finding them here proves the move.
  */
 export function followMove({ sql, transaction }: Database, workFolder: string): void {
-  const workspaces = sql<{ path: string }>(
-    `SELECT path FROM project_folders WHERE role = 'workspace' AND path LIKE '%_conversations_temp-%'`,
-  ).all();
-  const byRoot = Map.groupBy(workspaces, ({ path }) => dirname(dirname(path)));
   const here = existsSync(workFolder) ? realpathSync(workFolder) : workFolder;
-  byRoot.delete(here);
   const home = join(here, 'conversations');
-  if (byRoot.size === 0 || !existsSync(home)) return;
+  const elsewhere = sql<{ path: string }>(
+    `SELECT path FROM project_folders
+     WHERE role = 'workspace' AND instr(path, ?) != 1 AND path LIKE '%_conversations_temp-%'`,
+  ).all(home + sep);
+  if (elsewhere.length === 0 || !existsSync(home)) return;
 
-  const taken = new Set(workspaces.map(({ path }) => path));
-  const found = new Set(readdirSync(home).filter((name) => !taken.has(join(home, name))));
-  for (const [root, known] of byRoot) {
+  const names = new Set(readdirSync(home));
+  const isTaken = (path: string) =>
+    sql(`SELECT 1 FROM project_folders WHERE role = 'workspace' AND path = ?`).get(path) !== undefined;
+  const isHere = (name: string) => names.has(name) && !isTaken(join(home, name));
+  for (const [root, known] of Map.groupBy(elsewhere, ({ path }) => dirname(dirname(path)))) {
     // Looked for here first: whoever asks a network drive that has gone may wait for ever.
-    if (!known.some(({ path }) => found.has(basename(path)))) continue;
+    if (!known.some(({ path }) => isHere(basename(path)))) continue;
     // A folder that was copied or merely replaced by another choice is still used where it is.
     if (existsSync(join(root, 'conversations'))) continue;
     console.info(`[database] What was in ${root} is now in ${here}`);
