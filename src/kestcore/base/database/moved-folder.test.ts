@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
@@ -53,4 +53,20 @@ test('a work folder that has moved alone is followed, also when the person has o
   assert.equal((await read('own')).extra.workspace, opened);
   const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
   assert.deepEqual(content, { content: `See ${picture}` });
+});
+
+test('uploads that were named by a link in the former home are found by the one in the new home', async () => {
+  using home = createTemporaryFolder();
+  const [former, present] = [join(home.path, 'anna'), join(home.path, 'ben')];
+  mkdirSync(join(former, 'Application Support', 'data'), { recursive: true });
+  symlinkSync(join(former, 'Application Support', 'data'), join(former, '.data'));
+  const picture = join(former, '.data', 'uploads', 'cat.png');
+  seedConversations(join(former, '.data'), [{ id: 'chat', rows: [textRow(`See ${picture}`)] }]);
+  renameSync(former, present);
+  rmSync(join(present, '.data'));
+  symlinkSync(join(present, 'Application Support', 'data'), join(present, '.data'));
+
+  await using backend = await startTestBackend({ dataDir: join(present, '.data') });
+  const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
+  assert.deepEqual(content, { content: `See ${picture.replace(former, present)}` });
 });

@@ -42,16 +42,29 @@ export function followMove({ sql, transaction }: Database, workFolder: string): 
     // A folder that was copied or merely replaced by another choice is still used where it is.
     if (existsSync(join(root, 'conversations'))) continue;
     console.info(`[database] What was in ${root} is now in ${here}`);
+    const moves = new Map([
+      [findFormer(workFolder, root, here), workFolder],
+      [root, here],
+    ]);
     try {
       transaction(() => {
-        for (const statement of PLAIN_PATHS) sql(statement).run(nameMove(root, here));
-        for (const statement of PATHS_IN_JSON) sql(statement).run(nameMove(root, here, toJsonText));
+        for (const [from, to] of moves) {
+          for (const statement of PLAIN_PATHS) sql(statement).run(nameMove(from, to));
+          for (const statement of PATHS_IN_JSON) sql(statement).run(nameMove(from, to, toJsonText));
+        }
       });
     } catch (error) {
       // On a full disk, say. Without a start, nobody could do anything about it.
       console.error('[database] The old paths stay until the next start:', error);
     }
   }
+}
+
+/** A Mac reaches the folder by a link in the person's home, by which pictures and uploads are named. */
+function findFormer(link: string, root: string, here: string): string {
+  let [from, to] = [root, here];
+  while (basename(from) !== '' && basename(from) === basename(to)) [from, to] = [dirname(from), dirname(to)];
+  return link.startsWith(to + sep) ? from + link.slice(to.length) : root;
 }
 
 function moved(column: string): string {
