@@ -253,9 +253,19 @@ test('a formula is copied and quoted as its source, without the words of the but
   await page.mouse.move(to.x + 100, to.y + 10, { steps: 5 });
   await page.mouse.up();
   await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).waitFor();
+  const countSizes = await chat.messages
+    .locator('.katex-html')
+    .last()
+    .evaluateHandle((element) => {
+      let count = 0;
+      new ResizeObserver(() => count++).observe(element);
+      return () => count;
+    });
+  await waitFor('the first size', () => countSizes.evaluate((count) => count() === 1));
   await page.keyboard.press('ControlOrMeta+c');
   await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
   await chat.composer.getByText('$10^6$ quinces.').waitFor();
+  assert.equal(await countSizes.evaluate((count) => count()), 1, 'the reply flickered');
   await chat.input.press('ControlOrMeta+v');
   const readLines = async () => (await chat.input.inputValue()).split(/\n+/);
   await waitFor('the pasted text', async () => (await readLines()).at(-1) === 'All.');

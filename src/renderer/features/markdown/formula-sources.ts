@@ -10,8 +10,8 @@ function onCopy(event: ClipboardEvent): void {
   const root = target instanceof Node ? target.getRootNode() : document;
   // Only browsers of the Chromium family let a shadow root tell its selection.
   const selection = 'getSelection' in root && typeof root.getSelection === 'function' ? root.getSelection() : null;
-  // The browser reads the selection after the event.
-  setTimeout(showFormulaSources(selection));
+  // The browser reads the selection right after the event. A timer would let it paint the sources first.
+  requestAnimationFrame(showFormulaSources(selection));
 }
 
 /**
