@@ -66,6 +66,14 @@ test('a variable that is set for the engine reaches an open chat, though another
   assert.equal(findEngines().filter(({ pid }) => !former.includes(pid)).length, 1);
 });
 
+test('a key that the provider refuses does not end the session, which gets the next one with the next message', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  stub.reply({ error: { status: 401, message: 'Incorrect API key provided' } });
+  assert.equal((await chat.talk('Hello')).error?.code, 'USER_LLM_PROVIDER_AUTH_FAILED');
+  assert.equal((await chat.read()).runtime?.has_task, true);
+});
+
 test('an attached folder that was moved away is not made anew by a write', async () => {
   using stub = await startProviderStub();
   const chat = await openChat(stub, 'yolo');

@@ -10,6 +10,7 @@ import { type Patience, startPatience, untilAborted } from '../../../base/waitin
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import type { Connections } from './connections.ts';
+import { preferProviderFailure } from './kestrix.ts';
 import { createStatusRow } from './reports.ts';
 import { type AgentSession, type FindListener, startAgentSession } from './session.ts';
 
@@ -104,7 +105,9 @@ export function createAgentLife(
       return await work(session);
     } catch (error) {
       // Some read who is signed in only when they start, and would refuse for as long as somebody looks at them.
-      if (isAgentRefusal(error) && needsSignIn(describeFailure(error)) && run?.session === session) void stop();
+      // The engine gets its provider's key with each message.
+      const failure = preferProviderFailure(error);
+      if (isAgentRefusal(failure) && needsSignIn(describeFailure(failure)) && run?.session === session) void stop();
       if (!isSessionLost(error, session.id)) throw error;
       console.warn(`[sessions] The agent has lost session ${session.id}, so it is started anew`);
       if (run?.session === session) await stop();
