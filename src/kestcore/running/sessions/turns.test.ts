@@ -236,27 +236,36 @@ test('an agent does not work on in a folder that was moved away, but in the one 
   assert.deepEqual([existsSync(join(workspace, 'new.txt')), existsSync(join(moved, 'new.txt'))], [true, false]);
 });
 
-test('an agent that was updated, or refused for want of a sign-in, is started anew with the next message', async () => {
-  using folder = createTemporaryFolder();
-  const program = join(folder.path, 'agent');
-  const { command, args } = SCRIPTED_AGENT;
-  function install(version: string): void {
-    const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')} --release=${version}\n`;
-    writeFileSync(`${program}.new`, script, { mode: 0o755 });
-    renameSync(`${program}.new`, program);
-  }
-  install('1.0.0');
-  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', { name: 'Updated', command: program });
-  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
-  const readPid = async () => (await chat.talk('pid')).text;
+for (const { name, flags, isRestarted } of [
+  { name: 'an agent that was updated is started anew with the next message', flags: '', isRestarted: true },
+  { name: 'an updated agent that would forget the chat stays', flags: '--basic', isRestarted: false },
+]) {
+  test(name, async () => {
+    using folder = createTemporaryFolder();
+    const program = join(folder.path, 'agent');
+    const { command, args } = SCRIPTED_AGENT;
+    function install(version: string): void {
+      const line = [command, ...args].map((word) => `'${word}'`).join(' ');
+      writeFileSync(`${program}.new`, `#!/bin/sh\nexec ${line} --release=${version} ${flags}\n`, { mode: 0o755 });
+      renameSync(`${program}.new`, program);
+    }
+    install('1.0.0');
+    const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', { name, command: program });
+    const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
+    const readPid = async () => (await chat.talk('pid')).text;
 
-  const first = await readPid();
-  assert.equal(await readPid(), first);
-  install('2.0.0');
-  const second = await readPid();
-  assert.notEqual(second, first);
+    const first = await readPid();
+    assert.equal(await readPid(), first);
+    install('2.0.0');
+    assert.equal((await readPid()) !== first, isRestarted);
+  });
+}
+
+test('an agent that refused for want of a sign-in is started anew with the next message', async () => {
+  const chat = await backend.openChat();
+  const { text: first } = await chat.talk('pid');
   assert.equal((await chat.talk('fail 401')).error?.code, 'USER_AGENT_AUTH_REQUIRED');
-  assert.notEqual(await readPid(), second);
+  assert.notEqual((await chat.talk('pid')).text, first);
 });
 
 test('a message in mid-turn is unread until the agent takes it up, or else gets the next turn', async () => {

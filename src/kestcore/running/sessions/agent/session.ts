@@ -163,7 +163,7 @@ export async function startAgentSession(
   tellWithdrawnModel();
   tellMissingMode();
   isReady = true;
-  const { prompt, canFork } = capabilitiesOf(connection);
+  const { prompt, canFork, canLoad, canResume } = capabilitiesOf(connection);
   const at_turn =
     usesKestrix(launchable) || context.agents.lastReportOf(launch.agentId).fork_capability?.at_turn === true;
   reports.optionsChanged(options);
@@ -184,7 +184,9 @@ export async function startAgentSession(
     // One that was deleted and added again, as with another key, has another id.
     const current = context.agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
     if (current.kind === 'ready') {
-      if (!isDeepStrictEqual(current, launched) || (await findProgram(current)) !== program) return true;
+      if (!isDeepStrictEqual(current, launched)) return true;
+      // An update can wait where it would cost the agent what it knows.
+      if ((canLoad || canResume) && (await findProgram(current)) !== program) return true;
     }
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
