@@ -270,15 +270,16 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
   assert.deepEqual([end.text, end.error?.code], ['I wrote a.txt.', 'USER_LLM_PROVIDER_TIMEOUT']);
 });
 
-test('of the agents that were started by a look at their chat, only the last few stay; one with a message does', async () => {
+test('of the agents that were started by a look at their chat, only the last few stay; one that was put to use does', async () => {
   await using own = await startScriptedBackend();
   const chats = await Promise.all(Array.from({ length: 8 }, () => own.openChat()));
   const countAgents = () => chats.map((chat) => pidsOf(chat, own.dataDir).length).join('');
   for (const [index, chat] of chats.entries()) {
     await ensure(chat);
+    if (index === 0) await setOption(chat, 'flavour', 'spicy');
     if (index === 1) await chat.talk('say hi');
   }
-  await waitFor('the first ones to end', () => countAgents() === '01011111');
+  await waitFor('the first unused one to end', () => countAgents() === '11011111');
 });
 
 test("a value of the agent's environment is taken out of the failure that it answers", async () => {

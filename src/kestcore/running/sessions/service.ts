@@ -55,7 +55,7 @@ export function startSessionService(parts: SessionParts) {
   };
   const connections = createConnections(context);
   const lives = new Map<string, LiveConversation>();
-  /** Conversations whose agent was started by a look at them and has got no message yet, the last seen at the end. */
+  /** Conversations whose agent was started by a look at them and has got nothing to do yet, the last seen at the end. */
   const unused = new Set<string>();
   const leaving = new Map<string, 'deleted' | 'archived'>();
   const cleanUps = new Set<Promise<void>>();
@@ -113,7 +113,8 @@ export function startSessionService(parts: SessionParts) {
     for (const other of [...unused].slice(0, -MAX_UNUSED_AGENTS)) {
       unused.delete(other);
       const live = lives.get(other);
-      if (!live?.getTurn()) void live?.agent.stop();
+      // One that idled out may just be starting again, for somebody who looks at it now.
+      if (live?.agent.getSession() && !live.getTurn()) void live.agent.stop();
     }
     return options;
   }
@@ -146,6 +147,8 @@ export function startSessionService(parts: SessionParts) {
   async function setOption(id: string, optionId: string, value: string) {
     const live = enter(id);
     if (live.getHalting()) throw new ApiError('runtime_restarting', 'The agent is restarting');
+    // A new start restores only the mode, the model and the thought level.
+    unused.delete(id);
     const change = (session: AgentSession) =>
       live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined);
     return asGateway(live.getTurn() ? live.agent.ensure().then(change) : live.agent.use(change));
@@ -197,6 +200,7 @@ export function startSessionService(parts: SessionParts) {
     if (question.trim() === '') return { status: 'invalid' };
     if (usesKestrix(launchable)) return { status: 'unsupported' };
     const { agent, getTurn } = enter(id);
+    unused.delete(id);
     const askIn = (session: AgentSession) =>
       askOnTheSide(session, { question, workspace: launchable.workspace, signal });
     const ask = () => (getTurn() ? agent.ensure().then(askIn) : agent.use(askIn));
