@@ -4,7 +4,7 @@ import { type MemberAvailability, TEAM_ERROR_CODES, TEAM_USER_ID } from '../../.
 import { ApiError } from '../../base/errors.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Engine } from './engine.ts';
-import { findProviderModel } from './members.ts';
+import { findProviderModel, knowsMode } from './members.ts';
 import type { TeamParts } from './parts.ts';
 import { isFromUser, listHeld } from './progress.ts';
 import { describeAvailability } from './reports.ts';
@@ -113,10 +113,14 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     return sessions.setOption(conversationId, optionId, value);
   }
 
-  /** Modes are each agent's own words. One that does not know this one keeps its own. */
+  /** An agent that does not know this one keeps its own. */
   async function followMode(mode: string): Promise<void> {
     await runtimes.awaitStart(slotId);
-    if (!hasAgent()) return conversations.patchExtra(conversationId, { session_mode: mode });
+    if (!hasAgent()) {
+      const { agentId } = conversations.getLaunchable(conversationId).launch;
+      if (knowsMode(parts, agentId, mode)) conversations.patchExtra(conversationId, { session_mode: mode });
+      return;
+    }
     const option = (await sessions.ensure(conversationId)).config_options.find(({ category }) => category === 'mode');
     if (option?.options.some(({ value }) => value === mode)) await sessions.setOption(conversationId, option.id, mode);
   }

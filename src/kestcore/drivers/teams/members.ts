@@ -49,7 +49,7 @@ export function requireAssistant({ assistants }: Pick<TeamParts, 'assistants'>, 
 
 /** Makes the member's conversation, and answers the slot that is yet to be stored. */
 export async function createMember(
-  parts: Pick<TeamParts, 'assistants' | 'conversations' | 'providers'>,
+  parts: Pick<TeamParts, 'agents' | 'assistants' | 'conversations' | 'providers'>,
   { team, workspace, besideId }: Place,
   request: MemberRequest,
 ): Promise<StoredSlot> {
@@ -58,7 +58,9 @@ export async function createMember(
   const asked = request.model === 'default' ? undefined : request.model;
   const { model: wanted, provider_id } = parts.assistants.setUp(assistant.id, undefined, { model: asked }).choices;
   const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted, provider_id) : undefined;
-  const conversation_overrides = { model: model?.model ?? wanted, permission: team.session_mode ?? undefined };
+  const mode = team.session_mode ?? undefined;
+  const permission = mode && knowsMode(parts, assistant.agent_id, mode) ? mode : undefined;
+  const conversation_overrides = { model: model?.model ?? wanted, permission };
   const conversation = await parts.conversations.create(
     {
       name: titleOf(team, name),
@@ -69,6 +71,12 @@ export async function createMember(
     { isUsersChoice: false, besideId },
   );
   return { slot_id: randomUUID(), team_id: team.id, conversation_id: conversation.id, role: request.role, name };
+}
+
+/** Modes are each agent's own words. One that has not told its own yet may know any. */
+export function knowsMode({ agents }: Pick<TeamParts, 'agents'>, agentId: string, mode: string): boolean {
+  const option = agents.find(agentId)?.config_options?.find(({ category }) => category === 'mode');
+  return !option || option.options.some(({ value }) => value === mode);
 }
 
 /** Search hits and notifications know a member by the title of its conversation. */

@@ -1,5 +1,6 @@
 import type { Database } from '../../base/database/database.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
+import type { AgentService } from '../../data/agents/service.ts';
 import type { AssistantService } from '../../data/assistants/service.ts';
 import type { AuthService } from '../../data/auth/service.ts';
 import type { Conversations } from '../../data/conversations/service.ts';
@@ -11,6 +12,7 @@ import type { SessionService } from '../../running/sessions/service.ts';
 
 /** What teams work with. Only those who join others take it whole. */
 export interface TeamParts {
+  agents: Pick<AgentService, 'find'>;
   assistants: Pick<AssistantService, 'list' | 'setUp'>;
   auth: Pick<AuthService, 'getUser'>;
   broadcast: Broadcast;

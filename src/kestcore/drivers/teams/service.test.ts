@@ -337,6 +337,21 @@ test("the leader's mode also holds for a member whose agent was started anew wit
   assert.match(await team.ask('Ann', 'options'), /mode=plan/);
 });
 
+test("a member that sleeps or joins keeps its own mode when its agent does not know the leader's", async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--basic'], 'Careful');
+  await using team = await openTeam({ Lead: direct, Ann: assistant.id });
+  const readMode = async ({ conversation_id }: { conversation_id: string }) =>
+    (await call<ApiConversation>('GET', `/api/conversations/${conversation_id}`)).extra.session_mode;
+  await team.ask('Ann', 'say Hi');
+  await call('PUT', `/api/conversations/${team.slot('Ann').conversation_id}/config-options/mode`, { value: 'plan' });
+  await call('DELETE', `${team.path}/session`);
+  await call('POST', `${team.path}/session-mode`, { mode: 'yolo' });
+
+  const draft = { name: 'Bob', assistant_id: assistant.id };
+  const joined = await call<{ conversation_id: string }>('POST', `${team.path}/agents`, { assistant: draft });
+  assert.deepEqual([await readMode(team.slot('Ann')), await readMode(joined)], ['plan', undefined]);
+});
+
 test("the leader's mode holds for all members, and not for their assistants' other chats", async () => {
   const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Modest');
   await using team = await openTeam({ Lead: direct, Ann: assistant.id });
