@@ -33,6 +33,13 @@ function killBackend(app: TestApplication): number {
   return backend;
 }
 
+async function beginAssistant({ page, visit }: TestApplication): Promise<void> {
+  await visit('/assistants');
+  await page.locator('main').getByRole('button', { name: 'Create Assistant' }).click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await page.getByLabel('Name', { exact: true }).fill('Editor');
+}
+
 describe('the application', { concurrency: 2 }, () => {
   test('brings a killed backend back without a reload, three times in a minute, and then says that it is gone', async () => {
     await using app = await startApplication();
@@ -45,10 +52,13 @@ describe('the application', { concurrency: 2 }, () => {
     }
     assert.equal(await app.page.evaluate(() => performance.timeOrigin), loadedAt);
 
+    await beginAssistant(app);
     killBackend(app);
     await waitFor('the host to give up', () => app.getOutput().includes('restart limit exceeded'));
     assert.equal(app.getPids().backend, undefined);
-    await app.page.getByRole('dialog').getByRole('button', { name: 'Restart App' }).waitFor();
+    await app.page.getByRole('dialog').getByRole('button', { name: 'Restart App' }).click();
+    // A question below that dialog would leave no way out.
+    await app.page.getByRole('dialog').getByRole('button', { name: 'Confirm Exit' }).click({ trial: true });
   });
 
   test('leaves no process behind when its host is killed, and starts again', async () => {
@@ -112,10 +122,7 @@ describe('the application', { concurrency: 2 }, () => {
 
   test('asks before a half-written assistant goes with its window, but not when the session ends', async () => {
     await using app = await startApplication();
-    await app.visit('/assistants');
-    await app.page.locator('main').getByRole('button', { name: 'Create Assistant' }).click();
-    await app.page.getByRole('menuitem', { name: 'Create manually' }).click();
-    await app.page.getByLabel('Name', { exact: true }).fill('Editor');
+    await beginAssistant(app);
     await app.page.close({ runBeforeUnload: true });
     await app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' }).click();
     await app.page.close({ runBeforeUnload: true });

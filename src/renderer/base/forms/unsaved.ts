@@ -6,9 +6,6 @@ import { i18n } from '../language/i18n.ts';
 import { holdPage } from '../navigation/held-page.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 
-/** The bug report lies higher than other dialogs. */
-const LAYER = 1_100;
-
 let question: DialogHandle | undefined;
 
 /** Each answers whether words of the person would go with the window. */
@@ -38,7 +35,6 @@ export function confirmLoss(hasLoss: boolean, leave: () => void): void {
       okButtonProps: { danger: true },
       // Who presses Escape out of habit writes on, and a blank or Enter would throw the words away.
       focusable: { autoFocusButton: 'cancel' },
-      zIndex: LAYER,
       onOk: leave,
     });
   } else {
