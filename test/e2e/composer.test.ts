@@ -199,6 +199,19 @@ test('a short answer that is typed right after a click on a reply is sent', asyn
   await waitForTranscript(chat, 'say Shall I?', 'Shall I?', 'say yes', 'yes');
 });
 
+test('who renames a chat and writes on at once loses no letter', async () => {
+  const { id } = await openNewChat();
+  const release = await holdRequests(page, `**/api/conversations/${id}`);
+  await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
+  await page.keyboard.type('Renamed');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and ');
+  release();
+  await page.locator('main').getByRole('button', { name: 'Renamed', exact: true }).waitFor();
+  await page.keyboard.type('on');
+  await waitForText('and on');
+});
+
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
   await enter('say A reply to read ; ask');

@@ -5,9 +5,12 @@ import { useKeyDown } from './use-key-down.ts';
 const FRESH_MS = 10_000;
 /** What a click has opened may still bring a field of its own. */
 const CALL_AFTER_MS = 1_000;
-/** These take text, or find an entry by its letters. Whatever else has the focus, such as a reply after a click, takes none. */
+/**
+ * These take text, or find an entry by its letters. Whatever else has the focus takes none, such as a reply after a
+ * click, or a title that is being stored.
+ */
 const TAKES_LETTERS = [
-  'input:not([type="checkbox"], [type="radio"])',
+  'input:not([type="checkbox"], [type="radio"], [readonly])',
   'textarea, select, canvas, [contenteditable="true"]',
   '[role^="menu"], [role^="tree"], [role="listbox"], [role$="dialog"]',
 ].join();
