@@ -96,6 +96,14 @@ test('a delivered text is edited on the canvas', async () => {
   assert.equal(readFileSync((await read()).payload.versions[1]?.file_path ?? '', 'utf8'), `${text}Done.`);
 });
 
+/** From the home page, since another canvas may still be open. */
+async function openNewCanvas(): Promise<void> {
+  await app.visit('/guid');
+  await page.getByTestId('guid-input').waitFor();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+}
+
 test('a canvas of one’s own is saved as it changes, behind a token, with nothing from outside', async () => {
   await app.visit('/canvas');
   await canvas.getByRole('button', { name: 'New canvas' }).dblclick();
@@ -135,10 +143,7 @@ test('a large canvas keeps the last change, also when the page is left at once',
 });
 
 test('a link on a shape leads to the person’s browser, and Escape closes a dialog that has lost the focus', async () => {
-  await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
-  await app.visit('/canvas');
-  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await openNewCanvas();
   await drawArrow();
   await page.keyboard.press('ControlOrMeta+k');
   await canvas.locator('.excalidraw-hyperlinkContainer-input').fill('https://example.com/plan');
@@ -161,10 +166,7 @@ test('a link on a shape leads to the person’s browser, and Escape closes a dia
 test('a drawing that cannot be stored is still there for who leaves it and comes back', async () => {
   const isChange = (request: { method(): string }) => request.method() === 'PUT';
   await page.route('**/api/canvases/*', (route) => (isChange(route.request()) ? route.abort() : route.continue()));
-  await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
-  await app.visit('/canvas');
-  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await openNewCanvas();
   await canvas.getByLabel('Name').fill('Not yet stored');
   await app.visit('/guid');
   await page.getByText(t('common.canvasReturnFailed')).waitFor();
@@ -181,10 +183,7 @@ test('who comes back to a canvas while its last change is still being stored fin
     if (route.request().method() === 'PUT') await held.promise;
     await route.continue();
   });
-  await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
-  await app.visit('/canvas');
-  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await openNewCanvas();
   await canvas.getByLabel('Name').fill('On its way');
   await app.visit('/guid');
   await page.getByTestId('guid-input').waitFor();

@@ -42,7 +42,10 @@ export interface AgentService {
   recordSuccess(id: string): void;
   /** Call when the process or its session could not be started. */
   recordFailure(id: string, failure: { needsSignIn: boolean; message: string }): void;
-  /** Hears of agents that come, go, are renamed or switched, and of those that work again or no more. Returns the function that ends the listening. */
+  /**
+   * Hears of agents that come, go, are renamed or switched, and of those that work again or no more. Returns the
+   * function that ends the listening.
+   */
   onChange(listener: () => void): () => void;
 }
 

@@ -37,7 +37,7 @@ export function PreviewPanel() {
   const [inspectMode, setInspectMode] = useState(false);
   const extras = useStore(toolbarExtras);
 
-  const viewKey = activeTab ? getViewKey(activeTab) : '';
+  const viewKey = `${activeTab?.id}:${activeTab?.metadata?.file_path}:${activeTab?.content_type}`;
   const [view, setView] = useState<{ key: string; mode: ViewMode }>({ key: viewKey, mode: 'preview' });
   if (view.key !== viewKey) setView({ key: viewKey, mode: 'preview' });
 
@@ -71,7 +71,6 @@ export function PreviewPanel() {
   );
 
   if (!preview.isOpen || !activeTab) return null;
-  const viewer = { viewMode: view.mode, isSplit, inspectMode, onChange: preview.updateContent };
   return (
     <section
       ref={root}
@@ -112,7 +111,14 @@ export function PreviewPanel() {
       <div className={styles.view} role="tabpanel" aria-label={activeTab.title}>
         {!isDocument(activeTab) && (
           <PreviewToolbarExtrasProvider value={TOOLBAR_SLOT}>
-            <TabView key={`${viewKey}:${activeTab.metadata?.truncated}`} {...viewer} tab={activeTab} />
+            <TabView
+              key={`${viewKey}:${activeTab.metadata?.truncated}`}
+              tab={activeTab}
+              viewMode={view.mode}
+              isSplit={isSplit}
+              inspectMode={inspectMode}
+              onChange={preview.updateContent}
+            />
           </PreviewToolbarExtrasProvider>
         )}
         <div ref={showPagesIn} className={styles.pages} />
@@ -128,10 +134,6 @@ export function PreviewPanel() {
       <PreviewCloseConfirmDialogs actions={actions} onCloseAnswered={() => isFocusLost() && root.current?.focus()} />
     </section>
   );
-}
-
-function getViewKey({ id, metadata, content_type }: PreviewTab): string {
-  return `${id}:${metadata?.file_path}:${content_type}`;
 }
 
 /** A question gives it back as it closes, unless the view that had it has gone with its tab. */

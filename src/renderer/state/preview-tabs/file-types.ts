@@ -12,12 +12,12 @@ export interface FileTypeInfo {
 export const DOCUMENT_PREVIEW_TYPES: readonly PreviewContentType[] = ['word', 'ppt', 'pdf', 'excel'];
 /** Their content is never read: a viewer gets at the file by itself. */
 export const BINARY_PREVIEW_TYPES: readonly PreviewContentType[] = [...DOCUMENT_PREVIEW_TYPES, 'unsupported'];
+export const EDITABLE_PREVIEW_TYPES: readonly PreviewContentType[] = ['markdown', 'html', 'code', 'csv'];
+
 /** One whose viewer alone knows where the reader is, and what a form holds. */
 export function isDocument({ content_type, metadata }: Pick<PreviewTab, 'content_type' | 'metadata'>): boolean {
   return DOCUMENT_PREVIEW_TYPES.includes(content_type) && !metadata?.missingFile;
 }
-
-export const EDITABLE_PREVIEW_TYPES: readonly PreviewContentType[] = ['markdown', 'html', 'code', 'csv'];
 
 /** In lower case, without the dot. */
 export function getFileExtension(name: string): string {
