@@ -1,3 +1,4 @@
+import { honourProxyVariables } from '../../src/common/proxy.ts';
 import { installation } from '../../src/main/base/platform/installation.ts';
 import { findBrowsers } from '../../src/runtime/find-browser.ts';
 import { installWithApt } from './debian.ts';
@@ -26,6 +27,7 @@ async function download(): Promise<void> {
   const { Browser, detectBrowserPlatform, install, resolveBuildId } = await import('@puppeteer/browsers');
   const platform = detectBrowserPlatform();
   if (!platform) return;
+  honourProxyVariables(process);
   try {
     const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
     await install({ browser: Browser.CHROME, buildId, platform, cacheDir: DOWNLOAD_FOLDER });

@@ -18,6 +18,8 @@ test('the variables are read as other tools read them, and loopback is always le
     [{}, undefined],
     [{ ALL_PROXY: 'socks5://a:1' }, undefined],
     [{ HTTP_PROXY: 'a:1', NO_PROXY: '.lan, b' }, ['http://a:1/', 'http://a:1/', `.lan,b,${LOOPBACK}`]],
+    [{ HTTP_PROXY: 'http://me:50%@a:1/x' }, ['http://me:50%25@a:1/', 'http://me:50%25@a:1/', LOOPBACK]],
+    [{ HTTP_PROXY: 'O\\me:p@#/%20@a:1' }, Array(2).fill('http://O%5Cme:p%40%23%2F%20@a:1/').concat(LOOPBACK)],
     [{ https_proxy: 'http://b:2', ALL_PROXY: 'http://a:1', no_proxy: '*' }, ['http://a:1/', 'http://b:2/', '*']],
   ] as const) {
     let given: unknown;

@@ -31,9 +31,24 @@ function readProxy(env: Variables, scheme: string): string | undefined {
   const name = names.find((each) => env[each]?.trim());
   const value = name && env[name]?.trim();
   if (!value) return undefined;
-  const address = URL.parse(value.includes('://') ? value : `http://${value}`);
-  if (address && /^https?:$/.test(address.protocol)) return address.href;
+  const full = value.includes('://') ? value : `http://${value}`;
+  const address = URL.parse(full.replace(/(?<=:\/\/).*(?=@)/, escapeLogin));
+  if (address && /^https?:$/.test(address.protocol)) {
+    // Node.js takes no address with a path, and throws.
+    return Object.assign(address, { pathname: '', search: '', hash: '' }).href;
+  }
   // Without the value, which may hold a password.
   console.warn(`[proxy] ${name} names no HTTP or HTTPS proxy and is not used`);
   return undefined;
+}
+
+/** Passwords are often written as they are: a "%" in them escapes nothing, and a "#" does not end the address. */
+function escapeLogin(login: string): string {
+  let escaped = login;
+  try {
+    decodeURIComponent(login);
+  } catch {
+    escaped = login.replaceAll('%', '%25');
+  }
+  return escaped.replace(/[\\/?#@]/g, encodeURIComponent);
 }
