@@ -4,6 +4,7 @@ import { acquireInstanceLock, createLifecycle, type InstanceLock, type Lifecycle
 import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './base/launch/flags.ts';
 import { applyLogLevel } from './base/log/console.ts';
 import { surviveUncaughtErrors } from './base/log/failures.ts';
+import { trustSystemCertificates } from './base/platform/certificates.ts';
 import { DesktopPlatformServices } from './base/platform/desktop-services.ts';
 import { getPlatformFolder } from './base/platform/folders.ts';
 import { getLauncher, installation } from './base/platform/installation.ts';
@@ -29,6 +30,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   try {
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     honourProxyVariables(process);
+    trustSystemCertificates();
     registerPlatformServices(DesktopPlatformServices());
     dataFolder = getPlatformFolder('userData');
     setSentryDeviceId();

@@ -1,12 +1,6 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { connect } from 'node:net';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream';
 import { test } from 'node:test';
-import { createServer } from 'node:tls';
 import { buildRelease } from '../../scripts/release/build.ts';
 import { setUpAccountEdition, signIn } from '../support/account-edition.ts';
 import { startAccountService } from '../support/account-service.ts';
@@ -14,21 +8,7 @@ import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { assertCanvasIsServed, installPackage, NEEDS_DPKG } from '../support/installation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
-import { needsLinuxTools } from '../support/tools.ts';
-
-const NEW_CERTIFICATE = 'req -x509 -newkey rsa:2048 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1';
-
-/** A package knows its service only by an HTTPS address. */
-async function putBehindTls(origin: string, folder: string) {
-  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')];
-  execFileSync('openssl', [...NEW_CERTIFICATE.split(' '), '-keyout', key, '-out', certificate], { stdio: 'ignore' });
-  const server = createServer({ key: readFileSync(key), cert: readFileSync(certificate) }, (socket) =>
-    pipeline(socket, connect(Number(new URL(origin).port), '127.0.0.1'), socket, () => {}),
-  );
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = Object(server.address());
-  return { origin: `https://127.0.0.1:${port}`, certificate, [Symbol.dispose]: () => void server.close() };
-}
+import { NEEDS_TLS, putBehindTls } from '../support/tls-front.ts';
 
 test('no account edition is built that could not work', async () => {
   using folder = createTemporaryFolder();
@@ -43,7 +23,7 @@ test('no account edition is built that could not work', async () => {
 });
 
 test('the installed account edition signs in and answers with its own Codex, told nothing by variables', {
-  skip: NEEDS_DPKG.skip || needsLinuxTools('openssl').skip,
+  skip: NEEDS_DPKG.skip || NEEDS_TLS.skip,
 }, async () => {
   using folder = createTemporaryFolder();
   using service = await startAccountService();
