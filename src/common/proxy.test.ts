@@ -36,6 +36,7 @@ test('the engine, the backend and the host reach other machines through the prox
   after(proxy.stop);
   proxy.server.on('connect', (request, socket) => {
     asked.push(String(request.url));
+    if (request.url === 'refused.invalid:443') return socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n');
     socket.write('HTTP/1.1 200 OK\r\n\r\n');
     pipeline(socket, connect(targetPort, '127.0.0.1'), socket, () => {});
   });
@@ -59,6 +60,9 @@ test('the engine, the backend and the host reach other machines through the prox
   await using backend = await startTestBackend();
   const transport = { type: 'http', url: 'http://tools.invalid/mcp' };
   await backend.call('POST', '/api/mcp/test-connection', { id: 'a', name: 'a', transport });
+  const form = { base_url: 'https://refused.invalid/v1', api_key: 'key' };
+  const { error } = await backend.call<{ error: string }>('POST', '/api/providers/detect-protocol', form);
+  assert.match(error, /Proxy response \(407\)/);
 
   // A host without a window ends after a failed start, but not before its report is out.
   using collector = await startCollector();
@@ -67,5 +71,8 @@ test('the engine, the backend and the host reach other machines through the prox
   await using host = startHost({ args: ['--resetpass'], env });
   assert.equal(await host.exited, 1);
   await waitFor('the report', () => collector.events.length === 1);
-  assert.deepEqual([...new Set(asked)], ['models.invalid:80', 'tools.invalid:80', 'reports.invalid:80']);
+  assert.deepEqual(
+    [...new Set(asked)],
+    ['models.invalid:80', 'tools.invalid:80', 'refused.invalid:443', 'reports.invalid:80'],
+  );
 });

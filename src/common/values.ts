@@ -24,6 +24,12 @@ export function errorMessage(error: unknown): string {
   return isRecord(error) && typeof error.message === 'string' ? error.message : String(error);
 }
 
+/** Why a request failed, which `fetch` keeps in the error's cause, and of a proxy that refuses in that one's cause. */
+export function rootMessage(error: unknown): string {
+  const deeper = isRecord(error) && error.cause ? rootMessage(error.cause) : '';
+  return deeper || errorMessage(error);
+}
+
 /** For records that leave a field out rather than carry it empty: laid over another, it would wipe the value below. */
 export function withoutAbsent<Fields extends object>(fields: Fields): Fields {
   const copy = { ...fields };

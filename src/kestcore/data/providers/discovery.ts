@@ -9,7 +9,7 @@ import {
   withoutVersion,
 } from '../../../common/models/protocols.ts';
 import type { ModelList, ProtocolDetection } from '../../../common/records/provider.ts';
-import { errorMessage, parseJson } from '../../../common/values.ts';
+import { parseJson, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 
@@ -115,8 +115,7 @@ async function list(family: ApiFamily, base: string, key: string, signal: AbortS
     });
     body = parseJson(await response.text());
   } catch (error) {
-    const reason = errorMessage(error instanceof Error && error.cause ? error.cause : error) || errorMessage(error);
-    return { kind: 'unreachable', message: withoutSecrets(`Cannot reach ${base}: ${reason}`, [key]) };
+    return { kind: 'unreachable', message: withoutSecrets(`Cannot reach ${base}: ${rootMessage(error)}`, [key]) };
   }
 
   const listing = response.ok ? readListing(body) : undefined;

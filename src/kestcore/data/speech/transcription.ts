@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import { limitAnswers } from '../../../common/limited-fetch.ts';
 import { type SpeechStreamReply, STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../common/records/speech.ts';
-import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
+import { errorMessage, isRecord, parseJson, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { readBody } from '../../base/http/input.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
@@ -40,8 +40,10 @@ export async function transcribeUpload(
     if (text === undefined) throw new Error('The answer holds no transcript');
     return text;
   } catch (error) {
-    const reason = errorMessage(error instanceof Error && error.cause ? error.cause : error);
-    throw new ApiError('STT_REQUEST_FAILED', withoutSecrets(reason, [access.key]).slice(0, MAX_REASON_LENGTH));
+    throw new ApiError(
+      'STT_REQUEST_FAILED',
+      withoutSecrets(rootMessage(error), [access.key]).slice(0, MAX_REASON_LENGTH),
+    );
   }
 }
 

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
-import { errorMessage } from '../../../common/values.ts';
+import { errorMessage, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted, withinTime } from '../../base/waiting.ts';
@@ -201,7 +201,7 @@ export function explainFailure(error: unknown, credentials: Credentials): string
   );
   // All that `fetch` says of a network fault is that it failed.
   const isUnreachable = error instanceof TypeError && error.cause !== undefined;
-  const text = isUnreachable ? `The platform cannot be reached: ${errorMessage(error.cause)}` : errorMessage(error);
+  const text = isUnreachable ? `The platform cannot be reached: ${rootMessage(error)}` : errorMessage(error);
   return withoutSecrets(text, secretValues);
 }
 

@@ -1,4 +1,4 @@
-import { errorMessage, hasErrorCode, isRecord, parseJson } from '../../../common/values.ts';
+import { hasErrorCode, isRecord, parseJson, rootMessage } from '../../../common/values.ts';
 import { readBody } from '../../base/http/server.ts';
 import { translate } from '../../base/language/translator.ts';
 import type { Reference, ResultContent } from './media-files.ts';
@@ -102,7 +102,7 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
 
 function explainNoAnswer(error: unknown): never {
   const cause = (isRecord(error) && error.cause) || error;
-  const reason = errorMessage(cause);
+  const reason = rootMessage(error);
   const failure = new ServiceFailure(translate('settings.media.failures.noAnswer', { reason }), { cause: error });
   throw Object.assign(failure, { isRefusal: hasErrorCode(cause, ...NEVER_CONNECTED), isPassing: true });
 }

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
 import { APP_DISPLAY_NAME } from '../../../common/backend-client/brand.ts';
-import { errorMessage, hasErrorCode } from '../../../common/values.ts';
+import { hasErrorCode, rootMessage } from '../../../common/values.ts';
 import { isUrlWithinUpdateFeed } from './feed.ts';
 
 const MAX_REDIRECTS = 8;
@@ -53,6 +53,6 @@ export async function fetchWithAllowlistedRedirects(
 export function explainFailure({ t }: UpdateChannel, error: unknown): unknown {
   if (hasErrorCode(error, 'ENOSPC', 'EDQUOT'))
     return new Error(t('common.backendStartup.diskFull.title'), { cause: error });
-  const reason = error instanceof TypeError && error.cause && errorMessage(error.cause);
+  const reason = error instanceof TypeError && error.cause && rootMessage(error);
   return reason ? new Error(`${t('login.errors.networkError')} (${reason})`, { cause: error }) : error;
 }

@@ -1,6 +1,6 @@
 import { APICallError } from 'ai';
 import { AnswerTooLargeError } from '../../../../common/limited-fetch.ts';
-import { errorMessage, isRecord } from '../../../../common/values.ts';
+import { errorMessage, isRecord, rootMessage } from '../../../../common/values.ts';
 import type { ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
 import { withoutSecrets } from '../../../base/secrets/service.ts';
 
@@ -86,7 +86,9 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
   // The provider had accepted the request, so neither the address nor the network before it is at fault.
   if (status === 200)
     return new ModelError('BROKE_OFF', 'The connection to the provider broke before the reply was complete');
-  const message = errorMessage(error) || `HTTP ${status}`;
+  const said = errorMessage(error) || `HTTP ${status}`;
+  const reason = APICallError.isInstance(error) && status === undefined ? rootMessage(error) : '';
+  const message = said.includes(reason) ? said : `${said} (${reason})`;
   const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
   return new ModelError(cause, withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH));
 }
