@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
@@ -33,6 +33,8 @@ async function openChat(stub: ProviderStub, permission?: string) {
 
 const findEngines = () =>
   listProcesses().filter(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+
+const INVALID_REQUEST = 'USER_LLM_PROVIDER_INVALID_REQUEST';
 
 const lastRequestOf = (stub: ProviderStub) => JSON.stringify(stub.requests.at(-1)?.body.messages);
 
@@ -200,6 +202,28 @@ test('a conversation goes on after a message that is too long, and after it has 
   assert.match(lastRequestOf(stub), /zzz.*Still there/);
   const tipCodes = chat.framesOf('tips').map(({ data }) => data.code);
   assert.deepEqual([stub.requests.length, tipCodes], [requestCount + 1, ['CONTEXT_SHORTENED']]);
+});
+
+test('a conversation goes on after a picture or a text that the provider does not take', async () => {
+  const refused = { error: { status: 400, message: 'At least one of the image dimensions exceeds 8000 pixels' } };
+  using stub = await startProviderStub({
+    respond: ({ body }) => (/image_url|forbidden/.test(JSON.stringify(body.messages)) ? refused : { text: 'Yes.' }),
+  });
+  const chat = await backend.openChat({ assistantId, model: await addModel(stub, STUB_REASONING_MODEL) });
+  const picture = join(chat.workspace, 'photo.png');
+  writeFileSync(picture, 'pixels');
+  await chat.talk('My word is fig');
+  assert.equal((await chat.talk('What is this?', { files: [picture] })).error?.code, INVALID_REQUEST);
+  assert.equal((await chat.talk('Say it in words')).text, 'Yes.');
+  assert.match(lastRequestOf(stub), /My word is fig.*What is this.*no longer get it.*Say it in words/);
+
+  assert.equal((await chat.talk('A forbidden text')).error?.code, INVALID_REQUEST);
+  assert.equal((await chat.talk('Another text')).text, 'Yes.');
+  const requestCount = stub.requests.length;
+  await chat.call('POST', '/runtime/restart');
+  await chat.talk('Still there?');
+  assert.match(lastRequestOf(stub), /My word is fig.*Say it in words.*Another text.*Still there/);
+  assert.deepEqual([stub.requests.length, chat.framesOf('tips')], [requestCount + 1, []]);
 });
 
 test('a turn that outgrows the context keeps its task and its newest results, warns once, and goes on', async () => {

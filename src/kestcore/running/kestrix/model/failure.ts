@@ -47,7 +47,10 @@ const CAUSES_BY_WORDS: [RegExp, Cause][] = [
   ],
   [/api.key not valid|invalid.api.key/i, 'AUTH_FAILED'],
   [/invalid schema for|input_schema|function_declarations/i, 'INVALID_TOOL_SCHEMA'],
-  [/(not support|unsupported).{0,30}(tool|function|image)|not a chat model/i, 'UNSUPPORTED_MODEL'],
+  [
+    /(not support|unsupported|found that support).{0,30}(tool|function|image)|image.{0,20}not supported|not a chat model/i,
+    'UNSUPPORTED_MODEL',
+  ],
   [/model\b.*(not.found|not exist)|(unknown|invalid|no such) model|^model: /i, 'MODEL_NOT_FOUND'],
   [/timed? ?out/i, 'TIMEOUT'],
 ];

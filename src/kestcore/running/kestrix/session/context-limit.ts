@@ -1,6 +1,7 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { isRecord } from '../../../../common/values.ts';
 import { ModelError } from '../model/failure.ts';
+import { inPlainWords } from './history.ts';
 import type { Entry, Journal } from './journal.ts';
 
 const KEPT_LENGTH = 1_000;
@@ -11,6 +12,7 @@ const SKIPPED_NOTE = '[The work that followed this message is left out, to fit t
 interface Cut {
   shortened: number;
   skipped: number;
+  plain: number;
   leftOut: number[];
 }
 
@@ -23,6 +25,8 @@ interface Placed {
 /**
  * Asks with the history, and with less and less of it while the provider finds it too long. Providers do not tell
  * beforehand. A message that is too long by itself fails and is left out, or every later one would fail too.
+ * The same goes for a message that the provider does not take, as for a picture of too many pixels. But the cause may
+ * lie with the model, so such a message is kept until the next one fails with it and is answered without it.
  */
 export async function askWithinContext<Answer>(
   journal: Journal,
@@ -32,22 +36,54 @@ export async function askWithinContext<Answer>(
   const { kept, cut: stored } = readHistory(journal.entries);
   let refusal: unknown;
 
-  for (const cut of deeperCuts(kept, stored)) {
+  const isTooLong = () => refusalOf(refusal) === 'tooLong';
+  for (const cut of cutsAfter(kept, stored, isTooLong)) {
     try {
       const answer = await ask(applyCut(kept, cut));
       if (cut !== stored) {
         const { leftOut, ...counts } = cut;
         journal.append({ type: 'cut', ...counts }, { type: 'left-out', turns: leftOut });
-        await onShortened();
+        if (isTooLong()) await onShortened();
       }
       return answer;
     } catch (error) {
-      if (!(error instanceof ModelError && error.failure.code === 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE')) throw error;
+      const reason = refusalOf(error);
+      if (!reason || (refusal && reason !== refusalOf(refusal))) throw error;
       refusal = error;
     }
   }
-  journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
+  if (isTooLong()) journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
   throw refusal;
+}
+
+/** What is wrong with the history in the eyes of the provider, where anything is. */
+function refusalOf(error: unknown): 'tooLong' | 'notTaken' | undefined {
+  switch (error instanceof ModelError && error.failure.code) {
+    case 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE':
+      return 'tooLong';
+    case 'USER_LLM_PROVIDER_INVALID_REQUEST':
+    case 'USER_LLM_PROVIDER_UNSUPPORTED_MODEL':
+      return 'notTaken';
+    default:
+      return undefined;
+  }
+}
+
+function* cutsAfter(kept: readonly Placed[], stored: Cut, isTooLong: () => boolean): Generator<Cut> {
+  yield stored;
+  yield* isTooLong() ? deeperCuts(kept, stored) : cutsOfTheRefused(kept, stored);
+}
+
+/** First what only some providers take, then the earlier turns that ended without an answer. */
+function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
+  const newest = kept.findLast(({ message }) => message.role === 'user');
+  if (!newest || newest === kept[0]) return;
+  const cut = { ...stored, plain: newest.index };
+  if (cut.plain > stored.plain) yield cut;
+  const leftOut = kept.flatMap(({ message, turn }, place) =>
+    turn !== newest.turn && turn !== kept[place + 1]?.turn && message.role !== 'assistant' ? turn : [],
+  );
+  if (leftOut.length > 0) yield { ...cut, leftOut };
 }
 
 /**
@@ -55,7 +91,6 @@ export async function askWithinContext<Answer>(
  * newest step is what the model is about to work with, so it is touched only when cutting all before it is not enough.
  */
 function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
-  yield stored;
   const older = kept.slice(
     0,
     kept.findLastIndex(({ message }) => message.role !== 'tool'),
@@ -106,13 +141,15 @@ function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
     if (entry.type === 'message') all.push({ message: entry.message, index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
-  return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, leftOut: [] } };
+  const { shortened = 0, skipped = 0, plain = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, plain, leftOut: [] } };
 }
 
-function applyCut(kept: readonly Placed[], { shortened, skipped, leftOut }: Cut): ModelMessage[] {
-  return kept.flatMap(({ message, index, turn }): ModelMessage | [] => {
+function applyCut(kept: readonly Placed[], { shortened, skipped, plain, leftOut }: Cut): ModelMessage[] {
+  return kept.flatMap(({ message: whole, index, turn }): ModelMessage | [] => {
     if (leftOut.includes(turn)) return [];
+    const message = index < plain ? inPlainWords(whole) : whole;
+    if (message.content.length === 0) return [];
     if (message.role !== 'user') return index < skipped ? [] : index < shortened ? shorten(message) : message;
     if (index + 1 >= skipped || typeof message.content === 'string') return message;
     return { ...message, content: [...message.content, { type: 'text', text: SKIPPED_NOTE }] };

@@ -3,6 +3,9 @@ import type { ContentBlock } from '@agentclientprotocol/sdk/unstable';
 import type { FilePart, ModelMessage, TextPart, ToolResultPart } from 'ai';
 import type { RequestedCall } from '../model/ask.ts';
 
+const UNSEEN_NOTE = '[An image is attached here, but this model cannot see images]';
+const REFUSED_NOTE = '[An image was attached here. You no longer get it, since a request with it was refused]';
+
 export function toUserMessage(blocks: readonly ContentBlock[]): ModelMessage {
   return { role: 'user', content: blocks.flatMap(toParts) };
 }
@@ -18,7 +21,19 @@ export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: T
 
 /** The conversation as it is sent to a model. */
 export function historyOf(messages: readonly ModelMessage[], seesImages: boolean): ModelMessage[] {
-  return answerOpenCalls(seesImages ? messages : messages.map(withoutImages));
+  return answerOpenCalls(seesImages ? messages : messages.map((message) => withoutImages(message, UNSEEN_NOTE)));
+}
+
+/**
+ * The message without what not every provider takes: pictures, and the thoughts and marks of another one, which hold a
+ * seal that only the key knows under which they came.
+ */
+export function inPlainWords(message: ModelMessage): ModelMessage {
+  if (message.role !== 'assistant' || typeof message.content === 'string') return withoutImages(message, REFUSED_NOTE);
+  const content = message.content.flatMap((part) =>
+    part.type === 'reasoning' ? [] : { ...part, providerOptions: undefined },
+  );
+  return { ...message, content };
 }
 
 // A stop or a crash leaves calls without a result, and providers refuse a history that has one.
@@ -40,10 +55,9 @@ function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
   return complete;
 }
 
-function withoutImages(message: ModelMessage): ModelMessage {
+function withoutImages(message: ModelMessage, note: string): ModelMessage {
   if (message.role !== 'user' || !Array.isArray(message.content)) return message;
-  const note = text('[An image is attached here, but this model cannot see images]');
-  return { ...message, content: message.content.map((part) => (part.type === 'text' ? part : note)) };
+  return { ...message, content: message.content.map((part) => (part.type === 'text' ? part : text(note))) };
 }
 
 function toParts(block: ContentBlock): (TextPart | FilePart)[] {

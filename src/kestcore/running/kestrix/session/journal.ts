@@ -15,8 +15,11 @@ export type Entry =
   | { type: 'grant'; grant: string }
   /** The model is no longer sent these turns, which are counted from 0. */
   | { type: 'left-out'; turns: number[] }
-  /** Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the user's. */
-  | { type: 'cut'; shortened: number; skipped: number };
+  /**
+   * Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the
+   * user's; of the first `plain` neither pictures nor thoughts.
+   */
+  | { type: 'cut'; shortened: number; skipped: number; plain?: number };
 
 export interface Journal {
   sessionId: string;
