@@ -12,6 +12,7 @@ import {
   STUB_REASONING_MODEL,
   startProviderStub,
 } from '../../../../test/support/provider-stub.ts';
+import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
@@ -224,6 +225,15 @@ test('a conversation goes on after a picture or a text that the provider does no
   await chat.talk('Still there?');
   assert.match(lastRequestOf(stub), /My word is fig.*Say it in words.*Another text.*Still there/);
   assert.deepEqual([stub.requests.length, chat.framesOf('tips')], [requestCount + 1, []]);
+});
+
+test('a picture goes to the model as what it is, whatever its ending says', async () => {
+  using stub = await startProviderStub();
+  const chat = await backend.openChat({ assistantId, model: await addModel(stub, STUB_REASONING_MODEL) });
+  const picture = join(chat.workspace, 'saved.jpg');
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'));
+  await chat.talk('What is this?', { files: [picture] });
+  assert.match(lastRequestOf(stub), /data:image\/png;base64/);
 });
 
 test('a turn that outgrows the context keeps its task and its newest results, warns once, and goes on', async () => {

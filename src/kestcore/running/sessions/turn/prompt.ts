@@ -87,12 +87,21 @@ async function toFileBlock(path: string, takes: { image: boolean; audio: boolean
   const isImage = takes.image && INLINE_IMAGE_TYPES.includes(mimeType);
   const isAudio = takes.audio && mimeType.startsWith('audio/');
   // A file that cannot be read goes as a path, and the agent tells the user what is wrong with it.
-  const data = isImage || isAudio ? await readSmallFile(path).catch(() => undefined) : undefined;
-  if (data === undefined) return { type: 'resource_link', uri, name: basename(path) };
-  return isImage ? { type: 'image', data, mimeType, uri } : { type: 'audio', data, mimeType };
+  const bytes = isImage || isAudio ? await readSmallFile(path).catch(() => undefined) : undefined;
+  const imageType = isImage && bytes ? await findImageType(bytes, mimeType) : undefined;
+  if (bytes && imageType) return { type: 'image', data: bytes.toString('base64'), mimeType: imageType, uri };
+  if (bytes && isAudio) return { type: 'audio', data: bytes.toString('base64'), mimeType };
+  return { type: 'resource_link', uri, name: basename(path) };
 }
 
-async function readSmallFile(path: string): Promise<string | undefined> {
+/** Pictures from the web often have another format's ending, and models refuse one that is called what it is not. */
+async function findImageType(bytes: Uint8Array, named: string): Promise<string | undefined> {
+  const { fileTypeFromBuffer } = await import('file-type');
+  const found = (await fileTypeFromBuffer(bytes))?.mime.replace('apng', 'png') ?? named;
+  return INLINE_IMAGE_TYPES.includes(found) ? found : undefined;
+}
+
+async function readSmallFile(path: string): Promise<Buffer | undefined> {
   const found = await stat(path);
-  return found.isFile() && found.size <= MAX_INLINE_BYTES ? readFile(path, 'base64') : undefined;
+  return found.isFile() && found.size <= MAX_INLINE_BYTES ? readFile(path) : undefined;
 }
