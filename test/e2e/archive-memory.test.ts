@@ -98,10 +98,14 @@ test('a memory is added, edited and cleared', async () => {
   release();
   await dialog.waitFor({ state: 'detached' });
   await app.page.unroute('**/api/memory');
+  // What another window writes meanwhile is not undone.
+  const [{ id } = { id: '' }] = await listMemories();
+  await app.backend.call('PUT', `/api/memory/${id}`, { category: 'fact', content: 'Always answer in Dutch' });
+  await main.getByText('Always answer in Dutch').waitFor();
   await button('Edit memory').click();
   await dialog.getByLabel('Rule').check();
   await confirm('Save');
-  assert.partialDeepStrictEqual(await listMemories(), [{ category: 'rule', content: 'Always answer in French' }]);
+  assert.partialDeepStrictEqual(await listMemories(), [{ category: 'rule', content: 'Always answer in Dutch' }]);
 
   await button('Clear all').click();
   await confirm('Clear all');

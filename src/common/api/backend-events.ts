@@ -48,6 +48,7 @@ export interface BackendEvents {
   'agents.changed': object;
   'assistants.changed': object;
   'providers.changed': object;
+  'memory.changed': object;
   /** The code for signing in that the settings show may be of no more use. */
   'webui.qrTokenSpent': object;
   'extensions.state-changed': unknown;

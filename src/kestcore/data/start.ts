@@ -74,7 +74,7 @@ export async function startData(base: BaseServices, engine: Engine) {
 
   routes.push(...speechRoutes(createSpeechService(settings, secrets)));
 
-  const memory = createMemoryService(database, settings);
+  const memory = createMemoryService(database, settings, () => broadcast('memory.changed', {}));
   routes.push(...memoryRoutes(memory));
 
   const providers = createProviderService(database, secrets, engine.testModel, () =>

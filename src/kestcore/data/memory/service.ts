@@ -16,6 +16,7 @@ export type MemoryService = ReturnType<typeof createMemoryService>;
 export function createMemoryService(
   database: Database,
   settings: Pick<SettingsService, 'getClientValue' | 'updateClient'>,
+  onChange: () => void,
 ) {
   const store = createMemoryStore(database);
 
@@ -27,20 +28,30 @@ export function createMemoryService(
   return {
     search,
     list: (includesArchived: boolean) => store.list(includesArchived, ANY_TIME),
-    clear: store.clear,
     isEnabled: () => settings.getClientValue(ENABLED_SETTING) !== false,
     setEnabled: (isEnabled: boolean) => settings.updateClient({ [ENABLED_SETTING]: isEnabled }),
 
     create(draft: MemoryDraft): MemoryEntry {
       const entry = { id: randomUUID(), ...draft };
       store.insert(entry, listWords(entry.content));
+      onChange();
       return entry;
     },
 
-    update: (entry: MemoryEntry) => (store.update(entry, listWords(entry.content)) ? entry : noSuchMemory()),
+    update(entry: MemoryEntry): MemoryEntry {
+      if (!store.update(entry, listWords(entry.content))) noSuchMemory();
+      onChange();
+      return entry;
+    },
 
     archive(id: string): void {
       if (!store.archive(id)) noSuchMemory();
+      onChange();
+    },
+
+    clear(): void {
+      store.clear();
+      onChange();
     },
 
     /** The few that bear on a task: those that share its words, then the person's standing wishes. */

@@ -1,5 +1,5 @@
 import { Brain, Pencil, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
@@ -13,7 +13,7 @@ import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageW
 import { MemoryDialog } from './memory/MemoryDialog.tsx';
 import styles from './memory/memory.module.css';
 
-const { memory } = ipcBridge;
+const { memory, realtime } = ipcBridge;
 
 async function loadMemory() {
   const [entries, { enabled }] = await Promise.all([memory.list.invoke({}), memory.getSettings.invoke()]);
@@ -24,6 +24,11 @@ export function MemorySettings() {
   const { t } = useTranslation();
   const { data, error, mutate } = useSWR('memory', loadMemory);
   const [editing, setEditing] = useState<{ entry?: MemoryEntry }>();
+
+  // From an old copy, an edit would undo what another window has written since.
+  useEffect(() => memory.changed.on(() => void mutate()), [mutate]);
+  useEffect(() => realtime.reconnected.on(() => void mutate()), [mutate]);
+
   const carryOut = (change: Promise<unknown>, failureKey: string) =>
     change.then(() => mutate(), toastFailure(failureKey));
 
