@@ -45,7 +45,7 @@ export function ScheduledTasksPage() {
     return (
       <ul className={styles.list}>
         {found.map((job) => (
-          <TaskRow key={job.id} job={job} agent={getJobAgentMeta(job)} actions={actions} />
+          <TaskRow key={job.id} job={job} actions={actions} />
         ))}
       </ul>
     );

@@ -1,4 +1,5 @@
 import { CircleAlert } from 'lucide-react';
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { CronJob } from '../../../../common/records/cron.ts';
@@ -8,11 +9,21 @@ import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { isCronJobFailing, isManualCronJob, taskPath } from '../../../state/schedules/jobs.ts';
 import { describeCronSchedule, formatCronTime } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, CronStatusTag, TaskSwitch } from '../parts/TaskState.tsx';
-import { getExecutionModeKeys, type JobAgentMeta, useTaskObstacle } from '../parts/task-facts.ts';
+import { getExecutionModeKeys, useJobAgentMeta, useTaskObstacle } from '../parts/task-facts.ts';
 import styles from './list.module.css';
 
-export function TaskRow({ job, agent, actions }: { job: CronJob; agent: JobAgentMeta; actions: CronJobActions }) {
+interface TaskRowProps {
+  job: CronJob;
+  /** The same for all rows, and at every render. */
+  actions: CronJobActions;
+}
+
+/** Drawn again only for its own task: when dozens run at once, the page would stand still for their reports. */
+export const TaskRow = memo(DrawnTaskRow, (before, after) => before.job === after.job);
+
+function DrawnTaskRow({ job, actions }: TaskRowProps) {
   const { t, i18n } = useTranslation();
+  const agent = useJobAgentMeta()(job);
   const { last_error, next_run_at_ms } = job.state;
   const wording = describeCronSchedule(job, t);
   const nextRun = t('cron.nextRunAt', { time: formatCronTime(next_run_at_ms, i18n.language) });
