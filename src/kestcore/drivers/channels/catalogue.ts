@@ -5,6 +5,8 @@ interface CatalogueEntry {
   requiredCredentials: string[];
   /** Of one message, in UTF-16 units. */
   maxTextLength: number;
+  /** Signs such as "*", "_" and "||" don't appear as they were written, except in a code block. */
+  hasMarkup?: boolean;
   /** Each client is loaded only when its platform is used. */
   load(): Promise<{ platform: Platform }>;
 }
@@ -23,12 +25,14 @@ export const CATALOGUE: Record<PlatformId, CatalogueEntry> = {
     name: 'Slack',
     requiredCredentials: ['token', 'app_token'],
     maxTextLength: 4_000,
+    hasMarkup: true,
     load: () => import('./platforms/slack.ts'),
   },
   discord: {
     name: 'Discord',
     requiredCredentials: ['token'],
     maxTextLength: 2_000,
+    hasMarkup: true,
     load: () => import('./platforms/discord.ts'),
   },
   lark: {

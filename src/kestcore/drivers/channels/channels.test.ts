@@ -108,6 +108,9 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
     await bot.waitForText(/^first$/);
     assert.partialDeepStrictEqual(await bot.listConversations(), [{ extra: { source: plugin_id } }]);
     if (plugin_id !== 'weixin') {
+      bot.write({ text: 'write a.txt pear', group: 'mentioning' });
+      await bot.waitForText(/Mention me in your answer/);
+      bot.write({ text: 'no', group: 'mentioning' });
       bot.write({ text: 'say in the group', group: 'mentioning' });
       await bot.waitForText(/^in the group$/);
     }
@@ -315,6 +318,20 @@ test('a crowd of strangers gets a limited number of codes, and a used code is re
 });
 
 test('a long answer is cut between words, and never inside a character', () => {
-  assert.deepEqual(cutText('one two three four', 10), ['one two', 'three four']);
-  assert.deepEqual(cutText('ab😀😀', 5), ['ab😀', '😀']);
+  assert.deepEqual(cutText('one two three four', { maxTextLength: 10 }), ['one two', 'three four']);
+  assert.deepEqual(cutText('ab😀😀', { maxTextLength: 5 }), ['ab😀', '😀']);
+});
+
+test('code that needs several messages is code in each of them, where it would otherwise be read as markup', () => {
+  const cut = (text: string) => cutText(text, { maxTextLength: 40, hasMarkup: true });
+  const [first, second] = ['def __init__(self):', 'self.__a = __b__'];
+  assert.deepEqual(cut(`\`\`\`py\n${first}\n${second}\n\`\`\`\nDone.`), [
+    `\`\`\`py\n${first}\n\`\`\``,
+    `\`\`\`py\n${second}\n\`\`\`\nDone.`,
+  ]);
+  // No empty block where the cut falls on its end.
+  assert.deepEqual(cut(`\`\`\`\n${first}\n\`\`\`\nAnd this is all of it.`), [
+    `\`\`\`\n${first}\n\`\`\``,
+    'And this is all of it.',
+  ]);
 });

@@ -86,7 +86,7 @@ export function createChats(context: ChannelContext, send: Send) {
       // A turn that began before a restart is not run again: it may have done things already.
       const answer = work.turn ? wordAnswer(work.turn, INTERRUPTED) : await converse(chat, work).catch(errorMessage);
       chat.signal.throwIfAborted();
-      save(work, { parts: cutText(answer, CATALOGUE[platform].maxTextLength) });
+      save(work, { parts: cutText(answer, CATALOGUE[platform]) });
     }
     for (const part of work.parts ?? []) {
       await chat.inOrder(() => send(platform, work.message.address, part, chat.signal));
@@ -95,13 +95,14 @@ export function createChats(context: ChannelContext, send: Send) {
   }
 
   async function converse(chat: Chat, work: Work): Promise<string> {
-    const { text, hasFiles, chatId, address } = work.message;
+    const { text, hasFiles, chatId, isGroup, address } = work.message;
     if (text === '') return 'Only text messages can be read here.';
     const platform = chat.user.platform_type;
+    const { hasMarkup } = CATALOGUE[platform];
     const conversationId = await openConversation(context, chat.user, chatId);
 
     async function say(question: string): Promise<boolean> {
-      const parts = cutText(question, CATALOGUE[platform].maxTextLength);
+      const parts = cutText(question, CATALOGUE[platform]);
       try {
         await Promise.all(parts.map((part) => chat.inOrder(() => send(platform, address, part, chat.signal))));
         return true;
@@ -124,7 +125,7 @@ export function createChats(context: ChannelContext, send: Send) {
         onBegin({ turnId }) {
           save(work, { turn: { conversationId, turnId } });
           chat.running = { conversationId, turnId };
-          chat.requests = turn.use(followRequests(sessions, conversationId, say));
+          chat.requests = turn.use(followRequests(sessions, conversationId, say, { isGroup, hasMarkup }));
           // The user was revoked in the very moment in which the turn began.
           if (chat.signal.aborted) sessions.cancel(conversationId, turnId);
         },

@@ -10,6 +10,8 @@ export interface IncomingMessage {
   userId: string;
   userName?: string;
   chatId: string;
+  /** What does not mention the bot stays unheard there, also a "yes". */
+  isGroup?: boolean;
   /** Without the mention of the bot. Empty for a picture, a file and the like. */
   text: string;
   /** A picture, a file and the like came along with the text. */

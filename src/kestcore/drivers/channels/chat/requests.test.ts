@@ -6,7 +6,7 @@ import { followRequests } from './requests.ts';
 const options = [{ label: 'Allow', value: 'allow' }];
 
 /** Asks the one open request in a chat that takes everything. */
-function ask(request: Partial<Confirmation>) {
+function ask(request: Partial<Confirmation>, place?: Parameters<typeof followRequests>[3]) {
   const open: Confirmation[] = [{ id: 'r', call_id: 'r', options, ...request }];
   const replies: unknown[] = [];
   const said: string[] = [];
@@ -26,6 +26,7 @@ function ask(request: Partial<Confirmation>) {
     },
     'c',
     async (text) => said.push(text) > 0,
+    place,
   );
   for (const hear of listeners) hear(Object({ conversationId: 'c' }));
   return { requests, replies, said, open };
@@ -81,3 +82,12 @@ for (const { name, endTurn } of [
     assert.deepEqual(replies, []);
   });
 }
+
+test('a command is shown as it is where its signs are markup, and cannot end the block that it stands in', () => {
+  const command = 'make || rm -rf __tests__ || true\n`````\necho *';
+  const { requests, said } = ask({ title: 'Shell', command_type: command }, { hasMarkup: true });
+  using _ = requests;
+  const [lead, block = '', end] = said.join().split('```');
+  assert.deepEqual([lead, end], ['The assistant asks for permission:\n', '\nReply "yes" to allow it once, or "no".']);
+  assert.equal(block.replaceAll('\u200b', ''), `\nShell\n${command}\n`);
+});

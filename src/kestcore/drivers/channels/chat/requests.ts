@@ -2,6 +2,7 @@ import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/re
 import { errorMessage } from '../../../../common/values.ts';
 import { type Patience, startPatience } from '../../../base/waiting.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
+import { toCodeBlock } from './text.ts';
 
 const PATIENCE_MS = 10 * 60_000;
 /** An answer that comes sooner was written before its question could be read, such as one that was sent twice. */
@@ -10,6 +11,7 @@ export const READING_MS = 1_500;
 const MAX_WRITTEN_LENGTH = 1_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
+const HOW_TO_BE_HEARD = 'Mention me in your answer here, or I will not see it.';
 
 export type ChatRequests = ReturnType<typeof followRequests>;
 
@@ -29,6 +31,7 @@ export function followRequests(
   sessions: Pick<SessionService, 'answer' | 'listConfirmations' | 'onFrame' | 'onRequest'>,
   conversationId: string,
   say: (text: string) => Promise<boolean>,
+  { isGroup, hasMarkup }: { isGroup?: boolean; hasMarkup?: boolean } = {},
 ) {
   let asked: Asked | undefined;
   /** The last question was answered in a window, or ended with its turn, while its reader may still be answering. */
@@ -46,7 +49,8 @@ export function followRequests(
 
   function ask(question: Asked, reason = ''): void {
     question.arrivedAtMs = undefined;
-    const text = [reason, describe(question.request, question.answers.length)].filter(Boolean).join('\n\n');
+    const words = describe(question.request, question.answers.length, hasMarkup);
+    const text = [reason, words, isGroup && HOW_TO_BE_HEARD].filter(Boolean).join('\n\n');
     void say(text).then((hasArrived) => {
       if (hasArrived) question.arrivedAtMs = Date.now();
     });
@@ -119,14 +123,15 @@ function isAnswerable({ options, questions }: Confirmation): boolean {
   return questions ? !questions.some(({ is_secret }) => is_secret) : options.length > 0;
 }
 
-function describe(request: Confirmation, questionIndex: number): string {
+function describe(request: Confirmation, questionIndex: number, hasMarkup?: boolean): string {
   const lines = (...texts: (string | false | undefined)[]) => texts.filter(Boolean).join('\n');
   if (!isAnswerable(request))
     return lines(request.title, 'This can only be answered in Orvel Rure. Reply "no" to decline.');
   const question = request.questions?.[questionIndex];
   if (!question) {
-    const lead = `The assistant asks for permission: ${request.title ?? ''}`;
-    return lines(lead, describeCall(request), 'Reply "yes" to allow it once, or "no".');
+    const [lead, title, call] = ['The assistant asks for permission:', request.title, describeCall(request)];
+    const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
+    return lines(...told, 'Reply "yes" to allow it once, or "no".');
   }
   const choices = question.options?.map(({ label }, index) => `${index + 1}. ${label}`) ?? [];
   const how = question.multi_select ? 'Reply with one or more numbers.' : 'Reply with a number.';

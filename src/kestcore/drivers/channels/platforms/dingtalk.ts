@@ -116,6 +116,7 @@ function readMessage(raw: unknown): IncomingMessage | undefined {
     userId: message.senderStaffId ?? message.senderId,
     userName: message.senderNick,
     chatId: message.conversationId,
+    isGroup,
     text: message.text?.content ?? '',
     address: {
       webhook: message.sessionWebhook,

@@ -117,13 +117,14 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const message = messageSchema.safeParse(raw).data;
   if (!message || message.author.bot) return undefined;
   if (message.guild_id && !message.mentions.some(({ id }) => id === botId)) return undefined;
-  const { id, author, channel_id: channel, content, attachments } = message;
+  const { id, guild_id, author, channel_id: channel, content, attachments } = message;
   const text = content.replaceAll(`<@${botId}>`, '').replaceAll(`<@!${botId}>`, '');
   return {
     id,
     userId: author.id,
     userName: author.global_name ?? author.username,
     chatId: channel,
+    isGroup: guild_id !== undefined,
     text,
     hasFiles: attachments.length > 0,
     address: { channel },

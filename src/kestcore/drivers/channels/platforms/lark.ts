@@ -107,7 +107,8 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const event = eventSchema.safeParse(raw).data;
   if (!event) return undefined;
   const { message_id, chat_id, chat_type, content, mentions } = event.message;
-  if (chat_type !== 'p2p' && !mentions.some(({ id }) => id.open_id === botId)) return undefined;
+  const isGroup = chat_type !== 'p2p';
+  if (isGroup && !mentions.some(({ id }) => id.open_id === botId)) return undefined;
   const body = contentSchema.safeParse(parseJson(content)).data;
   const written = body?.text ?? body?.content?.map((line) => line.map((piece) => piece.text).join('')).join('\n') ?? '';
   const text = mentions.reduce(
@@ -118,6 +119,7 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     id: message_id,
     userId: event.sender.sender_id.open_id,
     chatId: chat_id,
+    isGroup,
     text,
     hasFiles: body?.content?.flat().some(({ tag }) => tag === 'img' || tag === 'media'),
     address: { chat: chat_id },

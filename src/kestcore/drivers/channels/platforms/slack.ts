@@ -96,6 +96,7 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
     userId: event.user,
     userName: event.user_profile?.real_name,
     chatId: channel,
+    isGroup: !isDirect,
     text: ENTITIES.reduceRight((rest, [sign, entity]) => rest.replaceAll(entity, sign), text),
     hasFiles: event.files.length > 0,
     address: { channel, thread: isDirect ? thread_ts : (thread_ts ?? ts) },

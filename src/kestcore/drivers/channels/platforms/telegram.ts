@@ -67,6 +67,7 @@ function readMessage({ message }: Update, bot: User): IncomingMessage | undefine
     userId: String(from.id),
     userName: [from.first_name, from.last_name].filter(Boolean).join(' '),
     chatId: String(chat.id),
+    isGroup: chat.type !== 'private',
     text: text.replace(mention, ''),
     hasFiles: caption !== undefined,
     address: { chat: String(chat.id), topic: message.is_topic_message ? String(message.message_thread_id) : undefined },
