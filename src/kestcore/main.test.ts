@@ -9,6 +9,7 @@ import { WebSocket } from 'ws';
 import { startTestBackend } from '../../test/support/backend.ts';
 import { createBackendClient } from '../../test/support/backend-client.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { FILE_THREADS } from '../common/backend-protocol.ts';
 import { DATABASE_FILE } from './base/database/open.ts';
 
 test('without the secret only the health and login status are answered', async () => {
@@ -112,4 +113,11 @@ test('the backend ends by itself when its host is gone', async () => {
   await using backend = await startTestBackend({ args: ['--parent-pid', String(host.pid)] });
   host.kill('SIGKILL');
   assert.deepEqual(await once(backend.child, 'exit'), [0, null]);
+});
+
+test('the backend has threads to spare for files on a drive that hangs', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  await using backend = await startTestBackend({ env: { UV_THREADPOOL_SIZE: FILE_THREADS } });
+  assert.ok(readdirSync(`/proc/${backend.child.pid}/task`).length > Number(FILE_THREADS));
 });

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { FILE_THREADS, HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE } from '../common/backend-protocol.ts';
 import { BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE } from '../common/managed-account.ts';
 import { honourProxyVariables } from '../common/proxy.ts';
@@ -23,7 +24,8 @@ try {
   if (honourProxyVariables(process)) sendSocketsThroughProxy();
 
   const backend = await startBackend(options);
-  // The threads run by now, and agents need no more than usual.
+  // The first question for a file starts all threads. Agents need no more than usual.
+  await stat(options.folders.data);
   if (process.env.UV_THREADPOOL_SIZE === FILE_THREADS) delete process.env.UV_THREADPOOL_SIZE;
 
   async function quit(reason: string, exitCode = 0): Promise<void> {
