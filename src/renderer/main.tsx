@@ -1,5 +1,6 @@
 import './base/theme/base.css';
 import { createRoot } from 'react-dom/client';
+import { ipcBridge } from '../common/api/ipc-bridge.ts';
 import { settleBrowserAddress } from './app/boot/browser-address.ts';
 import { initializeConfig } from './app/boot/client-settings.ts';
 import { installNoiseGuards } from './app/boot/noise.ts';
@@ -11,6 +12,7 @@ import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { fetchChatPageEarly } from './app/routes/early-chat.ts';
 import { initLanguage } from './base/language/language.ts';
 import { listenToHistorySteps } from './base/navigation/held-page.ts';
+import { holdWritesOnFullDisk } from './base/platform/full-disk.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
 import { initThemeAtBoot } from './base/theme/active-theme.ts';
@@ -25,6 +27,7 @@ else void settleBrowserAddress().then(boot).then(linkManifest).then(registerServ
 function boot(): void {
   installNoiseGuards();
   installBridgeTransport();
+  if (isDesktopApp()) holdWritesOnFullDisk(localStorage, ipcBridge.application.hasRoom.invoke);
   holdEarlyTrayEvents();
   listenToHostCommands();
   listenToHistorySteps();

@@ -43,6 +43,8 @@ export const application = {
   isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),
   systemInfo: withResponseMap(httpGet<ApiSystemInfo>('/api/system/info'), fromApiSystemInfo),
   getPath: buildProvider<string, { name: 'home' | 'desktop' | 'downloads' }>('app.get-path'),
+  /** Whether the disk of the data folder takes anything just now. */
+  hasRoom: buildProvider<boolean>('app.has-room'),
   /** The new folders take effect after a restart. */
   updateSystemInfo: buildProvider<void, Omit<SystemFolders, 'logDir'> & { logDir?: string }>('update-system-info'),
   getZoomFactor: buildProvider<number>('app.get-zoom-factor'),
