@@ -11,13 +11,15 @@ import { describeMail, describeMembers, describeTurnEnd, RESUME_TEXT } from './w
 
 const FORMER_MEMBER = 'A former member';
 
+const reportStep = (error: unknown) => console.error('[teams] A step could not be carried out:', error);
+
 export type Engine = ReturnType<typeof createEngine>;
 
 /** Runs one team: carries out the steps that its progress asks for, and reports the turns of its members back. */
 export function createEngine(parts: TeamParts, teamId: string) {
   const { conversations, messages, sessions, store } = parts;
   let isClosed = false;
-  const ledger = createLedger(parts, teamId, perform);
+  const ledger = createLedger(parts, teamId, perform, () => isClosed);
   const runtimes = createRuntimes(parts, teamId, ledger, () => isClosed);
   /** By slot: the list of members as its agent last heard it. */
   const toldMembers = new Map<string, string>();
@@ -29,9 +31,8 @@ export function createEngine(parts: TeamParts, teamId: string) {
   function perform(step: Step): void {
     const slot = store.findSlot(step.slotId);
     if (!slot) return;
-    const report = (error: unknown) => console.error('[teams] A step could not be carried out:', error);
-    if (step.type === 'beginTurn') beginTurn(slot, step.entries).catch(report);
-    else if (step.type === 'wake') runtimes.wake(slot).catch(report);
+    if (step.type === 'beginTurn') beginTurn(slot, step.entries).catch(reportStep);
+    else if (step.type === 'wake') runtimes.wake(slot).catch(reportStep);
     else cancelTurn(slot);
   }
 
@@ -58,7 +59,7 @@ export function createEngine(parts: TeamParts, teamId: string) {
         hasOwnRows: true,
       });
       if (tellsMembers) toldMembers.set(slotId, members);
-      if (!isClosed) ledger.record({ type: 'turnOpened', slotId, turnId: turn_id, entries });
+      if (!isClosed) ledger.note(() => ledger.record({ type: 'turnOpened', slotId, turnId: turn_id, entries }));
     } catch (error) {
       if (!isClosed && store.findSlot(slotId)) noteRefusal(slot, error);
     }
@@ -69,17 +70,16 @@ export function createEngine(parts: TeamParts, teamId: string) {
     const turnId = sessions.describe(slot.conversation_id).runtime.turn_id;
     // Somebody else was quicker. The mail waits for the end of that turn.
     if (turnId) {
-      ledger.record({ type: 'turnOpened', slotId, turnId, entries: [] });
+      ledger.note(() => ledger.record({ type: 'turnOpened', slotId, turnId, entries: [] }));
       return;
     }
     if (ledger.get().session !== 'stopped') runtimes.fail(slot, error instanceof Error ? error.message : String(error));
-    ledger.record({ type: 'turnEnded', slotId });
+    ledger.note(() => ledger.record({ type: 'turnEnded', slotId }));
   }
 
   /** The agent gets the prompt in this very step, so this is when the mail counts as delivered. */
-  function noteStart(slot: StoredSlot, turnId: string): void {
+  function noteStart(slot: StoredSlot, turnId: string, atMs: number): void {
     const { slot_id: slotId, conversation_id } = slot;
-    const atMs = Date.now();
     if (ledger.findSlot(slotId)?.turn?.id !== turnId) runtimes.startInBackground();
     ledger.commit({
       events: [
@@ -104,7 +104,7 @@ export function createEngine(parts: TeamParts, teamId: string) {
     return { senderName: nameOf(slotId), senderAgentType, senderConversationId };
   }
 
-  async function noteEnd(slot: StoredSlot, { turnId, outcome }: TurnEnd): Promise<void> {
+  function noteEnd(slot: StoredSlot, { turnId, outcome }: TurnEnd): void {
     const { slot_id: slotId, conversation_id } = slot;
     const turn = ledger.findSlot(slotId)?.turn;
     if (turn?.id !== turnId) return;
@@ -133,7 +133,7 @@ export function createEngine(parts: TeamParts, teamId: string) {
 
     const mails = turn.entries.some(isFromUser) ? [] : readMail(turn.entries);
     const isDismissed = mails.at(-1)?.msg_type === 'shutdown_request' && !ledger.findSlot(slotId)?.turn;
-    if (isDismissed) await sessions.park(conversation_id);
+    if (isDismissed) sessions.park(conversation_id).catch(reportStep);
   }
 
   function noteAgentStopped({ slot_id: slotId }: StoredSlot): void {

@@ -6,10 +6,13 @@ import {
   type TeamRun,
   type TeamTask,
 } from '../../../common/records/team.ts';
+import { isDiskFull } from '../../base/errors.ts';
 import type { TeamParts } from './parts.ts';
 import { advance, type Progress, restoreProgress, type Step, type TeamEvent, toStoredWork } from './progress.ts';
 import { announceChange, describeRun } from './reports.ts';
 import { showNotice } from './rows.ts';
+
+const ROOM_CHECK_MS = 5_000;
 
 export type Letter = Pick<TeamMailboxMessage, 'from_agent_id' | 'to_agent_id' | 'content'> &
   Partial<Pick<TeamMailboxMessage, 'id' | 'msg_type' | 'summary' | 'task_id' | 'files'>> & {
@@ -32,10 +35,13 @@ export function createLedger(
   parts: Pick<TeamParts, 'broadcast' | 'database' | 'messages' | 'store'>,
   team_id: string,
   perform: (step: Step) => void,
+  isClosed: () => boolean,
 ) {
   const { broadcast, store } = parts;
   let progress = restoreProgress(store.findRun(team_id), store.listWork(team_id));
   let latestMs = store.findLatestTime(team_id);
+  /** What has happened while the disk was full. */
+  const unwritten: (() => void)[] = [];
 
   /** No two records share a time, so the board shows them in the order in which they were made. */
   function stamp(): number {
@@ -89,6 +95,39 @@ export function createLedger(
     return run && describeRun(team_id, after, run);
   }
 
+  /**
+   * For what has happened already and is told only once: else its member would be at work for ever. With a full disk it
+   * is written as soon as there is room, in its order.
+   */
+  function note(write: () => void): void {
+    if (unwritten.length === 0) {
+      try {
+        write();
+        return;
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        setTimeout(catchUp, ROOM_CHECK_MS).unref();
+      }
+    }
+    unwritten.push(write);
+  }
+
+  function catchUp(): void {
+    if (isClosed()) return;
+    for (let [next] = unwritten; next; [next] = unwritten) {
+      try {
+        next();
+      } catch (error) {
+        if (isDiskFull(error)) {
+          setTimeout(catchUp, ROOM_CHECK_MS).unref();
+          return;
+        }
+        console.error('[teams] What happened on a full disk could not be written down:', error);
+      }
+      unwritten.shift();
+    }
+  }
+
   /** Mail to everyone is read when nobody is left who waits for it. */
   function listSettledMail(before: Progress, after: Progress): TeamMailboxMessage[] {
     const listWaiting = ({ slots }: Progress) =>
@@ -109,6 +148,7 @@ export function createLedger(
 
   return {
     commit,
+    note,
     stamp,
     record(...events: TeamEvent[]): void {
       commit({ events });

@@ -36,13 +36,13 @@ export function createRuntimes(
         (error: unknown) => settle(error instanceof Error ? error.message : String(error)),
       );
     starts.set(slotId, starting);
-    ledger.record({ type: 'runtime', slotId, status: 'pending' });
+    ledger.note(() => ledger.record({ type: 'runtime', slotId, status: 'pending' }));
     return starting;
 
     function settle(error: string | undefined): void {
       if (isClosed() || starts.get(slotId) !== starting) return;
       starts.delete(slotId);
-      if (error === undefined) ledger.record({ type: 'runtime', slotId, status: 'ready' });
+      if (error === undefined) ledger.note(() => ledger.record({ type: 'runtime', slotId, status: 'ready' }));
       else fail(slot, error);
     }
   }
@@ -53,7 +53,11 @@ export function createRuntimes(
   }
 
   /** The leader must hear of it when work is left lying, or it would wait for ever. */
-  function fail({ slot_id: slotId, role }: StoredSlot, error: string): void {
+  function fail(slot: StoredSlot, error: string): void {
+    ledger.note(() => noteFailure(slot, error));
+  }
+
+  function noteFailure({ slot_id: slotId, role }: StoredSlot, error: string): void {
     const leader = store.listSlots(team_id).find((slot) => slot.role === 'lead');
     const letters: Letter[] = [];
     if (leader && role !== 'lead' && hasMail(slotId)) {

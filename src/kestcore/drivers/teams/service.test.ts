@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
 import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
 import {
@@ -191,6 +193,24 @@ test('an interruption goes first, and the queue follows', async () => {
   await call('POST', `${team.pathOf('Ann')}/interrupt`, { message: 'say first' });
   await team.waitUntilDone();
   assert.deepEqual(await team.listReplies('Ann'), ['first', 'one', 'two']);
+});
+
+test('a member whose turn ends on a full disk goes on with its mail once there is room', async () => {
+  await using team = await openTeam();
+  await team.send('Ann', 'wait 1000 ; say First');
+  await waitFor('Ann to work', async () => (await team.getWork('Ann'))?.state === 'running');
+  await team.send('Ann', 'say Second');
+
+  // Other connections hear of it as they do of a full disk.
+  using database = new DatabaseSync(join(backend.dataDir, 'kestcore.db'));
+  database.exec(`CREATE TRIGGER full_disk BEFORE UPDATE ON team_slots
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  const chat = `/api/conversations/${team.slot('Ann').conversation_id}`;
+  await waitFor('her turn to end', async () => !(await call<ApiConversation>('GET', chat)).runtime?.is_processing);
+  database.exec('DROP TRIGGER full_disk');
+
+  await team.waitUntilDone();
+  assert.deepEqual(await team.listReplies('Ann'), ['First', 'Second']);
 });
 
 test('pausing all tasks pauses a team, which would otherwise go on with the mail that waits', async () => {

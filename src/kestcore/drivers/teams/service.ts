@@ -220,9 +220,15 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
 
   const stopListening = [
     sessions.onFrame(({ type, conversation_id, turn_id }) => {
-      if (type === 'start' && turn_id) withMember(conversation_id, (engine, slot) => engine.noteStart(slot, turn_id));
+      if (type !== 'start' || !turn_id) return;
+      withMember(conversation_id, ({ ledger, noteStart }, slot) => {
+        const atMs = Date.now();
+        ledger.note(() => noteStart(slot, turn_id, atMs));
+      });
     }),
-    sessions.onTurnEnded((end) => withMember(end.conversationId, (engine, slot) => engine.noteEnd(slot, end))),
+    sessions.onTurnEnded((end) =>
+      withMember(end.conversationId, ({ ledger, noteEnd }, slot) => ledger.note(() => noteEnd(slot, end))),
+    ),
     sessions.onAgentStopped((id) => withMember(id, (engine, slot) => engine.noteAgentStopped(slot))),
     sessions.onRequest(({ conversationId }) =>
       withMember(conversationId, (_engine, { team_id }) => broadcast('team.listChanged', { team_id })),
