@@ -13,7 +13,8 @@ import type { KeyedProfile } from './profiles.ts';
 
 const FIRST_POLL_MS = 500;
 const LONGEST_POLL_MS = 5_000;
-const MAX_FAILED_POLLS = 10;
+/** Half an hour at least: a line that is gone for minutes is no end of a video that is paid for. */
+const MAX_FAILED_POLLS = 360;
 const LONGEST_WAIT_MS = 2 * 60 * 60_000;
 
 /** For orders that an account pays for. */
