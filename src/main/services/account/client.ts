@@ -109,7 +109,7 @@ export function createAccountClient(origin: string) {
         call('POST /api/media/quotes', answers.quoteSchema, order).catch(refuse),
       /** For an order that outlives the host, and the gateway with it. The call renews a token that has lapsed. */
       async findModelService() {
-        await call('GET /api/profile', answers.profileSchema, undefined, SHORT_TIMEOUT_MS).catch(refuse);
+        await call('GET /api/profile', answers.profileSchema).catch(refuse);
         return { baseUrl: `${origin}/v1`, apiKey: tokens.access_token };
       },
       openBudget: ({ id, model }: { id: string; model: string }) =>
