@@ -64,7 +64,7 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
 
   provideOk(calls.generate, generate);
   provideOk(calls.quote, async (request) => (await studio.get()).quote(request));
-  provideOk(calls.jobs, async () => (await studio.get()).jobs());
+  provideOk(calls.jobs, async (wish) => (await studio.get()).jobs(wish?.conversationId));
   provideOk(calls.cancel, async ({ id }) => (await studio.get()).cancel(id));
   provideOk(calls.resume, async ({ id }) => (await getTellingStudio()).resume(id));
   provideOk(calls.download, async ({ id, index }) => (await studio.get()).download(id, index));

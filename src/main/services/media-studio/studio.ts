@@ -117,7 +117,12 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     },
 
     hasEverHadProfiles: profiles.hasEverBeenWritten,
-    jobs: () => jobs.list().map(describeJob),
+    /** Windows ask every few seconds, and there may be thousands. */
+    jobs: (conversationId?: string) =>
+      jobs
+        .list()
+        .filter((job) => conversationId === undefined || job.conversationId === conversationId)
+        .map(describeJob),
     findJob: (id: string) => describeJob(jobs.require(id)),
     whenEnded: runner.whenEnded,
     listProfiles: async () => (await listKeyedProfiles()).map(withoutKey),

@@ -28,7 +28,7 @@ export function useMediaJobs(conversationId: string, accepts: (job: MediaJob) =>
     async function poll(): Promise<void> {
       clearTimeout(timer);
       const thisPoll = ++latestPoll;
-      const answer = await loadJobs((job) => job.conversationId === conversationId && accepts(job));
+      const answer = await loadJobs(conversationId, accepts);
       if (thisPoll !== latestPoll) return;
       setState((former) => {
         const known = former.conversationId === conversationId ? former.jobs : undefined;
@@ -73,9 +73,12 @@ export function hasSeveralPictures({ job, results }: { job: MediaJob; results: r
   return results.length + missingResultCount(job) > 1;
 }
 
-async function loadJobs(accepts: (job: MediaJob) => boolean): Promise<Pick<JobsState, 'jobs' | 'failure'>> {
+async function loadJobs(
+  conversationId: string,
+  accepts: (job: MediaJob) => boolean,
+): Promise<Pick<JobsState, 'jobs' | 'failure'>> {
   try {
-    return { jobs: unwrapBridgeResult(await ipcBridge.mediaStudio.jobs.invoke()).filter(accepts) };
+    return { jobs: unwrapBridgeResult(await ipcBridge.mediaStudio.jobs.invoke({ conversationId })).filter(accepts) };
   } catch (error) {
     return { failure: getErrorMessage(error) };
   }
