@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { creditsOf, setUpAccountEdition, signIn } from '../support/account-edition.ts';
 import { startAccountService } from '../support/account-service.ts';
 import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
 import { callHost } from '../support/host-calls.ts';
 import { chooseMediaAssistant } from '../support/media-page.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -113,4 +114,44 @@ test('a picture that is painted while the application ends is fetched by a resum
   await app.page.getByRole('button', { name: 'Resume' }).click();
   await app.page.locator('[data-testid="media-job"][data-status="completed"]').waitFor();
   assert.equal(account.usage.length, 1);
+});
+
+test('what an agent has ordered when the application ends comes into its chat after a restart, and is paid once', async () => {
+  using service = await startAccountService();
+  using folder = createTemporaryFolder();
+  const account = service.add('ada');
+  service.state.models.push({ id: 'director', name: 'Orvel Director', kind: 'video' });
+  const painting = Promise.withResolvers<void>();
+  service.state.painting = painting.promise;
+  const options = { env: setUpAccountEdition(folder.path, service.origin), userDataDir: join(folder.path, 'data') };
+  let route: string;
+  {
+    await using app = await startApplication(options);
+    const { page } = app;
+    await signIn(page, 'ada');
+    await page.getByTestId('guid-input').fill('paint a heron');
+    await page.getByTestId('runtime-model-trigger').filter({ hasText: 'Orvel' }).waitFor();
+    await page.keyboard.press('Enter');
+    await page.getByTestId('message-permission-option-allow').click();
+    await waitFor('the order', () => service.state.paintingCount === 1);
+    route = app.currentRoute();
+  }
+  painting.resolve();
+  {
+    await using app = await startApplication(options);
+    const chat = driveChatPage(app);
+    await app.visit(route);
+    await app.page.locator('[data-media-job-status="completed"] img').waitFor();
+    await chat.send('film a heron');
+    await app.page.getByTestId('message-permission-option-allow').click();
+    await waitFor('the order', () => account.usage.length === 2);
+  }
+  service.state.filming = 'succeeded';
+
+  await using app = await startApplication(options);
+  const chat = driveChatPage(app);
+  await app.visit(route);
+  await chat.send('media status');
+  await chat.messages.getByRole('button', { name: 'Download' }).waitFor();
+  assert.equal(account.usage.length, 2);
 });

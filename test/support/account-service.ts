@@ -2,7 +2,7 @@ import { hash, randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text as readText } from 'node:stream/consumers';
 import { parseJson } from '../../src/common/values.ts';
-import { createPng } from './media-service.ts';
+import { createPng, VIDEO_HEAD } from './media-service.ts';
 import { startServer } from './site.ts';
 
 export const PASSWORD = 'correct horse';
@@ -55,6 +55,8 @@ export async function startAccountService() {
     /** Pictures are answered when it settles. */
     painting?: Promise<unknown>;
     paintingCount: number;
+    /** Of every video that is ordered. One that fails is refunded. */
+    filming: 'running' | 'succeeded' | 'failed';
     /** Takes the place of the text model. */
     answerModel?(body: string, response: ServerResponse): Promise<unknown>;
   } = {
@@ -67,6 +69,7 @@ export async function startAccountService() {
     ],
     renewalCount: 0,
     paintingCount: 0,
+    filming: 'running',
   };
 
   const nowSeconds = () => Math.floor(Date.now() / 1000);
@@ -165,15 +168,24 @@ export async function startAccountService() {
       charge(account, PICTURE_QUOTA, model);
       return { data: [{ b64_json: createPng(640, 480).toString('base64') }] };
     },
+    'POST /v1/contents/generations/tasks'(account, { model }) {
+      charge(account, PICTURE_QUOTA, model);
+      return { id: `film-${account.usage.length}` };
+    },
+    'GET /v1/contents/generations/tasks/:id': () => ({
+      status: state.filming,
+      content: { video_url: `http://127.0.0.1:${server.port}/video` },
+    }),
   };
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
     const url = new URL(request.url ?? '', 'http://127.0.0.1');
     const text = await readText(request);
     const body: Fields = Object(parseJson(text));
-    const call = `${request.method} ${url.pathname.replace(/(?<=budgets\/).+/, ':id')}`;
+    const call = `${request.method} ${url.pathname.replace(/(?<=(budgets|tasks)\/).+/, ':id')}`;
     const reply = (value: unknown) => response.end(JSON.stringify(value ?? {}));
     if (open[call]) return reply(open[call](body));
+    if (url.pathname === '/video') return response.end(VIDEO_HEAD);
     const account = accessTokens.get(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (!account) throw new Refusal(401, 'unauthorized');
     if (call === 'POST /v1/images/generations') {

@@ -7,7 +7,7 @@ import { startServer } from './site.ts';
 
 export const MEDIA_KEY = 'sk-media-0123456789abcdef';
 /** The head of an MP4 file: enough to be taken for one, not to be played. */
-const VIDEO_HEAD = Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isomavc1', 'latin1');
+export const VIDEO_HEAD = Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isomavc1', 'latin1');
 
 export interface MediaOrder {
   path: string;

@@ -32,7 +32,8 @@
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
  *   tell ID [COUNT]        writes to another conversation COUNT times and says the answers
  *   model [COUNT]          as managed Codex, calls the account's model COUNT times and says its answers
- *   paint TEXT             has a picture quoted and generated on the account
+ *   paint TEXT | film TEXT has a picture | a video quoted and generated on the account
+ *   media TOOL [JSON]      calls "orvel_media_TOOL" and says the answer
  *   later COMMAND          ends the turn, and a moment later runs the command unprompted
  *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output
  *   nothing                ends the turn without a word

@@ -15,8 +15,8 @@ export async function callModel(signal: AbortSignal): Promise<string> {
   return JSON.parse(await response.text()).output_text;
 }
 
-export async function paint(session: Session, prompt: string): Promise<string> {
-  const { quote_id } = JSON.parse(await callTool(session, 'orvel-media', 'orvel_media_quote', { prompt }));
+export async function paint(session: Session, prompt: string, kind = 'image'): Promise<string> {
+  const { quote_id } = JSON.parse(await callTool(session, 'orvel-media', 'orvel_media_quote', { prompt, kind }));
   const { status } = JSON.parse(await callTool(session, 'orvel-media', 'orvel_media_generate', { quote_id }));
-  return `The picture is ${status}.`;
+  return `The ${kind === 'video' ? kind : 'picture'} is ${status}.`;
 }

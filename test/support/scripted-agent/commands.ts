@@ -209,6 +209,9 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
     },
     paint: async (...words) => say(await paint(session, words.join(' '))),
+    film: async (...words) => say(await paint(session, words.join(' '), 'video')),
+    media: async (tool = '', ...words) =>
+      say(await callTool(session, 'orvel-media', `orvel_media_${tool}`, JSON.parse(words.join(' ') || '{}'))),
     nothing: async () => {},
     later: async (...words) => void delay(100).then(() => commands[words[0] ?? '']?.(...words.slice(1))),
     async picture() {

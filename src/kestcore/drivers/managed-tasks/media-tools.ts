@@ -24,8 +24,8 @@ export function createMediaTools(
     return callGateway('POST', `/tasks/${turnId}/media`, { tool, input });
   }
 
-  async function follow(id: string) {
-    const { status, error, kind, managedBinding } = await callStudio<MediaJob>('status', { id });
+  async function follow(wished?: string) {
+    const { id, status, error, kind, managedBinding } = await callStudio<MediaJob>('status', { id: wished });
     const files = managedBinding?.exports?.map(({ path }) => path) ?? [];
     for (const [index, path] of files.entries()) {
       const slot_id = `${id}-${index}`;
@@ -36,9 +36,8 @@ export function createMediaTools(
         await artifacts.deliver(conversationId, { path, kind, slot_id, source_run_id: managedBinding?.runId });
     }
     const isBusy = status === 'queued' || status === 'running';
-    const next = isBusy
-      ? 'Call orvel_media_status with this id.'
-      : 'The user sees the files. Do not publish them again.';
+    const shown = files.length > 0 ? 'The user sees the files. Do not publish them again.' : undefined;
+    const next = isBusy ? 'Call orvel_media_status with this id.' : shown;
     return toToolResult({ id, status, error, files, next });
   }
 
@@ -90,8 +89,9 @@ export function createMediaTools(
   server.registerTool(
     'orvel_media_status',
     {
-      description: 'Wait a while for a job of orvel_media_generate, and get its state and the paths of its files.',
-      inputSchema: { id: z.string() },
+      description:
+        'Wait a while for a job of orvel_media_generate, also of an earlier turn, and get its state and the paths of its files. When it is done, the user sees them.',
+      inputSchema: { id: z.string().optional().describe('Without it, the newest job of this conversation.') },
       annotations: { readOnlyHint: true },
     },
     ({ id }) => follow(id),

@@ -24,10 +24,11 @@ const priceSchema = z.object({
   affordable: z.boolean(),
 });
 const quotedSchema = z.object({ quote_id: z.string() });
-const jobSchema = z.object({ id: z.string() });
+const jobSchema = z.object({ id: z.string().optional() });
 
 interface Quote {
   request: MediaRequest;
+  credits: number;
   /** For the card that the user confirms. */
   details: Record<string, unknown>;
 }
@@ -61,7 +62,7 @@ export function createManagedMediaToolCaller(getStudio: () => Promise<MediaStudi
       size,
       reference_versions: files,
     };
-    quotes.set(task, (quotes.get(task) ?? new Map()).set(quote_id, { request, details }));
+    quotes.set(task, (quotes.get(task) ?? new Map()).set(quote_id, { request, credits: price.credits, details }));
     return { quote_id, ...price };
   }
 
@@ -73,16 +74,18 @@ export function createManagedMediaToolCaller(getStudio: () => Promise<MediaStudi
   }
 
   async function generate(studio: MediaStudio, task: Task, input: unknown): Promise<MediaJob> {
-    const { id, request } = requireQuote(task, input);
+    const { id, request, credits } = requireQuote(task, input);
     quotes.get(task)?.delete(id);
-    const job = await studio.generate(request, { runId: task.id });
+    const job = await studio.generate(request, { runId: task.id, credits });
     task.mediaJobs.set(job.id, job.status);
     return job;
   }
 
   async function status(studio: MediaStudio, task: Task, input: unknown): Promise<MediaJob> {
-    const { id } = jobSchema.parse(input);
-    if (studio.findJob(id).conversationId !== task.conversationId) throw new Error('Unknown media task');
+    // The id of a job that outlasted its turn may never have reached the agent.
+    const own = studio.jobs(task.conversationId);
+    const { id = own[0]?.id } = jobSchema.parse(input);
+    if (!id || !own.some((job) => job.id === id)) throw new Error('Unknown media task');
     await runWithTimeout(studio.whenEnded(id), LONGEST_WAIT_MS, () => {});
     const job = studio.findJob(id);
     task.mediaJobs.set(id, job.status);

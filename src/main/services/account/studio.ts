@@ -19,7 +19,9 @@ export function createManagedStudio(workspaces: AccountWorkspaces, onBalanceChan
     studio ??= onFirstUse(async () => {
       const { createMediaStudio } = await import('../media-studio/studio.ts');
       const policy = createManagedStudioPolicy(workspaces, workspace, onBalanceChanged);
-      return createMediaStudio(join(workspace.root, STUDIO_FOLDER), policy);
+      const made = await createMediaStudio(join(workspace.root, STUDIO_FOLDER), policy);
+      await made.resumeAgentJobs().catch(logFailure('[Orvel] Failed to resume the jobs of agents:'));
+      return made;
     });
     return studio.get();
   }

@@ -4,6 +4,7 @@ import type { MediaRequest, OptimizedPrompt, PromptRequest } from '../../../comm
 import type { Preferences } from '../../backend/preferences/preferences.ts';
 import { provideOk } from '../../base/bridge/ok-answer.ts';
 import { onFirstUse } from '../../base/launch/on-first-use.ts';
+import { logFailure } from '../../base/log/failures.ts';
 import { getDataPath } from '../../base/platform/folders.ts';
 import type { MediaStudio } from './studio.ts';
 
@@ -32,6 +33,7 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
         // A courtesy. The person can still import or add models.
       });
     }
+    await made.resumeAgentJobs().catch(logFailure('[MediaStudio] Failed to resume the jobs of agents:'));
     return made;
   });
   const studio = managed ? { get: managed.getStudio } : ownStudio;

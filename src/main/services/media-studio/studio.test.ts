@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { globSync, readFileSync, statSync } from 'node:fs';
+import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -223,6 +223,44 @@ for (const isAnsweredMeanwhile of [true, false]) {
     assert.deepEqual(globSync(`${folder}/results/*/*`), [results[0]?.path]);
   });
 }
+
+test("an agent's order that the studio left behind is fetched when it opens, and none that is still to be paid for", async (t) => {
+  const { folder, service, studio, start } = await setUp(t);
+  const answer = Promise.withResolvers<void>();
+  service.state.hold = answer.promise;
+  const jobs = [await start(), await start({ count: 2 }), await start({ conversationId: 'a studio chat' })];
+  await waitFor('the orders', () => service.orders.length === 4);
+  await studio.dispose();
+  const file = join(folder, 'jobs.json');
+  const stored = JSON.parse(readFileSync(file, 'utf8'));
+  stored.find(({ id }: { id?: string }) => id === jobs[1]?.id).orders[1] = { stage: 'unsent' };
+  writeFileSync(file, JSON.stringify(stored));
+
+  const reopened = await createMediaStudio(folder);
+  await reopened.resumeAgentJobs();
+  answer.resolve();
+  for (const { id } of jobs) await reopened.whenEnded(id);
+  const statuses = jobs.map(({ id }) => reopened.findJob(id).status);
+  assert.deepEqual([statuses, service.orders.length], [['completed', 'interrupted', 'interrupted'], 4]);
+});
+
+test('an agent orders nothing at a higher price than its user has confirmed', async (t) => {
+  const { folder, service, profile } = await setUp(t);
+  const studio = await createMediaStudio(join(folder, 'account'), {
+    checkSession() {},
+    listProfiles: async () => [{ ...profile, apiKey: MEDIA_KEY }],
+    quote: async () => ({ credits: 5, affordable: true }),
+    admit: async () => 5,
+    findService: async () => ({ baseUrl: service.baseUrl, apiKey: MEDIA_KEY }),
+    onOrderAnswered() {},
+  });
+  const order = (credits: number) =>
+    studio.generate({ profileId: profile.id, prompt: 'A cat' }, { runId: 'a turn', credits });
+  await assert.rejects(order(4), /risen to 5 credits/);
+  assert.deepEqual(studio.jobs(), []);
+  await studio.whenEnded((await order(5)).id);
+  assert.equal(service.orders.length, 1);
+});
 
 test('a task that the service ends as failed fails its job', async (t) => {
   const { service, start, ending } = await setUp(t, 'video');

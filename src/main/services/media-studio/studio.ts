@@ -59,7 +59,16 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     return { request, profile: await requireProfile(request.profileId) };
   }
 
-  async function generate(input: MediaRequest, managedBinding?: MediaJob['managedBinding']): Promise<MediaJob> {
+  async function resume(id: string): Promise<MediaJob> {
+    const job = jobs.require(id);
+    const profile = await requireProfile(job.profileId);
+    checkSession();
+    if (job.status !== 'completed' && !runner.isRunning(id)) runner.start(job, profile);
+    return describeJob(job);
+  }
+
+  /** `confirmed` is what an agent's user has agreed to. */
+  async function generate(input: MediaRequest, confirmed?: { runId: string; credits: number }): Promise<MediaJob> {
     const { request, profile } = await prepare(input);
     const {
       id = randomUUID(),
@@ -76,6 +85,9 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     for (const reference of references) checkReference(profile, reference);
     const duration = profile.kind === 'video' ? chooseDuration(profile, options.duration) : undefined;
     const estimatedCredits = await policy?.admit(request, profile);
+    if (confirmed && estimatedCredits !== undefined && estimatedCredits > confirmed.credits) {
+      throw new Error(`The price has risen to ${estimatedCredits} credits. Nothing was charged. Ask for a new quote.`);
+    }
 
     const orderCount = profile.kind === 'video' ? 1 : count;
     const copies = await Promise.all(references.map((reference) => storeAsset(assetsFolder, reference)));
@@ -92,7 +104,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       createdAt: Date.now(),
       status: 'queued',
       results: [],
-      managedBinding,
+      managedBinding: confirmed && { runId: confirmed.runId },
       options: { ...options, duration, files: copies },
       // Many services make one picture a request. This way each also arrives, or fails, by itself.
       orders: Array.from({ length: orderCount }, () => ({ stage: 'unsent' })),
@@ -146,12 +158,20 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       return policy ? policy.quote(request, profile) : null;
     },
 
-    async resume(id: string): Promise<MediaJob> {
-      const job = jobs.require(id);
-      const profile = await requireProfile(job.profileId);
-      checkSession();
-      if (job.status !== 'completed' && !runner.isRunning(id)) runner.start(job, profile);
-      return describeJob(job);
+    resume,
+
+    /** What agents had ordered when the application ended: no window offers to resume it. Orders nothing anew. */
+    async resumeAgentJobs(): Promise<void> {
+      const isLeft = ({ managedBinding, conversationId, status, orders }: StoredJob) =>
+        (managedBinding || !conversationId) &&
+        status === 'interrupted' &&
+        orders.every(({ stage }) => stage !== 'unsent');
+      await Promise.all(
+        jobs
+          .list()
+          .filter(isLeft)
+          .map(({ id }) => resume(id)),
+      );
     },
 
     /** Stops waiting. What the service has accepted it goes on with, and `resume` can still fetch it. */
