@@ -9,6 +9,7 @@ import { createOverlay } from './overlay/overlay.ts';
 import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
 import { createSerialQueue } from './waiting.ts';
 import { attachWindow } from './window/app-window.ts';
+import { followDownloads } from './window/downloads.ts';
 
 /** Opens no window: start it early, beside other work. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
@@ -49,7 +50,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if ((await isAlive()) && !isStopping && windows.size === 0) events.emit('all-windows-closed');
   }
 
-  await setPermissions(browser, options);
+  await Promise.all([
+    setPermissions(browser, options),
+    followDownloads(browser, (end) => events.emit('download-ended', end)),
+  ]);
 
   const desktop: Desktop = {
     on: (name, listener) => events.on(name, listener),

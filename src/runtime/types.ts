@@ -114,11 +114,19 @@ export interface ProcessExit {
   exitCode: number;
 }
 
+export interface Download {
+  name: string;
+  /** Where it lies now, in the person's folder for downloads. Missing when it failed. */
+  path?: string;
+}
+
 export interface DesktopEvents {
   /** The last window was closed, other than by `stop`. */
   'all-windows-closed': [];
   /** The browser ended by itself. Its windows have sent "closed"; this desktop can open no more. */
   lost: [];
+  /** What a window was saving has arrived, or never will. The browser tells the person nothing of it. */
+  'download-ended': [download: Download];
 }
 
 export interface Desktop extends EventSource<DesktopEvents> {

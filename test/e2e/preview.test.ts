@@ -154,12 +154,15 @@ test('what was typed can be undone after a look at another file', async () => {
   await waitForEditor('three, and more');
 });
 
-test('a table is downloaded as it stands in the editor, also unsaved', async () => {
+test('a table is downloaded as it stands in the editor, also unsaved, and the person is told where it lies', async () => {
   await openChat({ 'sales.csv': 'Region,Sales' });
   await openLink('sales.csv');
   await typeAtEnd('\nNorth,12');
   const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
-  assert.equal(readFileSync(await download.path(), 'utf8'), 'Region,Sales\nNorth,12');
+  const path = await download.path();
+  assert.equal(readFileSync(path, 'utf8'), 'Region,Sales\nNorth,12');
+  // The window has no place for the browser's own notice.
+  await page.getByText(`Saved to ${path}`).waitFor();
 });
 
 test('a deleted file closes its tab, but unsaved text stays and can be saved again', async () => {

@@ -38,6 +38,8 @@ export const application = {
   answerExit: buildProvider<void, { isAllowed: boolean }>('app.answer-exit'),
   /** Whether a web page in one of the tabs holds unsaved work. */
   hasWebWork: buildProvider<boolean>('app.has-web-work'),
+  /** What the window has saved lies at `path`; without one it failed. */
+  downloadEnded: buildEmitter<{ name: string; path?: string }>('app.download-ended'),
   /** Toggles them, and answers whether they are open afterwards. */
   openDevTools: buildProvider<boolean>('open-dev-tools'),
   isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),

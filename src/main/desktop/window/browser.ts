@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { FONT_SCALE_DEFAULT } from '../../../common/font-scale.ts';
 import { type Desktop, findBrowsers, hasDisplay, type Site, startDesktop } from '../../../runtime/index.ts';
 import { isE2ETestMode, isHiddenE2E } from '../../base/launch/flags.ts';
@@ -51,7 +52,10 @@ export function startBrowser(
       ...gpu.applyGpuRecoveryFlags(),
       onGpuProcessGone: gpu.countCrash,
     });
-    running.then((desktop) => desktop.on('lost', forget), forget);
+    running.then((desktop) => {
+      desktop.on('lost', forget);
+      desktop.on('download-ended', (download) => ipcBridge.application.downloadEnded.emit(download));
+    }, forget);
     return running;
   }
 

@@ -29,6 +29,10 @@ export function listenToHostCommands(): void {
       .then(({ askBeforeExit }) => askBeforeExit(hasWebWork, answer))
       .catch(() => answer(true));
   });
+  ipcBridge.application.downloadEnded.on(({ name, path }) => {
+    if (path) toast.success(i18n.t('settings.media.downloaded', { path }));
+    else toast.error(`${i18n.t('messages.downloadFailed')}: ${name}`);
+  });
   onPageEvent('tray:navigate-to-guid', () => navigateWhenReady(HOME_PATH));
   onPageEvent('tray:navigate-to-conversation', openConversation);
   onPageEvent('tray:pause-all-tasks', () => {
