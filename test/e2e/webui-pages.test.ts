@@ -11,7 +11,7 @@ import { startHeadless, startVisitorBrowser, submitLogin } from '../support/webu
 
 const SQUARE = '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="50"/>';
 
-test('in a browser an HTML file gets its assets inlined, a web page a frame with a way out, and a hidden document holds no connection', async () => {
+test('in a browser an HTML file gets its assets inlined and may save files, a web page a frame with a way out, and a hidden document holds no connection', async () => {
   using folder = createTemporaryFolder();
   using site = await startWebSite({ '/open': '<h1>Open to frames</h1>' });
   await using server = await startHeadless();
@@ -24,7 +24,7 @@ test('in a browser an HTML file gets its assets inlined, a web page a frame with
     'work/site/a.js': 'document.querySelector("h1").title = "Found"',
     'work/site/index.html':
       '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">' +
-      '<a href="#end">Down</a> <a href="two.html">Next</a><p id="end" style="margin-top: 3000px">End</p>',
+      '<a href="#end">Down</a> <a href="two.html">Next</a> <a href="data:text/csv,1" download="sales.csv">Export</a><p id="end" style="margin-top: 3000px">End</p>',
     'work/site/two.html': '<h1>Second</h1>',
   });
   const workspace = join(folder.path, 'work');
@@ -65,6 +65,8 @@ test('in a browser an HTML file gets its assets inlined, a web page a frame with
   const readColor = () => frame.locator('h1').evaluate((heading) => getComputedStyle(heading).color);
   await waitFor('the new style', async () => (await readColor()) === 'rgb(4, 5, 6)');
 
+  const [download] = await Promise.all([page.waitForEvent('download'), frame.getByText('Export').click()]);
+  assert.equal(download.suggestedFilename(), 'sales.csv');
   await frame.getByText('Down').click();
   await waitFor('the end', () => frame.locator('html').evaluate((root) => root.scrollTop > 1000));
   await frame.getByText('Next').click();

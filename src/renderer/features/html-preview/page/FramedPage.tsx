@@ -51,7 +51,7 @@ export function FramedPage({ text, ...props }: HTMLRendererProps & { text: strin
       key={`${reloadCount}:${html}`}
       className={styles.frame}
       title={t('preview.browser.page')}
-      sandbox="allow-scripts allow-forms allow-popups allow-modals"
+      sandbox="allow-scripts allow-forms allow-popups allow-modals allow-downloads"
       srcDoc={addFrameLinks(html)}
     />
   );
