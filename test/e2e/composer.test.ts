@@ -199,18 +199,26 @@ test('a short answer that is typed right after a click on a reply is sent', asyn
   await waitForTranscript(chat, 'say Shall I?', 'Shall I?', 'say yes', 'yes');
 });
 
-test('who renames a chat and writes on at once loses no letter', async () => {
-  const { id } = await openNewChat();
-  const release = await holdRequests(page, `**/api/conversations/${id}`);
-  await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
-  await page.keyboard.type('Renamed');
-  await page.keyboard.press('Enter');
-  await page.keyboard.type('and ');
-  release();
-  await page.locator('main').getByRole('button', { name: 'Renamed', exact: true }).waitFor();
-  await page.keyboard.type('on');
-  await waitForText('and on');
-});
+for (const place of ['heading', 'sidebar']) {
+  test(`who renames a chat in the ${place} and writes on at once loses no letter`, async () => {
+    const { id } = await openNewChat();
+    const release = await holdRequests(page, `**/api/conversations/${id}`);
+    if (place === 'heading') {
+      await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
+    } else {
+      await page.locator('[data-history-row] [aria-current="page"]').click({ button: 'right' });
+      await page.getByRole('menuitem', { name: 'Rename' }).click();
+    }
+    await page.getByPlaceholder('Please enter a new name').waitFor();
+    await page.keyboard.type('Renamed');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('and ');
+    release();
+    await page.locator('main').getByRole('button', { name: 'Renamed', exact: true }).waitFor();
+    await page.keyboard.type('on');
+    await waitForText('and on');
+  });
+}
 
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();

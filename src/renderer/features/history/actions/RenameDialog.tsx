@@ -37,6 +37,7 @@ export function RenameDialog({ conversation, onClosed }: { conversation: Convers
         autoFocus
         allowClear
         dir="auto"
+        readOnly={phase !== 'editing'}
         value={text}
         placeholder={t('conversation.history.renamePlaceholder')}
         aria-label={t('conversation.history.renamePlaceholder')}

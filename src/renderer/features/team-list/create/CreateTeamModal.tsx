@@ -120,6 +120,7 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
                   {...control}
                   required
                   dir="auto"
+                  readOnly={phase !== 'open'}
                   value={name}
                   placeholder={t('team.create.namePlaceholder')}
                   onChange={(event) => setName(event.target.value)}
