@@ -99,7 +99,7 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   await view.send('ask');
   const card = messages.getByTestId('message-question');
   await card.getByText('Other', { exact: true }).click();
-  await card.getByRole('textbox').fill('  teal ');
+  await page.keyboard.type('  teal ');
   assert.ok(await button('Submit').isDisabled());
   await card.getByText('S', { exact: true }).click();
   await card.getByText('L', { exact: true }).click();

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx';
-import { useId } from 'react';
+import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { AskQuestion } from '../../../../common/records/confirmation.ts';
@@ -78,6 +78,7 @@ interface QuestionProps {
 function Question(props: QuestionProps) {
   const { place, question, state, disabled, onChange } = props;
   const { t } = useTranslation();
+  const [isOtherClicked, setOtherClicked] = useState(false);
   const hasOptions = Boolean(question.options?.length);
   const TextInput = readQuestionFlags(question).isSecret ? Input.Password : Input;
   return (
@@ -91,9 +92,10 @@ function Question(props: QuestionProps) {
         <bdi className={card.title}>{question.question}</bdi>
       </legend>
       <div className={card.stack}>
-        {hasOptions && <Choices {...props} />}
+        {hasOptions && <Choices {...props} onOtherClicked={() => setOtherClicked(true)} />}
         {(!hasOptions || state.otherSelected) && (
           <TextInput
+            autoFocus={isOtherClicked}
             dir="auto"
             autoComplete="off"
             aria-label={question.question}
@@ -109,7 +111,8 @@ function Question(props: QuestionProps) {
   );
 }
 
-function Choices({ place, question, state, disabled, onChange }: QuestionProps) {
+function Choices(props: QuestionProps & { onOtherClicked(): void }) {
+  const { place, question, state, disabled, onChange, onOtherClicked } = props;
   const { t } = useTranslation();
   const name = useId();
   const { isMultiple, offersOther } = readQuestionFlags(question);
@@ -146,7 +149,12 @@ function Choices({ place, question, state, disabled, onChange }: QuestionProps) 
     >
       {choices}
       {offersOther && (
-        <Radio value={ASK_OTHER_OPTION_VALUE} data-testid={`message-question-option-${place}-other`}>
+        <Radio
+          value={ASK_OTHER_OPTION_VALUE}
+          data-testid={`message-question-option-${place}-other`}
+          // The arrow keys, which only pass by, count no click.
+          onClick={({ detail }) => detail > 0 && onOtherClicked()}
+        >
           {t('messages.askOther')}
         </Radio>
       )}
