@@ -4,6 +4,7 @@ import type { ChatMessage } from '../../../../common/records/message.ts';
 import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
+import { useToday } from '../../../base/language/today.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useCopy } from '../parts/use-copy.ts';
 import { useForkConversation } from './fork.ts';
@@ -21,6 +22,7 @@ interface MessageActionsProps {
 
 export function MessageActions({ message, getCopiedText, canFork, testId }: MessageActionsProps) {
   const { t, i18n } = useTranslation();
+  const today = useToday();
   const { isCopied, copy } = useCopy(COPIED_MS);
   const { id, msg_id, conversation_id, created_at } = message;
   const { isForking, fork } = useForkConversation(conversation_id);
@@ -51,7 +53,7 @@ export function MessageActions({ message, getCopiedText, canFork, testId }: Mess
       )}
       {Number.isFinite(created_at) && (
         <time dir="ltr" dateTime={new Date(created_at).toISOString()} title={formatDateTime(created_at, i18n.language)}>
-          {formatMessageTime(created_at)}
+          {formatMessageTime(created_at, today)}
         </time>
       )}
     </div>

@@ -43,7 +43,7 @@ export function isDocumentLayout(text: string): boolean {
   return text.trim().split('\n', DOCUMENT_LINE_COUNT).length >= DOCUMENT_LINE_COUNT;
 }
 
-export function formatMessageTime(timeMs: number, now = new Date()): string {
+export function formatMessageTime(timeMs: number, now: Date): string {
   const date = new Date(timeMs);
   const pad = (value: number) => String(value).padStart(2, '0');
   const time = `${pad(date.getHours())}:${pad(date.getMinutes())}`;

@@ -10,6 +10,7 @@ import {
 } from '../../../../common/records/team.ts';
 import { withoutSelectedSkills } from '../../../../common/selected-skills.ts';
 import { Popover } from '../../../base/kit/index.ts';
+import { useToday } from '../../../base/language/today.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { useTeamTabs } from '../tabs/team-tabs.ts';
 import styles from './board.module.css';
@@ -148,7 +149,7 @@ function CardText({
   const box = useRef<HTMLParagraphElement>(null);
   const [isExpanded, setExpanded] = useState(false);
   const [overflows, setOverflows] = useState(false);
-  const time = formatActivityTime(timeMs);
+  const time = formatActivityTime(timeMs, useToday());
 
   useEffect(() => {
     const element = box.current;

@@ -53,7 +53,7 @@ export function buildLanes(items: Iterable<TeamActivityItem>, slotIds: readonly 
     .map((id) => ({ id, items: byLane.get(id) ?? [] }));
 }
 
-export function formatActivityTime(timeMs: number, now = new Date()): { label: string; full: string } {
+export function formatActivityTime(timeMs: number, now: Date): { label: string; full: string } {
   const time = new Date(timeMs);
   const full = new Date(timeMs - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19).replace('T', ' ');
   const start = time.toDateString() === now.toDateString() ? 11 : time.getFullYear() === now.getFullYear() ? 5 : 0;

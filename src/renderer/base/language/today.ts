@@ -1,0 +1,32 @@
+import { createStore, type ReadableStore, useStore } from '../react/store.ts';
+
+const CHECK_INTERVAL_MS = 60_000;
+
+const day = createStore(new Date());
+let timer: ReturnType<typeof setInterval> | undefined;
+let listenerCount = 0;
+
+function check(): void {
+  const now = new Date();
+  if (now.toDateString() !== day.get().toDateString()) day.set(now);
+}
+
+/** A moment of the present day, and another one when the next has begun. */
+export const today: ReadableStore<Date> = {
+  get: day.get,
+  subscribe(listener) {
+    check();
+    // One that waits for midnight would sleep along with the laptop.
+    if (listenerCount === 0) timer = setInterval(check, CHECK_INTERVAL_MS);
+    listenerCount += 1;
+    const unsubscribe = day.subscribe(listener);
+    return () => {
+      unsubscribe();
+      listenerCount -= 1;
+      if (listenerCount === 0) clearInterval(timer);
+    };
+  },
+};
+
+/** For times that show a date only when it is not today's, in a window that stays open over night. */
+export const useToday = (): Date => useStore(today);
