@@ -37,8 +37,10 @@ const slack: Protocol = {
     return [200, { ok: true, user: 'helper_bot', user_id: 'UBOT', url: socketUrl }];
   },
   onSocket: (socket) => socket.send('{"type":"hello"}'),
-  toFrame({ id, user, text, group, hasPicture }) {
+  toFrame({ id, user, text: typed, group, hasPicture }) {
     const place = group ? { channel: 'C7', channel_type: 'channel' } : { channel: `D${user}`, channel_type: 'im' };
+    // The name of a file looks like a host's to Slack.
+    const text = typed.replace(/\w+\.md/g, '<http://$&|$&>');
     const said = group === 'mentioning' ? { type: 'app_mention', text: `<@UBOT> ${text}` } : { type: 'message', text };
     const files = hasPicture ? [{}] : undefined;
     const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0`, files };

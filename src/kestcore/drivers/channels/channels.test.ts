@@ -126,8 +126,8 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
     bot.setDown(false);
     await bot.waitForStatus('connected');
     await bot.crash();
-    bot.write({ text: 'say second' });
-    await bot.waitForText(/^second$/);
+    bot.write({ text: 'say second.md' });
+    await bot.waitForText(/^second\.md$/);
     assert.deepEqual(
       bot.sent.filter((text) => /first|unasked/.test(text)),
       ['first'],

@@ -11,6 +11,8 @@ const ENTITIES = [
   ['<', '&lt;'],
   ['>', '&gt;'],
 ] as const;
+/** What Slack has made of an address, and of a name such as "notes.md" that looks like one. */
+const LINK = /<(?:(?:https?:\/\/|mailto:)([^|>]+)\|\1|(https?:\/\/[^|>]+))>/g;
 
 const logger = { ...SILENT_LOGGER, setLevel() {}, setName() {}, getLevel: () => LogLevel.ERROR };
 
@@ -90,7 +92,7 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
   const isDirect = event?.type === 'message' && event.channel_type === 'im';
   if (!event || event.user === botId || !(isDirect || event.type === 'app_mention')) return undefined;
   const { channel, ts, thread_ts } = event;
-  const text = event.text.replaceAll(`<@${botId}>`, '');
+  const text = event.text.replaceAll(`<@${botId}>`, '').replace(LINK, '$1$2');
   return {
     id: `${channel}:${ts}`,
     userId: event.user,
