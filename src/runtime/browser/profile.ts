@@ -13,6 +13,8 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   signin: { allowed: false },
+  // Without a toolbar to hang on, it covers a corner of the window.
+  download_bubble: { partial_view_enabled: false },
 };
 
 type ProfileOptions = Pick<DesktopOptions, 'browserPaths' | 'profileFolder'>;
