@@ -73,6 +73,11 @@ for (const [name, events, expected] of [
     ['1', 'cancelTurn', 'cancelled', '3', 'completed', '2', 'completed'],
   ],
   [
+    'a message that is just being handed over runs once, also when the rest is let go on in that moment',
+    [mail('1'), start, mail('2'), pause, end, mail('3'), release, start, end, start, end],
+    ['1', 'cancelTurn', 'cancelled', '3', '2', 'completed'],
+  ],
+  [
     'what a stop has held back can be dropped, and the member stays stopped',
     [mail('1'), start, mail('2'), pause, end, drop, mail('m', 'member'), release],
     ['1', 'cancelTurn', 'cancelled', 'm'],

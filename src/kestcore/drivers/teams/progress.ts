@@ -214,12 +214,17 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
     case 'pause':
       return stop(slot);
     case 'releaseHeld':
-      return { ...slot, pause: undefined, queue: queue.map(({ isHeld, ...entry }) => entry) };
+      // The others stay the same objects: a turn that is just beginning takes its own out of the queue by them.
+      return { ...slot, pause: undefined, queue: queue.map((entry) => (entry.isHeld ? withoutHold(entry) : entry)) };
     case 'dropHeld':
       return { ...slot, queue: queue.filter((entry) => !listHeld(slot).includes(entry)) };
     case 'removing':
       return { ...cancelTurn(slot), isRemoving: true };
   }
+}
+
+function withoutHold({ isHeld, ...entry }: QueueEntry): QueueEntry {
+  return entry;
 }
 
 function cancelTurn(slot: Slot): Slot {
