@@ -163,7 +163,7 @@ test('a sider dragged shut comes back at its former width', async () => {
   await waitForSiderWidth(288);
 });
 
-test('in a narrow window the sider lies over the page and closes behind a choice', async () => {
+test('in a narrow window the sider lies over the page, closes behind a choice, and is back in a wide one', async () => {
   await page.setViewportSize({ width: 360, height: 640 });
   await waitForSiderWidth(0);
   await button('Expand More').click();
@@ -171,6 +171,8 @@ test('in a narrow window the sider lies over the page and closes behind a choice
   await button('Assistants').click();
   await waitForRoute('/assistants');
   await waitForSiderWidth(0);
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await waitForSiderWidth(288);
 });
 
 test('a tray command that arrives before the frame is drawn is obeyed', async () => {

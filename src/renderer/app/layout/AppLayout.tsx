@@ -79,9 +79,14 @@ function callText(): void {
 
 function useLayout(): Layout {
   const isMobile = useIsMobileViewport();
-  const [siderCollapsed, setSiderCollapsed] = useState(isMobile);
-  useEffect(() => {
-    if (isMobile) setSiderCollapsed(true);
-  }, [isMobile]);
-  return useMemo(() => ({ isMobile, siderCollapsed, setSiderCollapsed }), [isMobile, siderCollapsed]);
+  const [isHidden, setIsHidden] = useState(false);
+  // A narrow window has a state of its own: the sider is back when the window is wide again.
+  const [isDrawerClosed, setIsDrawerClosed] = useState(true);
+  useEffect(() => setIsDrawerClosed(true), [isMobile]);
+  const siderCollapsed = isMobile ? isDrawerClosed : isHidden;
+  const setSiderCollapsed = isMobile ? setIsDrawerClosed : setIsHidden;
+  return useMemo(
+    () => ({ isMobile, siderCollapsed, setSiderCollapsed }),
+    [isMobile, siderCollapsed, setSiderCollapsed],
+  );
 }

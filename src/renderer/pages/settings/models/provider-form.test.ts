@@ -40,7 +40,7 @@ for (const [name, fields, wrongFields] of cases) {
 }
 
 test('what was pasted is tidied, and a provider without a name is called after its server or its maker', () => {
-  const form = { ...EMPTY_PROVIDER_FORM, api_key: ' k1, k2 k3\n', models: ['m', ' m', ''] };
+  const form = { ...EMPTY_PROVIDER_FORM, api_key: ' k1, k2 k\u200b3\n', models: ['m', ' m', ''] };
   assert.partialDeepStrictEqual(toProviderDraft(form), { name: 'OpenAI', api_key: 'k1\nk2\nk3' });
   assert.deepEqual(toProviderDraft(form).models, ['m']);
   assert.equal(toProviderDraft({ ...form, base_url: ` ${LOCAL}` }).name, 'localhost:11434');

@@ -49,9 +49,15 @@ export function getPlatformAddress(platform: string): string | undefined {
   return findPlatform(platform)?.address;
 }
 
-/** Also at blanks, which is what a one-line field makes of pasted line breaks. */
+/**
+ * Also at blanks, which is what a one-line field makes of pasted line breaks. Keys that were copied from a page may hold
+ * characters that nobody sees, and no request could carry them.
+ */
 export function splitKeys(text: string): string[] {
-  return text.split(/[\s,]+/).filter(Boolean);
+  return text
+    .replace(/\p{Cf}/gu, '')
+    .split(/[\s,]+/)
+    .filter(Boolean);
 }
 
 /** A server on the user's own machine often takes no key; so may one of a platform that we do not know. */
