@@ -1,14 +1,15 @@
 import { getLaunchArguments } from './browser/arguments.ts';
-import { ignoreIfGone, type Session } from './browser/connection.ts';
+import { ignoreIfGone } from './browser/connection.ts';
 import { launchBrowser } from './browser/launch.ts';
 import { openBlankWindow } from './browser/open-window.ts';
 import { setPermissions, setSiteCookie } from './browser/site.ts';
 import { createTrueZoom } from './browser/zoom.ts';
 import { Emitter } from './emitter.ts';
 import { createOverlay } from './overlay/overlay.ts';
-import type { AppWindow, Bounds, Desktop, DesktopEvents, DesktopOptions, Display, Size } from './types.ts';
+import type { AppWindow, Desktop, DesktopEvents, DesktopOptions } from './types.ts';
 import { createSerialQueue } from './waiting.ts';
 import { attachWindow } from './window/app-window.ts';
+import { getDisplays, place } from './window/displays.ts';
 import { followDownloads } from './window/downloads.ts';
 
 /** Opens no window: start it early, beside other work. */
@@ -81,27 +82,4 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     stop,
   };
   return desktop;
-}
-
-/** Assumed when a browser is too old to tell of its screens. */
-const COMMON_SCREEN = { x: 0, y: 0, width: 1366, height: 768 };
-
-async function getDisplays(browser: Session): Promise<Display[]> {
-  const answer = await browser.send('Emulation.getScreenInfos').catch(ignoreIfGone);
-  if (!answer) return [{ bounds: COMMON_SCREEN, workArea: COMMON_SCREEN, isPrimary: true }];
-  return answer.screenInfos.map((screen) => ({
-    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
-    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
-    isPrimary: screen.isPrimary,
-  }));
-}
-
-async function place(browser: Session, wanted: Size | Bounds): Promise<Bounds> {
-  if ('x' in wanted) return wanted;
-  const area = (await getDisplays(browser)).find(({ isPrimary }) => isPrimary)?.workArea ?? COMMON_SCREEN;
-  return {
-    ...wanted,
-    x: area.x + Math.max(0, Math.floor((area.width - wanted.width) / 2)),
-    y: area.y + Math.max(0, Math.floor((area.height - wanted.height) / 2)),
-  };
 }

@@ -12,3 +12,4 @@ export { keepAwake, onSystemResume } from './system/power.ts';
 export { registerUrlScheme } from './system/url-scheme.ts';
 export { startTray } from './tray/tray.ts';
 export type * from './types.ts';
+export { overlapArea } from './window/displays.ts';

@@ -43,6 +43,13 @@ test('a window on a real display', NEEDS_DISPLAY, async (t) => {
     await waitForWidth(size.width);
   });
 
+  await t.test('hidden on a screen that has gone since, it is shown where it can be seen', async () => {
+    await window.setBounds({ x: 1500, y: 100, ...size });
+    await window.hide();
+    await window.show();
+    await waitFor('the middle of the screen', () => window.normalBounds.x === 300 && window.normalBounds.y === 150);
+  });
+
   await t.test('made too small, it is set back to its minimum', async () => {
     wmctrl('-r', 'Test page', '-e', '0,100,100,300,200');
     await waitFor('the minimum size', () => window.normalBounds.width === 800 && window.normalBounds.height === 600);

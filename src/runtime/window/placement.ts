@@ -3,6 +3,7 @@ import { ignoreIfGone, type Session } from '../browser/connection.ts';
 import type { Emitter } from '../emitter.ts';
 import type { Bounds, Size, WindowEvents, WindowState } from '../types.ts';
 import { createSerialQueue, pollUntil } from '../waiting.ts';
+import { findPlaceAgain } from './displays.ts';
 
 /** The page reports most of what may have moved the window. No event tells of the rest. */
 const WATCH_INTERVAL_MS = 5_000;
@@ -48,6 +49,11 @@ export class Placement {
       await this.#enter('normal');
       await this.#resize(bounds);
     });
+  }
+
+  /** After a time out of sight. */
+  async putBack(): Promise<void> {
+    await this.setBounds(await findPlaceAgain(this.#browser, this.normalBounds));
   }
 
   setState(state: WindowState): Promise<void> {

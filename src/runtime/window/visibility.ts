@@ -39,13 +39,11 @@ export function createVisibility(window: HiddenWindow, placement: Placement) {
     show: () =>
       enqueue(async () => {
         if (reveal) {
-          const { state, normalBounds } = placement;
+          const { state } = placement;
           await reveal();
           reveal = undefined;
           // The window manager takes it for a new window, and places it anew.
-          await (state === 'maximized' ? placement.setState(state) : placement.setBounds(normalBounds)).catch(
-            ignoreIfGone,
-          );
+          await (state === 'maximized' ? placement.setState(state) : placement.putBack()).catch(ignoreIfGone);
           placement.isPaused = false;
         }
         await placement.unminimize();

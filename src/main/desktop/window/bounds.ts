@@ -1,5 +1,5 @@
 import { isRecord } from '../../../common/values.ts';
-import type { AppWindow, Bounds, Display, Size } from '../../../runtime/index.ts';
+import { type AppWindow, type Bounds, type Display, overlapArea, type Size } from '../../../runtime/index.ts';
 import { logFailure } from '../../base/log/failures.ts';
 
 const MINIMUM_WINDOW_SIZE: Size = { width: 800, height: 600 };
@@ -74,12 +74,6 @@ export function attachWindowBoundsPersistence(
       timer = setTimeout(saveNow, PERSIST_DEBOUNCE_MS);
     });
   }
-}
-
-function overlapArea(a: Bounds, b: Bounds): number {
-  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
-  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
-  return Math.max(0, width) * Math.max(0, height);
 }
 
 function isBounds(value: unknown): value is Bounds {
