@@ -1,11 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SECRET_MASK } from '../../../common/secret-mask.ts';
 import { ApiError } from '../errors.ts';
 
 const KEY_FILE = 'secret.key';
 const CIPHER = 'aes-256-gcm';
+const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 // Showing the end of a short secret would give too much of it away.
@@ -94,9 +95,11 @@ function mapValues<From, To>(values: Record<string, From>, map: (value: From, na
 }
 
 function loadKey(path: string): Buffer {
+  // With a damaged file no key could ever be saved again. What it has sealed is asked for anew.
+  if (existsSync(path) && statSync(path).size !== KEY_BYTES) renameSync(path, `${path}.damaged-${Date.now()}`);
   if (!existsSync(path)) {
     // A key file cut short by a crash would make every later secret unreadable.
-    writeFileSync(`${path}.new`, randomBytes(32), { mode: 0o600, flush: true });
+    writeFileSync(`${path}.new`, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
     renameSync(`${path}.new`, path);
   }
   return readFileSync(path);
