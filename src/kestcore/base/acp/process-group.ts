@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { awaitFolder } from '../ask-drive.ts';
 import { type GroupListener, noteGroups } from './noted-groups.ts';
 import {
   descendantsOf,
@@ -35,6 +36,7 @@ export type ProcessGroup = Awaited<ReturnType<typeof startProcessGroup>>;
 
 /** Starts a command in a process group of its own. Rejects when it cannot start. */
 export async function startProcessGroup({ command, args, cwd, env, shell }: GroupCommand) {
+  await awaitFolder(cwd);
   const child = spawn(command, args, {
     cwd,
     env: { ...process.env, ...env },

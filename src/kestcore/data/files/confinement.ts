@@ -1,6 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
+import { askDrive } from '../../base/ask-drive.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isInside } from '../../base/folders.ts';
 
@@ -19,7 +20,7 @@ export async function resolveInside(folder: string, path: string): Promise<strin
 /** Like `realpath`, but also for what does not exist: a write would follow a dangling link, so this does too. */
 export async function followLinks(path: string, hops = 0): Promise<string> {
   try {
-    return await realpath(path);
+    return await askDrive(path, () => realpath(path));
   } catch (error) {
     if (hasErrorCode(error, 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE')) {
       throw new ApiError('BAD_REQUEST', `The path cannot be used: ${errorMessage(error)}`, { cause: error });

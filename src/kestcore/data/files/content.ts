@@ -3,12 +3,15 @@ import { mkdirSync, type Stats, statSync, utimesSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
+import { ANSWER_LIMIT_MS, askDrive } from '../../base/ask-drive.ts';
 import { ApiError } from '../../base/errors.ts';
 import { replaceFile } from '../../base/replace-file.ts';
 import { mediaTypeOf } from './media-types.ts';
 
 /** Content travels as JSON; larger files are streamed. */
 const MAX_READ_BYTES = 64 * 1024 * 1024;
+/** A slower drive is as good as none. */
+const SLOWEST_BYTES_PER_MS = 50;
 
 export async function readText(path: string): Promise<string> {
   const bytes = await readWhole(path);
@@ -27,7 +30,7 @@ export function toDataUrl(bytes: Buffer, mediaType: string): string {
 }
 
 export async function readMetadata(path: string) {
-  const status = await stat(path);
+  const status = await askDrive(path, () => stat(path));
   return {
     name: basename(path),
     path,
@@ -60,7 +63,7 @@ export async function writeText(path: string, text: string, expectedVersion?: st
 
 /** Opening a pipe or a device could wait, or read, for ever. */
 export async function statRegularFile(path: string): Promise<Stats> {
-  const status = await stat(path);
+  const status = await askDrive(path, () => stat(path));
   requireRegular(path, status);
   return status;
 }
@@ -68,7 +71,7 @@ export async function statRegularFile(path: string): Promise<Stats> {
 export async function readWhole(path: string): Promise<Buffer> {
   const { size } = await statRegularFile(path);
   if (size > MAX_READ_BYTES) throw new ApiError('PAYLOAD_TOO_LARGE', `${basename(path)} is too large to open`);
-  return readFile(path);
+  return askDrive(path, () => readFile(path), ANSWER_LIMIT_MS + size / SLOWEST_BYTES_PER_MS);
 }
 
 function requireRegular(path: string, status: Stats): void {

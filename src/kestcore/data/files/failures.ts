@@ -6,7 +6,7 @@ const SYSTEM_CODES: [ErrorCode, string[]][] = [
   ['FORBIDDEN', ['EACCES', 'EPERM', 'EROFS']],
   ['BAD_REQUEST', ['EISDIR', 'ELOOP', 'ENAMETOOLONG']],
   ['CONFLICT', ['EEXIST', 'EBUSY']],
-  ['INTERNAL_ERROR', ['ENOSPC', 'EDQUOT']],
+  ['INTERNAL_ERROR', ['ENOSPC', 'EDQUOT', 'ETIMEDOUT']],
 ];
 
 /** A refusal of the file system as an error that the user can read; anything else as it is. */
@@ -20,7 +20,8 @@ export async function unlessUnreadable<Value>(reading: Promise<Value>): Promise<
   try {
     return await reading;
   } catch (error) {
-    if (explainFileFailure(error) instanceof ApiError) return undefined;
+    // A drive that does not answer leaves open what is there.
+    if (explainFileFailure(error) instanceof ApiError && !hasErrorCode(error, 'ETIMEDOUT')) return undefined;
     throw error;
   }
 }

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { FileRef } from '../../../common/records/file.ts';
 import type { Project, ProjectEntry } from '../../../common/records/project.ts';
 import { hasErrorCode } from '../../../common/values.ts';
+import { askDrive } from '../../base/ask-drive.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isInside } from '../../base/folders.ts';
@@ -167,7 +168,7 @@ async function describeFolder({ pe_id, path, role, display_name }: StoredFolder)
 
 async function statusOf(folder: string): Promise<ProjectEntry['runtime_status']> {
   try {
-    await (await opendir(folder)).close();
+    await askDrive(folder, async () => (await opendir(folder)).close());
     return 'available';
   } catch (error) {
     if (hasErrorCode(error, 'EACCES', 'EPERM')) return 'permission_denied';

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { Writable } from 'node:stream';
 import { groupsBelow, killWindowsTree, listProcesses, signalGroups } from '../../../base/acp/service.ts';
+import { awaitFolder } from '../../../base/ask-drive.ts';
 import { allowTime } from '../../../base/waiting.ts';
 import { createExcerpt } from './tool.ts';
 
@@ -19,6 +20,7 @@ const WATCHED = `( (trap '' TERM; read -r _ <&3 || kill -KILL 0) >/dev/null 2>&1
 exec "$0" -c "$1" 2>&1 3<&-`;
 
 export async function startCommand(command: string, cwd: string) {
+  await awaitFolder(cwd);
   const child = IS_WINDOWS
     ? spawn(command, { cwd, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
     : spawn('/bin/sh', ['-c', WATCHED, SHELL, command], {

@@ -2,6 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
+import { errorMessage, hasErrorCode } from '../../../../common/values.ts';
 import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
@@ -19,6 +20,7 @@ import {
   type TerminalWatcher,
   toSlashCommands,
 } from '../../../base/acp/service.ts';
+import { askDrive } from '../../../base/ask-drive.ts';
 import type { LaunchResult } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
@@ -229,7 +231,11 @@ export async function startAgentSession(
 /** What tells the folder from another one that takes its path later. */
 async function findFolder(path: string): Promise<string | undefined> {
   // Whatever keeps us from the folder, the user has to look at the same path.
-  const found = await stat(path, { bigint: true }).catch(() => undefined);
+  const found = await askDrive(path, () => stat(path, { bigint: true })).catch((error: unknown) => {
+    // It may be the same as ever, so a running agent is kept for when the drive is back.
+    if (hasErrorCode(error, 'ETIMEDOUT')) throw unavailable(path, errorMessage(error));
+    return undefined;
+  });
   return found?.isDirectory() ? `${found.dev}:${found.ino}` : undefined;
 }
 
@@ -244,9 +250,11 @@ async function findProgram(launch: LaunchResult): Promise<string | undefined> {
 async function requireFolder(workspacePath: string): Promise<string> {
   const folder = await findFolder(workspacePath);
   if (folder) return folder;
-  throw agentFailure('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', `The folder ${workspacePath} is not available`, {
-    workspacePath,
-  });
+  throw unavailable(workspacePath, `The folder ${workspacePath} is not available`);
+}
+
+function unavailable(workspacePath: string, message: string) {
+  return agentFailure('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', message, { workspacePath });
 }
 
 /** The agent may have left the chosen mode by itself, as when a plan is accepted. */
