@@ -11,6 +11,8 @@ import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts'
 import { placeOrder, ServiceFailure } from './driver.ts';
 import { readReference } from './media-files.ts';
 
+type Dispatch = (request: object, handler: unknown) => boolean;
+
 async function carry({ profile, isManaged, wish, files, language }: Errand): Promise<Outcome> {
   await switchLanguage(language);
   let hasLeft = false;
@@ -25,7 +27,20 @@ async function carry({ profile, isManaged, wish, files, language }: Errand): Pro
   }
 }
 
+/** By itself `fetch` gives up after five minutes without an answer, but a picture that takes longer is paid for. */
+function allowSlowAnswers(): void {
+  const place = Symbol.for('undici.globalDispatcher.1');
+  const dispatcher: unknown = Reflect.get(globalThis, place);
+  const patience = { headersTimeout: LONGEST_ERRAND_MS, bodyTimeout: LONGEST_ERRAND_MS };
+  if (!isDispatcher(dispatcher)) return;
+  const dispatch: Dispatch = (request, handler) => dispatcher.dispatch({ ...request, ...patience }, handler);
+  Reflect.set(globalThis, place, { dispatch });
+}
+
+const isDispatcher = (value: unknown): value is { dispatch: Dispatch } => typeof Object(value).dispatch === 'function';
+
 honourProxyVariables(process);
+allowSlowAnswers();
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
 await WriteFile(errand.answerPath, JSON.stringify(await carry(errand)));
