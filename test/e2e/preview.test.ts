@@ -395,6 +395,15 @@ test('a click on the link of a PDF, and a return to its chat, show what the agen
   await panel.locator('iframe:visible:not([data-old])').waitFor();
 });
 
+test('a PDF is saved by its viewer alone, which knows the file’s name and what was typed into a form', async () => {
+  await openChat({ 'Ärger_#1.pdf': readSampleDocument('short.pdf') });
+  await openLink('Ärger_#1.pdf');
+  const address = await panel.locator('iframe:visible').getAttribute('src');
+  assert.equal(decodeURIComponent(new URL(address ?? '').pathname.split('/').at(-1) ?? ''), 'Ärger_#1.pdf');
+  await panel.getByText('PDF Document').waitFor();
+  assert.equal(await button('Download').count(), 0);
+});
+
 test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {
   await view.visit('delivered');
   await messages.getByRole('button', { name: 'Open Sales' }).click();

@@ -152,6 +152,7 @@ test('a file is streamed whole or by range, and cannot run scripts', async (t) =
   }
   const { headers } = await get('');
   assert.deepEqual([headers.get('content-type'), headers.get('content-security-policy')], ['text/html', 'sandbox']);
+  assert.equal(await (await backend.request(`/api/fs/stream/a%20b.html?${query}`)).text(), '0123456789');
 });
 
 test('copying into a project replaces nothing and leaves no half of a folder', async (t) => {

@@ -67,8 +67,11 @@ export function fileRoutes(
     route('POST', '/api/fs/content/metadata', { body: fileBody }, async ({ body }) =>
       readMetadata(await files.resolve(body.file)),
     ),
-    route('GET', '/api/fs/stream', { query: fileRefSchema }, async ({ query, request }) =>
-      streamFile(await files.resolve(query), request.headers.range),
+    // With a name for who saves the file: a browser's viewer of PDFs takes the end of the path.
+    ...['/api/fs/stream', '/api/fs/stream/:name'].map((path) =>
+      route('GET', path, { query: fileRefSchema }, async ({ query, request }) =>
+        streamFile(await files.resolve(query), request.headers.range),
+      ),
     ),
 
     route('POST', '/api/fs/copy', { body: copyBody }, async ({ body }) =>

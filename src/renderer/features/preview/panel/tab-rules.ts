@@ -39,6 +39,8 @@ export function canOpenInSystem(tab: Tab): boolean {
 }
 
 export function canDownloadPreview({ content_type, metadata }: Tab): boolean {
+  // The browser's viewer has a button of its own, which also saves what was typed into a form. Ours could not.
+  if (content_type === 'pdf' && !metadata?.oversized && navigator.pdfViewerEnabled) return false;
   return !(metadata?.file_path && (content_type === 'code' || content_type === 'markdown'));
 }
 

@@ -2,7 +2,8 @@ import { CircleX } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LoadingState } from '../../../base/widgets/states.tsx';
-import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
+import { getLastSegment } from '../../../state/files/file-names.ts';
+import { getFileRefPath, makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
 import { resolveWorkspaceFilePath } from '../../../state/files/workspace-path.ts';
 import { adoptNewStamp } from '../../../state/preview-tabs/disk.ts';
@@ -94,7 +95,7 @@ function Failure({ textKey }: { textKey: 'preview.pdf.pathMissing' | 'preview.pd
 
 /** The content may come from an agent, and a "javascript:" address would run in our origin. */
 function pdfSourceUrl({ content, metadata: { fileRef, file_path, workspace } = {} }: PreviewTab): string {
-  if (fileRef) return buildFileStreamUrl(fileRef);
+  if (fileRef) return buildFileStreamUrl(fileRef, getLastSegment(getFileRefPath(fileRef)));
   if (/^(https?:|data:application\/pdf[;,])/i.test(content)) return content;
   return file_path ? buildFileStreamUrl(makeLocalFileRef(resolveWorkspaceFilePath(file_path, workspace))) : '';
 }
