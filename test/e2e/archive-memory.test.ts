@@ -91,7 +91,13 @@ test('a memory is added, edited and cleared', async () => {
   const listMemories = () => app.backend.call<MemoryEntry[]>('GET', '/api/memory');
   await button('Memory', page.locator('aside')).click();
   await button('Add memory').click();
-  await dialog.getByRole('textbox').fill('Always answer in French');
+  const text = dialog.getByRole('textbox');
+  // Of a text that is too long, nothing is cut off unseen.
+  await text.click();
+  await app.page.keyboard.insertText(`${'x'.repeat(2_000)} the end`);
+  assert.match(await text.inputValue(), /the end$/);
+  await dialog.getByRole('button', { name: 'Save', disabled: true }).waitFor();
+  await text.fill('Always answer in French');
   const release = await holdRequests(app.page, '**/api/memory');
   await dialog.getByRole('button', { name: 'Save' }).click();
   await dialog.locator('form[inert]').waitFor();

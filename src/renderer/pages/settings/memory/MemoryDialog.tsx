@@ -9,6 +9,7 @@ import {
 } from '../../../../common/records/memory.ts';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio } from '../../../base/kit/index.ts';
+import styles from './memory.module.css';
 
 interface MemoryDialogProps {
   entry?: MemoryEntry;
@@ -19,6 +20,7 @@ interface MemoryDialogProps {
 export function MemoryDialog({ entry, onSaved, onClosed }: MemoryDialogProps) {
   const { t } = useTranslation();
   const [draft, setDraft] = useState<MemoryDraft>(entry ?? { category: 'preference', content: '' });
+  const { length } = draft.content.trim();
 
   async function save(): Promise<boolean> {
     await (entry ? ipcBridge.memory.update.invoke({ ...draft, id: entry.id }) : ipcBridge.memory.create.invoke(draft));
@@ -30,7 +32,7 @@ export function MemoryDialog({ entry, onSaved, onClosed }: MemoryDialogProps) {
     <FormDialog
       title={t(entry ? 'settings.memory.edit' : 'settings.memory.add')}
       failureTitle={t('settings.memory.saveFailed')}
-      canSave={draft.content.trim() !== ''}
+      canSave={length > 0 && length <= MAX_MEMORY_LENGTH}
       onSave={save}
       onClosed={onClosed}
     >
@@ -43,7 +45,10 @@ export function MemoryDialog({ entry, onSaved, onClosed }: MemoryDialogProps) {
         autoFocus
         aria-label={t('settings.memory.title')}
         autoSize={{ minRows: 4, maxRows: 12 }}
-        maxLength={MAX_MEMORY_LENGTH}
+        // A fixed limit would cut the end off a pasted text, without a word.
+        count={{ show: true, max: MAX_MEMORY_LENGTH }}
+        status={length > MAX_MEMORY_LENGTH ? 'error' : undefined}
+        className={styles.counted}
         value={draft.content}
         onChange={({ target }) => setDraft({ ...draft, content: target.value })}
       />
