@@ -247,6 +247,26 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   await bot.waitForText(/I left b.txt alone/);
 });
 
+test("who writes while a window's request waits for its answer is told so, once, and answered after it", async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/^hello$/);
+  const [conversation] = await bot.listConversations();
+  const call = <Answer>(method: string, path: string, body?: object) =>
+    bot.getBackend().call<Answer>(method, `/api/conversations/${conversation?.id}/${path}`, body);
+  await call('POST', 'messages', { content: 'write a.txt pear ; write b.txt plum' });
+  bot.write({ text: 'say later' });
+  await bot.waitForText(/waits for an answer there/);
+  for (const name of ['a.txt', 'b.txt']) {
+    const { call_id } = await waitFor(`the request for ${name}`, async () =>
+      (await call<Confirmation[]>('GET', 'confirmations')).find(({ title }) => title?.includes(name)),
+    );
+    await call('POST', `confirmations/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
+  }
+  await bot.waitForText(/^later$/);
+  assert.equal(bot.sent.filter((text) => /waits for an answer there/.test(text)).length, 1);
+});
+
 test('a "yes" that was written while the platform was out of reach allows nothing that was asked meanwhile', async () => {
   await using bot = await startPairedBot();
   bot.write({ text: 'write a.txt pear ; write b.txt plum' });

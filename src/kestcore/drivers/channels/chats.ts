@@ -9,6 +9,8 @@ import type { ChannelContext } from './parts.ts';
 import type { IncomingMessage, ReplyAddress } from './platform.ts';
 import type { UserRow } from './store.ts';
 
+const BUSY =
+  'The assistant is still at work on something from Orvel Rure, or waits for an answer there. Your message comes next.';
 const INTERRUPTED = 'The answer was interrupted because Orvel Rure stopped. Write again to go on.';
 
 /** A message and how far it has come. Saved at each step, so that a restart neither loses nor repeats it. */
@@ -114,6 +116,7 @@ export function createChats(context: ChannelContext, send: Send) {
 
     if (hasFiles) void say('Only the text of your message was passed on, without what was attached to it.');
 
+    let isWaiting = false;
     using turn = new DisposableStack();
     turn.defer(() => delete chat.running);
     const { outcome, turnId } = await driveTurn(
@@ -122,6 +125,10 @@ export function createChats(context: ChannelContext, send: Send) {
       { content: text, origin: 'channel' },
       {
         signal: chat.signal,
+        onWaiting() {
+          if (!isWaiting) void say(BUSY);
+          isWaiting = true;
+        },
         onBegin({ turnId }) {
           save(work, { turn: { conversationId, turnId } });
           chat.running = { conversationId, turnId };
