@@ -47,7 +47,10 @@ await page.setViewportSize({ width: 1200, height: 900 });
 await page.addInitScript(() => {
   const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   const tracks: MediaStreamTrack[] = [];
-  Object.assign(globalThis, { isMicrophoneOpen: () => tracks.some(({ readyState }) => readyState === 'live') });
+  Object.assign(globalThis, {
+    isMicrophoneOpen: () => tracks.some(({ readyState }) => readyState === 'live'),
+    unplugMicrophone: () => tracks.at(-1)?.dispatchEvent(new Event('ended')),
+  });
   navigator.mediaDevices.getUserMedia = async (wanted) => {
     if (sessionStorage.refusal) throw new DOMException('No', sessionStorage.refusal);
     const stream = await open(wanted);
@@ -135,6 +138,15 @@ test('what is sent while one still speaks does not come back', async () => {
   await stopButton.click();
   await microphone.waitFor();
   assert.equal(await chat.input.inputValue(), '');
+});
+
+test('a microphone that is unplugged ends the dictation, and what was said stays', async () => {
+  await openHomeWith('openai');
+  await microphone.click();
+  await waitForText(SENTENCE);
+  await page.evaluate('globalThis.unplugMicrophone()');
+  await microphone.waitFor();
+  assert.equal(await composer.inputValue(), SENTENCE);
 });
 
 test('when the stream breaks, all that was said goes up as a file', async () => {

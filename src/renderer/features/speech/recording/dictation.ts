@@ -89,6 +89,8 @@ async function startStreaming(options: DictationOptions): Promise<Dictation> {
     else client.stop();
   }
 
+  // A headset that is unplugged or switched off sends nothing more, and the person would speak to nobody.
+  for (const track of capture.stream.getTracks()) track.addEventListener('ended', stop);
   onAbort(signal, () => {
     client.abort();
     capture.stop();
