@@ -29,6 +29,8 @@ async function carry({ profile, isManaged, wish, files, language }: Errand): Pro
 
 /** By itself `fetch` gives up after five minutes without an answer, but a picture that takes longer is paid for. */
 function allowSlowAnswers(): void {
+  // Node.js makes the dispatcher when one of these is first used.
+  void new Headers();
   const place = Symbol.for('undici.globalDispatcher.1');
   const dispatcher: unknown = Reflect.get(globalThis, place);
   const patience = { headersTimeout: LONGEST_ERRAND_MS, bodyTimeout: LONGEST_ERRAND_MS };
