@@ -227,6 +227,18 @@ test('a conversation goes on after a picture or a text that the provider does no
   assert.deepEqual([stub.requests.length, chat.framesOf('tips')], [requestCount + 1, []]);
 });
 
+test('a conversation goes on after blank words that a provider does not take back', async () => {
+  const refused = { error: { status: 400, message: 'text content blocks must contain non-whitespace text' } };
+  using stub = await startProviderStub({
+    respond: ({ body }) => (body.messages?.some(({ content }) => content === '\n\n') ? refused : { text: 'Yes.' }),
+  });
+  const chat = await openChat(stub);
+  stub.reply({ text: '\n\n', toolCalls: [{ name: 'ListDirectory', input: { path: '.' } }] });
+  assert.equal((await chat.talk('Look around')).error?.code, INVALID_REQUEST);
+  assert.equal((await chat.talk('Go on')).text, 'Yes.');
+  assert.match(lastRequestOf(stub), /Look around.*ListDirectory.*Go on/);
+});
+
 test('a picture goes to the model as what it is, whatever its ending says', async () => {
   using stub = await startProviderStub();
   const chat = await backend.openChat({ assistantId, model: await addModel(stub, STUB_REASONING_MODEL) });

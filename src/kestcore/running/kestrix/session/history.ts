@@ -25,13 +25,15 @@ export function historyOf(messages: readonly ModelMessage[], seesImages: boolean
 }
 
 /**
- * The message without what not every provider takes: pictures, and the thoughts and marks of another one, which hold a
- * seal that only the key knows under which they came.
+ * The message without what not every provider takes: pictures, blank texts, which some models write before a call, and
+ * the thoughts and marks of another provider, which hold a seal that only the key knows under which they came.
  */
 export function inPlainWords(message: ModelMessage): ModelMessage {
   if (message.role !== 'assistant' || typeof message.content === 'string') return withoutImages(message, REFUSED_NOTE);
   const content = message.content.flatMap((part) =>
-    part.type === 'reasoning' ? [] : { ...part, providerOptions: undefined },
+    part.type === 'reasoning' || (part.type === 'text' && !part.text.trim())
+      ? []
+      : { ...part, providerOptions: undefined },
   );
   return { ...message, content };
 }
