@@ -9,7 +9,7 @@ import { connectHost } from './connect-host.ts';
 import {
   blockBrowserActions,
   blockBrowserActionsInFrame,
-  blockFileDrops,
+  blockDrops,
   isBrowserShortcut,
   onUnhandled,
 } from './input.ts';
@@ -18,7 +18,7 @@ import { divertLinks, hideLinkAddresses } from './links.ts';
 export {
   blockBrowserActions,
   blockBrowserActionsInFrame,
-  blockFileDrops,
+  blockDrops,
   connectHost,
   createCloseGuard,
   divertLinks,

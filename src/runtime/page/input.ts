@@ -20,15 +20,19 @@ export function blockBrowserActions(post: (message: PageMessage) => void): void 
   onUnhandled('keydown', (event) => isBrowserShortcut(event, isMac) && cancel(event));
 
   onUnhandled('contextmenu', cancel);
-  blockFileDrops();
+  blockDrops();
 }
 
-/** The browser would open the file. */
-export function blockFileDrops(): void {
+/** The browser would open the file, or the link in a window of its own. */
+export function blockDrops(): void {
   for (const name of ['dragover', 'drop'] as const) {
     onUnhandled(name, (event) => {
-      const isOnFileInput = event.target instanceof HTMLInputElement && event.target.type === 'file';
-      if (event.dataTransfer?.types.includes('Files') && !isOnFileInput) event.preventDefault();
+      const [target] = event.composedPath();
+      const types = event.dataTransfer?.types ?? [];
+      const isTaken = types.includes('Files')
+        ? target instanceof HTMLInputElement && target.type === 'file'
+        : !types.includes('text/uri-list') || (target instanceof HTMLElement && target.matches(':read-write'));
+      if (!isTaken) event.preventDefault();
     });
   }
 }
@@ -36,7 +40,7 @@ export function blockFileDrops(): void {
 /** For a frame. The application's own shortcuts go on working in it: `post` gets their keys. */
 export function blockBrowserActionsInFrame(post: (json: string) => void): void {
   if (window === window.top) return;
-  blockFileDrops();
+  blockDrops();
   const isMac = navigator.userAgent.includes('Macintosh');
   onUnhandled('keydown', (event) => {
     // A document is searched and printed with the browser's means.

@@ -20,15 +20,19 @@ async function steer() {
   // Or Playwright answers the browser's questions before the runtime does.
   page.on('dialog', () => {});
 
-  const drop = async (path: string) => {
-    writeFileSync(path, 'x');
+  const dropData = async (items: { mimeType: string; data: string }[], files: string[] = []) => {
     const session = await page.context().newCDPSession(page);
-    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    const data = { items, files, dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
       await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
     }
   };
-  return { page, pages, drop, [Symbol.asyncDispose]: () => browser.close() };
+  const drop = (path: string) => {
+    writeFileSync(path, 'x');
+    return dropData([], [path]);
+  };
+  const dropLink = (data: string) => dropData(['text/uri-list', 'text/plain'].map((mimeType) => ({ mimeType, data })));
+  return { page, pages, drop, dropLink, [Symbol.asyncDispose]: () => browser.close() };
 }
 
 test('the start script calls the host, and failures reject', async () => {
@@ -154,6 +158,21 @@ for (const sandbox of ['allow-scripts', 'allow-scripts allow-same-origin']) {
     assert.equal(steering.pages().length, 1);
   });
 }
+
+test('a dropped link goes into a text, and is kept from the browser beside it', async () => {
+  await using opened = await running.openWindow();
+  await using steering = await steer();
+  const link = `${running.site.origin}/dropped`;
+  await opened.evaluate(`window.isKept = new Promise((resolve) => {
+    ondragover = (event) => setTimeout(() => resolve(event.defaultPrevented));
+  }); 0`);
+  await steering.dropLink(link);
+  assert.equal(await opened.evaluate('isKept'), true);
+
+  await opened.evaluate(`document.body.innerHTML = '<textarea style="width: 600px; height: 600px"></textarea>'; 0`);
+  await steering.dropLink(link);
+  await waitFor('the link', () => opened.evaluate(`document.querySelector('textarea').value === '${link}'`));
+});
 
 test('a file from disk has a path, one made by the page has none', async () => {
   await using opened = await running.openWindow();
