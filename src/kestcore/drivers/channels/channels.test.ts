@@ -256,7 +256,7 @@ test("who writes while a window's request waits for its answer is told so, once,
     bot.getBackend().call<Answer>(method, `/api/conversations/${conversation?.id}/${path}`, body);
   await call('POST', 'messages', { content: 'write a.txt pear ; write b.txt plum' });
   bot.write({ text: 'say later' });
-  await bot.waitForText(/waits for an answer there/);
+  await bot.waitForText(/waits for an answer in Orvel Rure/);
   for (const name of ['a.txt', 'b.txt']) {
     const { call_id } = await waitFor(`the request for ${name}`, async () =>
       (await call<Confirmation[]>('GET', 'confirmations')).find(({ title }) => title?.includes(name)),
@@ -264,7 +264,7 @@ test("who writes while a window's request waits for its answer is told so, once,
     await call('POST', `confirmations/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
   }
   await bot.waitForText(/^later$/);
-  assert.equal(bot.sent.filter((text) => /waits for an answer there/.test(text)).length, 1);
+  assert.equal(bot.sent.filter((text) => /waits for an answer in Orvel Rure/.test(text)).length, 1);
 });
 
 test('a "yes" that was written while the platform was out of reach allows nothing that was asked meanwhile', async () => {

@@ -10,7 +10,7 @@ import type { IncomingMessage, ReplyAddress } from './platform.ts';
 import type { UserRow } from './store.ts';
 
 const BUSY =
-  'The assistant is still at work on something from Orvel Rure, or waits for an answer there. Your message comes next.';
+  'The assistant is still at work on something else, or waits for an answer in Orvel Rure. Your message comes next.';
 const INTERRUPTED = 'The answer was interrupted because Orvel Rure stopped. Write again to go on.';
 
 /** A message and how far it has come. Saved at each step, so that a restart neither loses nor repeats it. */
