@@ -1,22 +1,28 @@
 // A process of its own, which carries one order to its service and keeps the answer for the host. The answer is paid
 // for and comes only once, so it must not be lost when the host ends in the meantime.
+import { mkdir, statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import { honourProxyVariables } from '../../../common/proxy.ts';
 import { errorMessage } from '../../../common/values.ts';
-import { switchLanguage } from '../../base/language/translator.ts';
+import { switchLanguage, translate } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 import { toRefusal } from '../model-gateway/upstream.ts';
 import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
 import { placeOrder, ServiceFailure } from './driver.ts';
 import { readReference } from './media-files.ts';
 
+/** For the largest answer, and the picture in it. */
+const ROOM_BYTES = 100 * 1024 * 1024;
+
 type Dispatch = (request: object, handler: unknown) => boolean;
 
-async function carry({ profile, isManaged, wish, files, language }: Errand): Promise<Outcome> {
+async function carry({ profile, isManaged, wish, files, language, answerPath }: Errand): Promise<Outcome> {
   await switchLanguage(language);
   let hasLeft = false;
   try {
+    await requireRoom(dirname(answerPath));
     const references = await Promise.all(files.map(readReference));
     hasLeft = true;
     return await placeOrder(profile, wish, references, AbortSignal.timeout(LONGEST_ERRAND_MS));
@@ -25,6 +31,14 @@ async function carry({ profile, isManaged, wish, files, language }: Errand): Pro
     const refusal = isManaged && error.status ? toRefusal(error.status, error.code) : undefined;
     return { failure: errorMessage(refusal ?? error), isUnsent: error.isRefusal };
   }
+}
+
+/** An answer that cannot be kept is paid for all the same. */
+async function requireRoom(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  // Some network drives tell no size at all.
+  const { blocks, bavail, bsize } = await statfs(folder);
+  if (blocks > 0 && bavail * bsize < ROOM_BYTES) throw new Error(translate('common.backendStartup.diskFull.title'));
 }
 
 /** By itself `fetch` gives up after five minutes without an answer, but a picture that takes longer is paid for. */
