@@ -400,7 +400,7 @@ test('a PDF is saved by its viewer alone, which knows the file’s name and what
   await openLink('Ärger_#1.pdf');
   const address = await panel.locator('iframe:visible').getAttribute('src');
   assert.equal(decodeURIComponent(new URL(address ?? '').pathname.split('/').at(-1) ?? ''), 'Ärger_#1.pdf');
-  await panel.getByText('PDF Document').waitFor();
+  await panel.getByText('PDF Document').filter({ visible: true }).waitFor();
   assert.equal(await button('Download').count(), 0);
 });
 
