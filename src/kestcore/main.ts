@@ -3,6 +3,7 @@ import { FILE_THREADS, HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE }
 import { BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE } from '../common/managed-account.ts';
 import { honourProxyVariables } from '../common/proxy.ts';
 import { startBackend } from './app.ts';
+import { databaseReplaced } from './base/database/replaced.ts';
 import { eraseVariable } from './base/process/environment.ts';
 import { setUpLogging } from './base/process/logging.ts';
 import { readOptions } from './base/process/options.ts';
@@ -36,6 +37,8 @@ try {
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal));
   if (options.parentPid) watchParent(options.parentPid, () => void quit('the host is gone'));
+  // The host starts the next one, with what is there now.
+  void databaseReplaced(options.folders.data).then(() => quit('another database has taken the place of ours', 1));
   // One forgotten promise must not end every running conversation.
   process.on('unhandledRejection', (error) => console.error('[process] Unhandled rejection:', error));
   process.on('uncaughtException', (error) => {
