@@ -227,6 +227,31 @@ test('a conversation goes on after a picture or a text that the provider does no
   assert.deepEqual([stub.requests.length, chat.framesOf('tips')], [requestCount + 1, []]);
 });
 
+test('a refusal costs a chat no picture that was taken before, also when another model takes none', async () => {
+  const refused = { error: { status: 400, message: 'This image is not supported' } };
+  using seeing = await startProviderStub({
+    respond: ({ body }) => (JSON.stringify(body.messages).length > 200_000 ? refused : { text: 'Yes.' }),
+  });
+  using blind = await startProviderStub({
+    respond: ({ body }) => (/image_url/.test(JSON.stringify(body.messages)) ? refused : { text: 'Yes.' }),
+  });
+  const model = await addModel(seeing, STUB_REASONING_MODEL);
+  const chat = await backend.openChat({ assistantId, model });
+  const [small, large] = ['small.png', 'large.png'].map((name) => join(chat.workspace, name));
+  writeFileSync(String(small), Buffer.from(PICTURE, 'base64'));
+  writeFileSync(String(large), Buffer.concat([Buffer.from(PICTURE, 'base64'), Buffer.alloc(200_000)]));
+  await chat.talk('My first picture', { files: [String(small)] });
+  assert.ok((await chat.talk('My second picture', { files: [String(large)] })).error);
+  assert.equal((await chat.talk('Go on with the first')).text, 'Yes.');
+  assert.match(lastRequestOf(seeing), /My first picture.*image_url.*My second picture.*no longer get it/);
+
+  await chat.call('PATCH', '', { model: await addModel(blind, STUB_REASONING_MODEL) });
+  assert.equal((await chat.talk('What do you see?')).text, 'Yes.');
+  await chat.call('PATCH', '', { model });
+  await chat.talk('And you?');
+  assert.match(lastRequestOf(seeing), /My first picture.*image_url.*My second picture.*no longer get it.*And you/);
+});
+
 test('a conversation goes on after blank words that a provider does not take back', async () => {
   const refused = { error: { status: 400, message: 'text content blocks must contain non-whitespace text' } };
   using stub = await startProviderStub({

@@ -8,11 +8,11 @@ const KEPT_LENGTH = 1_000;
 const SHORTENED_NOTE = '\n[The rest is left out, to fit the context. Ask for less at a time.]';
 const SKIPPED_NOTE = '[The work that followed this message is left out, to fit the context. Its changes still hold.]';
 
-/** How much of the history the model no longer gets; see the entries "cut" and "left-out" of the journal. */
+/** How much of the history the model no longer gets; see the entries "cut", "plain" and "left-out" of the journal. */
 interface Cut {
   shortened: number;
   skipped: number;
-  plain: number;
+  plain: number[];
   leftOut: number[];
 }
 
@@ -41,8 +41,12 @@ export async function askWithinContext<Answer>(
     try {
       const answer = await ask(applyCut(kept, cut));
       if (cut !== stored) {
-        const { leftOut, ...counts } = cut;
-        journal.append({ type: 'cut', ...counts }, { type: 'left-out', turns: leftOut });
+        const { plain, leftOut, ...counts } = cut;
+        journal.append(
+          { type: 'cut', ...counts },
+          { type: 'plain', turns: plain },
+          { type: 'left-out', turns: leftOut },
+        );
         if (isTooLong()) await onShortened();
       }
       return answer;
@@ -74,16 +78,21 @@ function* cutsAfter(kept: readonly Placed[], stored: Cut, isTooLong: () => boole
   yield* isTooLong() ? deeperCuts(kept, stored) : cutsOfTheRefused(kept, stored);
 }
 
-/** First what only some providers take, then the earlier turns that ended without an answer. */
+/** The cause is most likely in a turn that never got an answer. What leaves the rest out for good is tried last. */
 function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
-  const newest = kept.findLast(({ message }) => message.role === 'user');
-  if (!newest || newest === kept[0]) return;
-  const cut = { ...stored, plain: newest.index };
-  if (cut.plain > stored.plain) yield cut;
-  const leftOut = kept.flatMap(({ message, turn }, place) =>
-    turn !== newest.turn && turn !== kept[place + 1]?.turn && message.role !== 'assistant' ? turn : [],
+  const earlier = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
+  const unanswered = findUnanswered(kept).filter((turn) => earlier.includes(turn));
+  const inPlain = (turns: number[]) => ({ ...stored, plain: [...new Set([...stored.plain, ...turns])] });
+  const [some, all] = [inPlain(unanswered), inPlain(earlier)];
+  const cuts = all.plain.length > some.plain.length ? [some, all] : [some];
+  yield* cuts.filter(({ plain }) => plain.length > stored.plain.length);
+  if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: unanswered }));
+}
+
+function findUnanswered(placed: readonly Placed[]): number[] {
+  return placed.flatMap(({ message, turn }, place) =>
+    turn !== placed[place + 1]?.turn && message.role !== 'assistant' ? turn : [],
   );
-  if (leftOut.length > 0) yield { ...cut, leftOut };
 }
 
 /**
@@ -141,14 +150,18 @@ function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
     if (entry.type === 'message') all.push({ message: entry.message, index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  const { shortened = 0, skipped = 0, plain = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  const [unanswered, newestTurn] = [findUnanswered(all), entries.findLastIndex(({ type }) => type === 'turn')];
+  const plain = entries.flatMap((entry, place) =>
+    entry.type === 'plain' ? entry.turns.filter((each) => place > newestTurn || unanswered.includes(each)) : [],
+  );
   return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, plain, leftOut: [] } };
 }
 
 function applyCut(kept: readonly Placed[], { shortened, skipped, plain, leftOut }: Cut): ModelMessage[] {
   return kept.flatMap(({ message: whole, index, turn }): ModelMessage | [] => {
     if (leftOut.includes(turn)) return [];
-    const message = index < plain ? inPlainWords(whole) : whole;
+    const message = plain.includes(turn) ? inPlainWords(whole) : whole;
     if (message.content.length === 0) return [];
     if (message.role !== 'user') return index < skipped ? [] : index < shortened ? shorten(message) : message;
     if (index + 1 >= skipped || typeof message.content === 'string') return message;

@@ -16,10 +16,12 @@ export type Entry =
   /** The model is no longer sent these turns, which are counted from 0. */
   | { type: 'left-out'; turns: number[] }
   /**
-   * Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the
-   * user's; of the first `plain` neither pictures nor thoughts.
+   * Of these turns the model gets neither pictures nor thoughts. Those that had an answer are whole again from the next
+   * turn on, whose model may take them.
    */
-  | { type: 'cut'; shortened: number; skipped: number; plain?: number };
+  | { type: 'plain'; turns: number[] }
+  /** Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the user's. */
+  | { type: 'cut'; shortened: number; skipped: number };
 
 export interface Journal {
   sessionId: string;
