@@ -98,7 +98,7 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   for (let turn = 0; turn < 3; turn += 1) await chat.talk('markdown 2 5000');
   await view.send('ask');
   const card = messages.getByTestId('message-question');
-  await card.getByText('Other', { exact: true }).click();
+  await card.getByText('Other', { exact: true }).dblclick();
   await page.keyboard.type('  teal ');
   assert.ok(await button('Submit').isDisabled());
   await card.getByText('S', { exact: true }).click();

@@ -1,5 +1,5 @@
 import { clsx } from 'clsx';
-import { useId, useState } from 'react';
+import { type ComponentRef, useId, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { AskQuestion } from '../../../../common/records/confirmation.ts';
@@ -79,8 +79,16 @@ function Question(props: QuestionProps) {
   const { place, question, state, disabled, onChange } = props;
   const { t } = useTranslation();
   const [isOtherClicked, setOtherClicked] = useState(false);
+  const ownAnswer = useRef<ComponentRef<typeof Input>>(null);
   const hasOptions = Boolean(question.options?.length);
   const TextInput = readQuestionFlags(question).isSecret ? Input.Password : Input;
+
+  function callOwnAnswer(): void {
+    setOtherClicked(true);
+    // With the second click of a double one it is there already.
+    ownAnswer.current?.focus();
+  }
+
   return (
     <fieldset className={styles.fieldset} data-testid={`message-question-item-${place}`}>
       <legend>
@@ -92,9 +100,10 @@ function Question(props: QuestionProps) {
         <bdi className={card.title}>{question.question}</bdi>
       </legend>
       <div className={card.stack}>
-        {hasOptions && <Choices {...props} onOtherClicked={() => setOtherClicked(true)} />}
+        {hasOptions && <Choices {...props} onOtherClicked={callOwnAnswer} />}
         {(!hasOptions || state.otherSelected) && (
           <TextInput
+            ref={ownAnswer}
             autoFocus={isOtherClicked}
             dir="auto"
             autoComplete="off"
