@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Image, toast } from '../../../base/kit/index.ts';
 import { copyImageToClipboard, saveImage } from '../../../base/platform/image-export.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { getLastSegment } from '../../../state/files/file-names.ts';
@@ -40,6 +41,8 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
   const name = getImageFileName(path);
   const copy = () => copyImageToClipboard(source);
   const download = () => saveImage(source, name);
+  // The desktop application tells by itself where the file was saved, or that it was not.
+  const downloadSuccess = isDesktopApp() ? undefined : t('acp.image.download_success');
   return (
     <div className={styles.picture}>
       <Image
@@ -60,17 +63,17 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
           icon={Download}
           label={t('acp.image.download_aria')}
           tooltip={t('acp.image.download')}
-          onClick={() => tellOutcome(download(), t('acp.image.download_success'), t('acp.image.download_error'))}
+          onClick={() => tellOutcome(download(), downloadSuccess, t('acp.image.download_error'))}
         />
       </div>
     </div>
   );
 }
 
-async function tellOutcome(action: Promise<void>, success: string, failure: string): Promise<void> {
+async function tellOutcome(action: Promise<void>, success: string | undefined, failure: string): Promise<void> {
   try {
     await action;
-    toast.success(success);
+    if (success) toast.success(success);
   } catch (error) {
     console.error('Failed to export an image:', error);
     toast.error(failure);
