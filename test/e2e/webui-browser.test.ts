@@ -325,7 +325,7 @@ test('on a phone: make a team of two, write to a teammate at work, and be asked 
   await page.getByText('Task deleted').waitFor();
 });
 
-test('a PDF shows though its frame tells nothing, and a composer grows where a text area can’t by itself', async () => {
+test('a PDF shows though its frame tells nothing, a phone can save it, and a composer grows where a text area can’t by itself', async () => {
   using folder = createTemporaryFolder();
   writeFiles(folder.path, { 'short.pdf': readSampleDocument('short.pdf') });
   const { assistant } = await registerScriptedAgent(backend, [], 'Other browsers');
@@ -358,6 +358,13 @@ test('a PDF shows though its frame tells nothing, and a composer grows where a t
   await input.press('Enter');
   await button(page, 'short.pdf').click();
   await page.getByTestId('preview-panel').getByText('Read-only preview').waitFor();
+
+  await using phone = await openSignedIn(PHONE);
+  await visit(phone, `/conversation/${id}`);
+  await button(phone, 'short.pdf').tap();
+  const saved = phone.waitForEvent('download');
+  await button(phone, 'Download').tap();
+  assert.equal((await saved).suggestedFilename(), 'short.pdf');
 });
 
 test('a browser can install the page, and is offered nothing that only the host could answer', async () => {

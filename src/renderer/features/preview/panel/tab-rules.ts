@@ -1,5 +1,7 @@
 import type { FileRef } from '../../../../common/records/file.ts';
 import { isRecord } from '../../../../common/values.ts';
+import { touchScreen } from '../../../base/platform/media-query.ts';
+import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
 import { DOCUMENT_PREVIEW_TYPES, EDITABLE_PREVIEW_TYPES } from '../../../state/preview-tabs/file-types.ts';
@@ -39,9 +41,13 @@ export function canOpenInSystem(tab: Tab): boolean {
 }
 
 export function canDownloadPreview({ content_type, metadata }: Tab): boolean {
-  // The browser's viewer has a button of its own, which also saves what was typed into a form. Ours could not.
-  if (content_type === 'pdf' && !metadata?.oversized && navigator.pdfViewerEnabled) return false;
+  if (content_type === 'pdf' && !metadata?.oversized && hasPdfButtons()) return false;
   return !(metadata?.file_path && (content_type === 'code' || content_type === 'markdown'));
+}
+
+/** The browser's viewer then also saves what was typed into a form, which ours cannot. On phones it shows no buttons. */
+function hasPdfButtons(): boolean {
+  return navigator.pdfViewerEnabled && (isDesktopApp() || !touchScreen.get());
 }
 
 /** The tab's reference, unless its path is empty. */
