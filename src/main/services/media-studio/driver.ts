@@ -64,8 +64,19 @@ export async function openResult(service: Service, source: string, signal: Abort
   // Results mostly lie with another host, which must not get the key.
   const isOwn = new URL(source).origin === new URL(service.baseUrl).origin;
   const response = await fetch(source, { signal, headers: isOwn ? authorize(service) : {} }).catch(explainNoAnswer);
-  if (!response.ok || !response.body) throw new Error(`Download failed (${response.status})`);
-  return { chunks: response.body, length: Number(response.headers.get('content-length')) };
+  const { ok, status, body } = response;
+  if (!ok || !body) {
+    throw Object.assign(new ServiceFailure(`Download failed (${status})`), { isPassing: mayPass(status) });
+  }
+  return { chunks: explainCut(body), length: Number(response.headers.get('content-length')) };
+}
+
+async function* explainCut(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  try {
+    yield* chunks;
+  } catch (error) {
+    explainNoAnswer(error);
+  }
 }
 
 export async function listModels(service: Service): Promise<string[]> {
@@ -92,13 +103,15 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
     status,
     code,
     isRefusal: status < 500 || status === 503,
-    isPassing: status >= 500 || status === 429,
+    isPassing: mayPass(status),
   };
   throw Object.assign(
     new ServiceFailure(withDetail(translate('settings.media.failures.answered', { status }), answer, service)),
     verdict,
   );
 }
+
+const mayPass = (status: number) => status >= 500 || status === 429;
 
 function explainNoAnswer(error: unknown): never {
   const cause = (isRecord(error) && error.cause) || error;

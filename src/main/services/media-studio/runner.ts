@@ -16,6 +16,8 @@ const LONGEST_POLL_MS = 5_000;
 /** Half an hour at least: a line that is gone for minutes is no end of a video that is paid for. */
 const MAX_FAILED_POLLS = 360;
 const LONGEST_WAIT_MS = 2 * 60 * 60_000;
+/** The pause doubles each time: a result is given up after some two minutes. */
+const MAX_DOWNLOADS = 9;
 
 /** For orders that an account pays for. */
 export interface OrderPolicy {
@@ -112,6 +114,18 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       await advance({ stage: 'stored' });
     }
 
+    /** An agent whose job fails would order, and pay, again. */
+    async function download(url: string): Promise<void> {
+      for (let count = 1; ; count += 1) {
+        try {
+          return await keep(url, signal);
+        } catch (error) {
+          if (!isPassing(error) || count === MAX_DOWNLOADS) throw error;
+          await sleep(FIRST_POLL_MS * 2 ** (count - 1), undefined, { signal });
+        }
+      }
+    }
+
     const key = `${job.id} ${index}`;
     if (!placements.has(key)) {
       placements.set(
@@ -123,8 +137,8 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
 
     const placed = job.orders[index];
     // A task is asked anew even when it had ended: the addresses of results expire.
-    if (placed?.stage === 'accepted') await keep(await awaitTask(profile, placed.taskId, signal), signal);
-    else if (placed?.stage === 'ready') await keep(placed.url, signal);
+    if (placed?.stage === 'accepted') await download(await awaitTask(profile, placed.taskId, signal));
+    else if (placed?.stage === 'ready') await download(placed.url);
     else if (placed?.stage !== 'stored') {
       throw new Error(translate('settings.media.failures.maybeCharged'));
     }
@@ -151,6 +165,8 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
   };
 }
 
+const isPassing = (error: unknown) => error instanceof ServiceFailure && error.isPassing;
+
 async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string> {
   // Counted, because the clock goes on while the machine sleeps, and the result may be there when it wakes.
   let waitedMs = 0;
@@ -164,7 +180,7 @@ async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSig
       failures = 0;
     } catch (error) {
       failures += 1;
-      if (!(error instanceof ServiceFailure && error.isPassing) || failures >= MAX_FAILED_POLLS) throw error;
+      if (!isPassing(error) || failures >= MAX_FAILED_POLLS) throw error;
     }
   }
   throw new Error(translate('settings.media.failures.stillWorking'));

@@ -262,6 +262,19 @@ test('an agent orders nothing at a higher price than its user has confirmed', as
   assert.equal(service.orders.length, 1);
 });
 
+test('a video whose line breaks while it arrives is fetched again, not called failed', async (t) => {
+  const { service, start, ending } = await setUp(t, 'video');
+  service.state.taskStatus = 'succeeded';
+  const troubles = [
+    (response: ServerResponse) =>
+      response.writeHead(200, { 'content-length': 999 }).write('half', () => response.destroy()),
+    reply({}, 503),
+  ];
+  service.state.intercept = ({ url }, response) => url === '/video' && Boolean(troubles.shift()?.(response) ?? false);
+  const { status, error, results } = await ending(await start());
+  assert.deepEqual([status, error, results.length, service.orders.length], ['completed', undefined, 1, 1]);
+});
+
 test('a task that the service ends as failed fails its job', async (t) => {
   const { service, start, ending } = await setUp(t, 'video');
   service.state.taskStatus = 'failed';
