@@ -404,6 +404,12 @@ test('a PDF is saved by its viewer alone, which knows the file’s name and what
   assert.equal(await button('Download').count(), 0);
 });
 
+test('a link leads to a file whose name holds escapes, as that of a download does', async () => {
+  await openChat({ 'M%C3%A4rz%202.txt': 'In spring' });
+  await openLink('M%C3%A4rz%202.txt');
+  await waitForEditor('In spring');
+});
+
 test('a deliverable opens as a table, which takes the chat’s place when maximised or on a phone', async () => {
   await view.visit('delivered');
   await messages.getByRole('button', { name: 'Open Sales' }).click();

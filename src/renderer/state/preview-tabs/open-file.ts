@@ -132,8 +132,12 @@ async function launch(request: PreviewLaunchRequest, workspace: string | undefin
 }
 
 async function findNamedFile(path: string): Promise<string> {
-  const shorter = dropFragment(path);
-  return shorter !== path && (await isMissing(path)) && !(await isMissing(shorter)) ? shorter : path;
+  // Names of downloads often hold "%20" themselves, which was decoded like the rest of the link.
+  const encoded = path.replace(/[^/\\]+$/, (name) => encodeURI(name.toWellFormed()));
+  const others = [dropFragment(path), encoded].filter((other) => other !== path);
+  if (others.length === 0 || !(await isMissing(path))) return path;
+  for (const other of others) if (!(await isMissing(other))) return other;
+  return path;
 }
 
 async function isMissing(path: string): Promise<boolean> {
