@@ -241,8 +241,10 @@ test('a refusal costs a chat no picture that was taken before, also when another
   writeFileSync(String(small), Buffer.from(PICTURE, 'base64'));
   writeFileSync(String(large), Buffer.concat([Buffer.from(PICTURE, 'base64'), Buffer.alloc(200_000)]));
   await chat.talk('My first picture', { files: [String(small)] });
-  assert.ok((await chat.talk('My second picture', { files: [String(large)] })).error);
-  assert.equal((await chat.talk('Go on with the first')).text, 'Yes.');
+  for (const text of ['Go on with the first', 'Once more', 'And again', 'And on']) {
+    assert.ok((await chat.talk('My second picture', { files: [String(large)] })).error);
+    assert.equal((await chat.talk(text)).text, 'Yes.');
+  }
   assert.match(lastRequestOf(seeing), /My first picture.*image_url.*My second picture.*no longer get it/);
 
   await chat.call('PATCH', '', { model: await addModel(blind, STUB_REASONING_MODEL) });
@@ -250,6 +252,26 @@ test('a refusal costs a chat no picture that was taken before, also when another
   await chat.call('PATCH', '', { model });
   await chat.talk('And you?');
   assert.match(lastRequestOf(seeing), /My first picture.*image_url.*My second picture.*no longer get it.*And you/);
+});
+
+test('a long conversation with pictures goes on with a smaller model that takes none', async () => {
+  using large = await startProviderStub();
+  using small = await startProviderStub({
+    respond({ body }) {
+      const messages = JSON.stringify(body.messages?.slice(1));
+      if (messages.length > 10_000) return { error: { status: 400, message: 'The maximum context length is 8192' } };
+      const refused = { error: { status: 400, message: 'This image is not supported' } };
+      return messages.includes('image_url') ? refused : { text: 'Yes.' };
+    },
+  });
+  const chat = await backend.openChat({ assistantId, model: await addModel(large, STUB_REASONING_MODEL) });
+  const picture = join(chat.workspace, 'photo.png');
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'));
+  await chat.talk('x'.repeat(11_000));
+  await chat.talk('My word is fig', { files: [picture] });
+  await chat.call('PATCH', '', { model: await addModel(small, STUB_REASONING_MODEL) });
+  assert.equal((await chat.talk('What is my word?')).text, 'Yes.');
+  assert.match(lastRequestOf(small), /My word is fig.*no longer get it.*What is my word/);
 });
 
 test('a conversation goes on after blank words that a provider does not take back', async () => {

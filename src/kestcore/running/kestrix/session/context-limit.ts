@@ -16,6 +16,8 @@ interface Cut {
   leftOut: number[];
 }
 
+type Reason = 'tooLong' | 'notTaken';
+
 interface Placed {
   message: ModelMessage;
   index: number;
@@ -34,10 +36,12 @@ export async function askWithinContext<Answer>(
   onShortened: () => Promise<void>,
 ): Promise<Answer> {
   const { kept, cut: stored } = readHistory(journal.entries);
+  const reasons: Reason[] = [];
+  let cuts: Iterator<Cut, unknown> = [stored].values();
   let refusal: unknown;
 
-  const isTooLong = () => refusalOf(refusal) === 'tooLong';
-  for (const cut of cutsAfter(kept, stored, isTooLong)) {
+  for (let next = cuts.next(); !next.done; next = cuts.next()) {
+    const cut = next.value;
     try {
       const answer = await ask(applyCut(kept, cut));
       if (cut !== stored) {
@@ -47,21 +51,24 @@ export async function askWithinContext<Answer>(
           { type: 'plain', turns: plain },
           { type: 'left-out', turns: leftOut },
         );
-        if (isTooLong()) await onShortened();
+        if (reasons.includes('tooLong')) await onShortened();
       }
       return answer;
     } catch (error) {
       const reason = refusalOf(error);
-      if (!reason || (refusal && reason !== refusalOf(refusal))) throw error;
+      if (!reason) throw error;
+      // What was too long may also hold a picture that is not taken, and the other way round.
+      if (reason !== reasons.at(-1)) cuts = cutsAfter(reason, kept, cut);
+      reasons.push(reason);
       refusal = error;
     }
   }
-  if (isTooLong()) journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
+  if (reasons.at(-1) === 'tooLong') journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
   throw refusal;
 }
 
 /** What is wrong with the history in the eyes of the provider, where anything is. */
-function refusalOf(error: unknown): 'tooLong' | 'notTaken' | undefined {
+function refusalOf(error: unknown): Reason | undefined {
   switch (error instanceof ModelError && error.failure.code) {
     case 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE':
       return 'tooLong';
@@ -73,9 +80,10 @@ function refusalOf(error: unknown): 'tooLong' | 'notTaken' | undefined {
   }
 }
 
-function* cutsAfter(kept: readonly Placed[], stored: Cut, isTooLong: () => boolean): Generator<Cut> {
-  yield stored;
-  yield* isTooLong() ? deeperCuts(kept, stored) : cutsOfTheRefused(kept, stored);
+/** Each goes further than the one that was refused. */
+function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut): Generator<Cut, void> {
+  const rest = kept.filter(({ turn }) => !refused.leftOut.includes(turn));
+  return reason === 'tooLong' ? deeperCuts(rest, refused) : cutsOfTheRefused(rest, refused);
 }
 
 /** The cause is most likely in a turn that never got an answer. What leaves the rest out for good is tried last. */
@@ -86,7 +94,7 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut>
   const [some, all] = [inPlain(unanswered), inPlain(earlier)];
   const cuts = all.plain.length > some.plain.length ? [some, all] : [some];
   yield* cuts.filter(({ plain }) => plain.length > stored.plain.length);
-  if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: unanswered }));
+  if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
 }
 
 function findUnanswered(placed: readonly Placed[]): number[] {
@@ -108,7 +116,9 @@ function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
   if (kept.at(-1)?.message.role === 'tool') cut = yield* cutsWithin(kept, { ...cut, skipped: stored.skipped });
 
   const earlierTurns = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
-  for (const last of byHalves(earlierTurns)) yield { ...cut, leftOut: earlierTurns.filter((turn) => turn <= last) };
+  for (const last of byHalves(earlierTurns)) {
+    yield { ...cut, leftOut: [...stored.leftOut, ...earlierTurns.filter((turn) => turn <= last)] };
+  }
 }
 
 /** Returns the deepest. */
@@ -152,9 +162,10 @@ function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
   const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
   const [unanswered, newestTurn] = [findUnanswered(all), entries.findLastIndex(({ type }) => type === 'turn')];
-  const plain = entries.flatMap((entry, place) =>
+  const inPlain = entries.flatMap((entry, place) =>
     entry.type === 'plain' ? entry.turns.filter((each) => place > newestTurn || unanswered.includes(each)) : [],
   );
+  const plain = [...new Set(inPlain)];
   return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, plain, leftOut: [] } };
 }
 
