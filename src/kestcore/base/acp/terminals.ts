@@ -4,6 +4,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { CreateTerminalRequest, TerminalExitStatus } from '@agentclientprotocol/sdk/unstable';
 import type { AcpTerminalOutputContent } from '../../../common/records/tool-call.ts';
+import { awaitFolder } from '../ask-drive.ts';
 import { allowTime } from '../waiting.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 
@@ -26,12 +27,16 @@ export function createTerminals(workspace: string, onStart: (group: ProcessGroup
   async function start(request: CreateTerminalRequest): Promise<string> {
     const { command, args = [], env = [], cwd } = request;
     const killCountBefore = killCount;
+    const folder = resolve(workspace, cwd ?? '.');
+    // A drive can take long to wake. What is stopped meanwhile must not run at all.
+    await awaitFolder(folder);
+    if (killCount !== killCountBefore) throw new Error('The command was stopped before it started');
     const group = await startProcessGroup({
       command,
       args,
       // Agents send either a program with its arguments or one whole command line.
       shell: args.length === 0,
-      cwd: resolve(workspace, cwd ?? '.'),
+      cwd: folder,
       env: Object.fromEntries(env.map(({ name, value }) => [name, value])),
     });
     const id = randomUUID();

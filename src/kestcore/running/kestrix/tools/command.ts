@@ -19,8 +19,10 @@ export const SHELL = IS_WINDOWS ? 'cmd.exe' : existsSync('/bin/bash') ? '/bin/ba
 const WATCHED = `( (trap '' TERM; read -r _ <&3 || kill -KILL 0) >/dev/null 2>&1 & )
 exec "$0" -c "$1" 2>&1 3<&-`;
 
-export async function startCommand(command: string, cwd: string) {
+export async function startCommand(command: string, cwd: string, signal: AbortSignal) {
   await awaitFolder(cwd);
+  // A drive can take long to wake. What is stopped meanwhile must not run at all.
+  signal.throwIfAborted();
   const child = IS_WINDOWS
     ? spawn(command, { cwd, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
     : spawn('/bin/sh', ['-c', WATCHED, SHELL, command], {

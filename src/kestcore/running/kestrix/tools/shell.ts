@@ -18,7 +18,7 @@ export const shellTool = defineTool(
     title: command,
     reach: { type: 'command', command, workspace },
     async run() {
-      const running = await startCommand(command, workspace);
+      const running = await startCommand(command, workspace, signal);
       // Stopping the turn also ends what its earlier commands left in the background.
       turnEnd.defer(() => (signal.aborted ? running.stop() : running.release()));
       let isOverdue = false;

@@ -12,6 +12,7 @@ import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../../test/support/wait-for.ts';
 import { readMcpStatuses, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { startCommand } from './command.ts';
 
 const folder = createTemporaryFolder();
 const engine = await startTestEngine(folder.path);
@@ -277,4 +278,12 @@ test('an MCP server that has restarted gets a new session, and one that is gone 
   site.stop();
   assert.match(String(await call()), /cannot be reached/);
   assert.match(JSON.stringify(session.updates()), /"name":"words","status":"failed"/);
+});
+
+test('a command that is stopped while its drive still wakes never runs', async () => {
+  const stop = new AbortController();
+  const starting = startCommand('touch stopped', folder.path, stop.signal);
+  stop.abort();
+  await assert.rejects(starting, { name: 'AbortError' });
+  assert.equal(existsSync(join(folder.path, 'stopped')), false);
 });
