@@ -90,10 +90,11 @@ test('an archive that cannot be read says so, and is not called empty', async ()
 test('a memory is added, edited and cleared', async () => {
   const listMemories = () => app.backend.call<MemoryEntry[]>('GET', '/api/memory');
   await button('Memory', page.locator('aside')).click();
-  await button('Add memory').click();
+  // The second click leaves the keyboard to the field that the first one has opened.
+  await button('Add memory').dblclick();
   const text = dialog.getByRole('textbox');
+  await text.waitFor();
   // Of a text that is too long, nothing is cut off unseen.
-  await text.click();
   await app.page.keyboard.insertText(`${'x'.repeat(2_000)} the end`);
   assert.match(await text.inputValue(), /the end$/);
   await dialog.getByRole('button', { name: 'Save', disabled: true }).waitFor();

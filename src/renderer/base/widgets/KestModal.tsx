@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import {
   type CSSProperties,
   isValidElement,
+  type MouseEvent,
   type ReactElement,
   type ReactNode,
   useId,
@@ -10,7 +11,7 @@ import {
   useRef,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import { blurActiveElement, focusFirstField } from '../keyboard/focus.ts';
+import { blurActiveElement, focusFirstField, keepFocus } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
@@ -104,6 +105,7 @@ export function KestModal({
       styles={{ wrapper: wrapStyle, mask: maskStyle, container: { padding: 0, borderRadius } }}
       // The kit names its dialog only by its own header, which is switched off.
       panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
+      wrapProps={{ onMouseDownCapture: keepFocusBeside }}
     >
       <div
         ref={frame}
@@ -130,6 +132,11 @@ export function KestModal({
       </div>
     </Modal>
   );
+}
+
+/** The second click of a double one that has opened the dialog would take the keyboard from its field. */
+function keepFocusBeside(event: MouseEvent): void {
+  if (event.target === event.currentTarget) keepFocus(event);
 }
 
 function isElement(value: unknown): value is ReactElement {
