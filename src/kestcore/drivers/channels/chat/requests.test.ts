@@ -91,3 +91,11 @@ test('a command is shown as it is where its signs are markup, and cannot end the
   assert.deepEqual([lead, end], ['The assistant asks for permission:\n', '\nReply "yes" to allow it once, or "no".']);
   assert.equal(block.replaceAll('\u200b', ''), `\nShell\n${command}\n`);
 });
+
+test('a command that is also the title is told once, since it runs once', () => {
+  for (const hasMarkup of [false, true]) {
+    const { requests, said } = ask({ title: 'make clean', command_type: 'make clean' }, { hasMarkup });
+    using _ = requests;
+    assert.equal(said.join().match(/make clean/g)?.length, 1);
+  }
+});

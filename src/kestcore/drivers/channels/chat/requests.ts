@@ -129,7 +129,9 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
     return lines(request.title, 'This can only be answered in Orvel Rure. Reply "no" to decline.');
   const question = request.questions?.[questionIndex];
   if (!question) {
-    const [lead, title, call] = ['The assistant asks for permission:', request.title, describeCall(request)];
+    const [lead, call] = ['The assistant asks for permission:', describeCall(request)];
+    // An agent may give the command as the title, too, and it does not run twice.
+    const title = request.title === call ? undefined : request.title;
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
     return lines(...told, 'Reply "yes" to allow it once, or "no".');
   }
