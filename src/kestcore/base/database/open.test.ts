@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
@@ -44,4 +44,25 @@ test('damage that is met while running is reported at the next start', () => {
   );
   database.close();
   assert.throws(() => openDatabase(folder.path, false, [FIRST_STEP]), { stage: 'database.recoverable_corruption' });
+});
+
+test('a backup that is put in place of the open database stays as it was', () => {
+  using folder = createTemporaryFolder();
+  const path = join(folder.path, DATABASE_FILE);
+  const write = (text: string) => {
+    const database = openDatabase(folder.path, false, [FIRST_STEP]);
+    for (let count = 0; count < 100; count += 1) database.sql('INSERT INTO notes VALUES (?)').run(text.repeat(100));
+    return database;
+  };
+  write('backed up').close();
+  copyFileSync(path, `${path}.copy`);
+  write('later').close();
+
+  const open = write('last');
+  renameSync(`${path}.copy`, path);
+  open.close();
+  const { sql, close } = openDatabase(folder.path, false, [FIRST_STEP]);
+  const found = sql('SELECT count(*) AS count, max(text) AS text FROM notes').get();
+  assert.partialDeepStrictEqual(found, { count: 100, text: 'backed up'.repeat(100) });
+  close();
 });

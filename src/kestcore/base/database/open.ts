@@ -22,6 +22,7 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
     return {
       ...database,
       close() {
+        emptyLog(database);
         database.close();
         lock.close();
       },
@@ -47,6 +48,18 @@ export function isConstraintFailure(error: unknown): boolean {
  */
 export function noteDamage(dataDir: string, error: unknown): void {
   if (isDamage(error)) writeFileSync(join(dataDir, SUSPECT_FILE), '');
+}
+
+/**
+ * Closing does this too, but not when somebody has put a backup in place of our file. What the log still held would get
+ * mixed into that backup at the next start, and damage it.
+ */
+function emptyLog(database: Database): void {
+  try {
+    database.sql('PRAGMA wal_checkpoint(TRUNCATE)').all();
+  } catch (error) {
+    console.warn('[database] The log could not be written back, which the next start does:', error);
+  }
 }
 
 // SQLite's file lock is portable and dies with the process, so a killed backend leaves nothing stale.
