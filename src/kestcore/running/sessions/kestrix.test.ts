@@ -274,6 +274,22 @@ test('a long conversation with pictures goes on with a smaller model that takes 
   assert.match(lastRequestOf(small), /My word is fig.*no longer get it.*What is my word/);
 });
 
+test('of a request that its pictures make too large, only the older pictures go', async () => {
+  const refused = { error: { status: 413, message: 'Request Entity Too Large' } };
+  using stub = await startProviderStub({
+    respond: ({ body }) => (JSON.stringify(body.messages).length > 700_000 ? refused : { text: 'I see.' }),
+  });
+  const chat = await backend.openChat({ assistantId, model: await addModel(stub, STUB_REASONING_MODEL) });
+  const picture = join(chat.workspace, 'picture.png');
+  writeFileSync(picture, Buffer.concat([Buffer.from(PICTURE, 'base64'), Buffer.alloc(150_000)]));
+  for (const name of ['First', 'Second', 'Third', 'Fourth']) await chat.talk(name, { files: [picture] });
+  assert.match(lastRequestOf(stub), /First.*no longer get it.*I see.*Second.*I see.*Third.*image_url.*I see.*Fourth/);
+
+  const requestCount = stub.requests.length;
+  await chat.talk('Go on');
+  assert.equal(stub.requests.length, requestCount + 1);
+});
+
 test('a conversation goes on after blank words that a provider does not take back', async () => {
   const refused = { error: { status: 400, message: 'text content blocks must contain non-whitespace text' } };
   using stub = await startProviderStub({

@@ -72,9 +72,12 @@ export class ModelError extends Error {
   readonly failure: ProviderFailure;
   /** Another key may fare better. */
   readonly isKeyRefused: boolean;
+  /** It was the bytes that were too many, not the words. Pictures are nearly all of them. */
+  readonly hasTooManyBytes: boolean;
 
-  constructor(cause: Cause, message: string) {
+  constructor(cause: Cause, message: string, status?: number) {
     super(message);
+    this.hasTooManyBytes = status === 413;
     const code = cause === 'BROKE_OFF' ? 'KESTUI_STREAM_BROKEN' : (`USER_LLM_PROVIDER_${cause}` as const);
     this.failure = { code, message, ...ADVICE[cause] };
     this.isKeyRefused = CAUSES_OF_THE_KEY.includes(cause);
@@ -93,7 +96,7 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
   const reason = APICallError.isInstance(error) && status === undefined ? rootMessage(error) : '';
   const message = said.includes(reason) ? said : `${said} (${reason})`;
   const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
-  return new ModelError(cause, withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH));
+  return new ModelError(cause, withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH), status);
 }
 
 function causeOf(error: unknown, status: number | undefined): Cause {

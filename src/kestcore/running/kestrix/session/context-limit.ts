@@ -12,11 +12,12 @@ const SKIPPED_NOTE = '[The work that followed this message is left out, to fit t
 interface Cut {
   shortened: number;
   skipped: number;
+  unseen: number;
   plain: number[];
   leftOut: number[];
 }
 
-type Reason = 'tooLong' | 'notTaken';
+type Reason = 'tooLong' | 'tooManyBytes' | 'notTaken';
 
 interface Placed {
   message: ModelMessage;
@@ -51,7 +52,7 @@ export async function askWithinContext<Answer>(
           { type: 'plain', turns: plain },
           { type: 'left-out', turns: leftOut },
         );
-        if (reasons.includes('tooLong')) await onShortened();
+        if (reasons.some((reason) => reason !== 'notTaken')) await onShortened();
       }
       return answer;
     } catch (error) {
@@ -63,15 +64,17 @@ export async function askWithinContext<Answer>(
       refusal = error;
     }
   }
-  if (reasons.at(-1) === 'tooLong') journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
+  if (reasons.at(-1) !== 'notTaken')
+    journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
   throw refusal;
 }
 
 /** What is wrong with the history in the eyes of the provider, where anything is. */
 function refusalOf(error: unknown): Reason | undefined {
-  switch (error instanceof ModelError && error.failure.code) {
+  if (!(error instanceof ModelError)) return undefined;
+  switch (error.failure.code) {
     case 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE':
-      return 'tooLong';
+      return error.hasTooManyBytes ? 'tooManyBytes' : 'tooLong';
     case 'USER_LLM_PROVIDER_INVALID_REQUEST':
     case 'USER_LLM_PROVIDER_UNSUPPORTED_MODEL':
       return 'notTaken';
@@ -83,7 +86,31 @@ function refusalOf(error: unknown): Reason | undefined {
 /** Each goes further than the one that was refused. */
 function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut): Generator<Cut, void> {
   const rest = kept.filter(({ turn }) => !refused.leftOut.includes(turn));
-  return reason === 'tooLong' ? deeperCuts(rest, refused) : cutsOfTheRefused(rest, refused);
+  switch (reason) {
+    case 'tooLong':
+      return deeperCuts(rest, refused);
+    case 'tooManyBytes':
+      return cutsOfTheLarge(rest, refused);
+    case 'notTaken':
+      return cutsOfTheRefused(rest, refused);
+  }
+}
+
+/** Without its older pictures a history is small, and no word of it has to go. */
+function* cutsOfTheLarge(kept: readonly Placed[], stored: Cut): Generator<Cut, void> {
+  let cut = stored;
+  const pictured = kept.filter(
+    ({ message, index, turn }) => index >= stored.unseen && turn !== kept.at(-1)?.turn && hasPicture(message),
+  );
+  for (const { index } of byHalves(pictured)) {
+    cut = { ...cut, unseen: index + 1 };
+    yield cut;
+  }
+  yield* deeperCuts(kept, cut);
+}
+
+function hasPicture({ role, content }: ModelMessage): boolean {
+  return role === 'user' && typeof content !== 'string' && content.some(({ type }) => type !== 'text');
 }
 
 /** The cause is most likely in a turn that never got an answer. What leaves the rest out for good is tried last. */
@@ -160,19 +187,23 @@ function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
     if (entry.type === 'message') all.push({ message: entry.message, index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  const { shortened = 0, skipped = 0, unseen = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
   const [unanswered, newestTurn] = [findUnanswered(all), entries.findLastIndex(({ type }) => type === 'turn')];
   const inPlain = entries.flatMap((entry, place) =>
     entry.type === 'plain' ? entry.turns.filter((each) => place > newestTurn || unanswered.includes(each)) : [],
   );
   const plain = [...new Set(inPlain)];
-  return { kept: all.filter((placed) => !leftOut.has(placed.turn)), cut: { shortened, skipped, plain, leftOut: [] } };
+  return {
+    kept: all.filter((placed) => !leftOut.has(placed.turn)),
+    cut: { shortened, skipped, unseen, plain, leftOut: [] },
+  };
 }
 
-function applyCut(kept: readonly Placed[], { shortened, skipped, plain, leftOut }: Cut): ModelMessage[] {
+function applyCut(kept: readonly Placed[], { shortened, skipped, unseen, plain, leftOut }: Cut): ModelMessage[] {
   return kept.flatMap(({ message: whole, index, turn }): ModelMessage | [] => {
     if (leftOut.includes(turn)) return [];
-    const message = plain.includes(turn) ? inPlainWords(whole) : whole;
+    const isPlain = plain.includes(turn) || (whole.role === 'user' && index < unseen);
+    const message = isPlain ? inPlainWords(whole) : whole;
     if (message.content.length === 0) return [];
     if (message.role !== 'user') return index < skipped ? [] : index < shortened ? shorten(message) : message;
     if (index + 1 >= skipped || typeof message.content === 'string') return message;

@@ -20,8 +20,11 @@ export type Entry =
    * turn on, whose model may take them.
    */
   | { type: 'plain'; turns: number[] }
-  /** Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the user's. */
-  | { type: 'cut'; shortened: number; skipped: number };
+  /**
+   * Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the
+   * user's; of the first `unseen` no pictures.
+   */
+  | { type: 'cut'; shortened: number; skipped: number; unseen?: number };
 
 export interface Journal {
   sessionId: string;
