@@ -6,6 +6,15 @@ import type { ArtifactService } from '../../data/artifacts/service.ts';
 import type { SessionService } from '../../running/sessions/service.ts';
 import { type CallGateway, managedFailure } from './gateway.ts';
 
+/** Codex gives up a call after 120 s. What is confirmed too late for its answer, it would order, and pay for, again. */
+const LONGEST_QUESTION_MS = 80_000;
+
+const DECLINED = { status: 'declined', next: 'The user did not confirm. Nothing was generated or charged.' };
+const UNANSWERED = {
+  status: 'unanswered',
+  next: 'Nothing was generated or charged. Call this once more with the same quote_id. When that is not answered either, end your turn, and say that you wait for the user.',
+};
+
 interface ToolParts {
   artifacts: Pick<ArtifactService, 'list' | 'deliver'>;
   sessions: Pick<SessionService, 'askUser'>;
@@ -76,11 +85,9 @@ export function createMediaTools(
       const quote = await callStudio<Record<string, unknown>>('review', quoted);
       const input = { ...quote, kind: 'orvel_media_quote' };
       const question = { title: 'Confirm media generation', input, values: { yes: 'allow', no: 'reject' } };
-      if (!(await sessions.askUser(conversationId, question, signal))) {
-        return toToolResult({
-          status: 'declined',
-          next: 'The user did not confirm. Nothing was generated or charged.',
-        });
+      const patience = AbortSignal.timeout(LONGEST_QUESTION_MS);
+      if (!(await sessions.askUser(conversationId, question, AbortSignal.any([signal, patience])))) {
+        return toToolResult(patience.aborted ? UNANSWERED : DECLINED);
       }
       return follow((await callStudio<MediaJob>('generate', quoted)).id);
     },
@@ -90,7 +97,7 @@ export function createMediaTools(
     'orvel_media_status',
     {
       description:
-        'Wait a while for a job of orvel_media_generate, also of an earlier turn, and get its state and the paths of its files. When it is done, the user sees them.',
+        'Wait a while for a job of orvel_media_generate, also of an earlier turn, and get its state and the paths of its files. When it is done, the user sees them. When it has failed, this fetches what is paid for: try it before you order the same again.',
       inputSchema: { id: z.string().optional().describe('Without it, the newest job of this conversation.') },
       annotations: { readOnlyHint: true },
     },

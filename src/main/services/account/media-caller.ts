@@ -4,14 +4,12 @@ import { extname, join, resolve } from 'node:path';
 import { z } from 'zod';
 import { isJobBusy, type MediaJob, type MediaRequest } from '../../../common/records/media.ts';
 import { hasErrorCode } from '../../../common/values.ts';
-import { runWithTimeout } from '../../base/launch/time-limit.ts';
 import { requestSchema } from '../media-studio/input.ts';
 import type { MediaStudio } from '../media-studio/studio.ts';
 import type { Task } from '../model-gateway/tasks.ts';
 import { confine } from './confinement.ts';
 
-/** An agent that asks for a running job is kept waiting, or it would ask in a tight loop. */
-const LONGEST_WAIT_MS = 25_000;
+const MOST_RECALLED = 5;
 
 const wishSchema = requestSchema
   .omit({ id: true })
@@ -63,7 +61,7 @@ export function createManagedMediaToolCaller(getStudio: () => Promise<MediaStudi
       reference_versions: files,
     };
     quotes.set(task, (quotes.get(task) ?? new Map()).set(quote_id, { request, credits: price.credits, details }));
-    return { quote_id, ...price };
+    return { quote_id, ...price, ...recallOrders(studio.jobs(task.conversationId)) };
   }
 
   function requireQuote(task: Task, input: unknown): Quote & { id: string } {
@@ -86,7 +84,7 @@ export function createManagedMediaToolCaller(getStudio: () => Promise<MediaStudi
     const own = studio.jobs(task.conversationId);
     const { id = own[0]?.id } = jobSchema.parse(input);
     if (!id || !own.some((job) => job.id === id)) throw new Error('Unknown media task');
-    await runWithTimeout(studio.whenEnded(id), LONGEST_WAIT_MS, () => {});
+    await studio.follow(id);
     const job = studio.findJob(id);
     task.mediaJobs.set(id, job.status);
     if (!isJobBusy(job)) await studio.noteExports(id, await exportResults(job, task.workspace));
@@ -110,6 +108,13 @@ export function createManagedMediaToolCaller(getStudio: () => Promise<MediaStudi
         throw new Error(`There is no media tool "${tool}"`);
     }
   };
+}
+
+/** An agent that was stopped, or gave up waiting, does not know what it has ordered, and would order it again. */
+function recallOrders(jobs: MediaJob[]) {
+  const ordered = jobs.slice(0, MOST_RECALLED).map(({ id, prompt, status }) => ({ id, prompt, status }));
+  if (ordered.length === 0) return undefined;
+  return { ordered, next: 'What is among "ordered" need not be paid for again: orvel_media_status fetches it.' };
 }
 
 /** A copy that is there stays as it is: the agent may have worked on it, or put a link in its place. */

@@ -244,6 +244,24 @@ test("an agent's order that the studio left behind is fetched when it opens, and
   assert.deepEqual([statuses, service.orders.length], [['completed', 'interrupted', 'interrupted'], 4]);
 });
 
+test("what was paid for in an agent's failed job comes when the agent asks for it, and nothing is ordered anew", async (t) => {
+  const { service, studio, start, ending } = await setUp(t, 'video');
+  const refuseOnce = (_: unknown, response: ServerResponse) => {
+    service.state.intercept = undefined;
+    return Boolean(reply({}, 401)(response));
+  };
+  service.state.taskStatus = 'succeeded';
+  service.state.intercept = refuseOnce;
+  const refused = await ending(await start());
+  await studio.follow(refused.id);
+  service.state.intercept = ({ method }, response) => method === 'GET' && refuseOnce(undefined, response);
+  const paid = await ending(await start());
+  assert.equal(paid.status, 'failed');
+  await studio.follow(paid.id);
+  const statuses = [refused, paid].map(({ id }) => studio.findJob(id).status);
+  assert.deepEqual([statuses, service.orders.length], [['failed', 'completed'], 2]);
+});
+
 test('an agent orders nothing at a higher price than its user has confirmed', async (t) => {
   const { folder, service, profile } = await setUp(t);
   const studio = await createMediaStudio(join(folder, 'account'), {

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { MediaJob, MediaProfileDraft, MediaQuote, MediaRequest } from '../../../common/records/media.ts';
 import { translate } from '../../base/language/translator.ts';
+import { runWithTimeout } from '../../base/launch/time-limit.ts';
+import { logFailure } from '../../base/log/failures.ts';
 import { listModels } from './driver.ts';
 import { parseInput, requestSchema } from './input.ts';
 import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
@@ -12,6 +14,9 @@ import { type KeyedProfile, openProfileStore, withoutKey } from './profiles.ts';
 import { createJobRunner, type OrderPolicy } from './runner.ts';
 import { copyToDownloads } from './save.ts';
 import { findNearestRatio } from './template.ts';
+
+/** An agent that asks for a running job is kept waiting, or it would ask in a tight loop. Clients give up at 60 s. */
+const LONGEST_WAIT_MS = 25_000;
 
 /** For a studio whose models an account provides and pays for. */
 export interface StudioPolicy extends OrderPolicy {
@@ -162,16 +167,23 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
 
     /** What agents had ordered when the application ended: no window offers to resume it. Orders nothing anew. */
     async resumeAgentJobs(): Promise<void> {
-      const isLeft = ({ managedBinding, conversationId, status, orders }: StoredJob) =>
-        (managedBinding || !conversationId) &&
-        status === 'interrupted' &&
-        orders.every(({ stage }) => stage !== 'unsent');
+      const isLeft = (job: StoredJob) =>
+        (job.managedBinding || !job.conversationId) && job.status === 'interrupted' && isOrdered(job);
       await Promise.all(
         jobs
           .list()
           .filter(isLeft)
           .map(({ id }) => resume(id)),
       );
+    },
+
+    /** For an agent that asks for a job, since no window offers to resume it. Orders nothing anew. */
+    async follow(id: string): Promise<void> {
+      const job = jobs.require(id);
+      if (['failed', 'interrupted'].includes(job.status) && isOrdered(job)) {
+        await resume(id).catch(logFailure('[MediaStudio] Failed to resume the job of an agent:'));
+      }
+      await runWithTimeout(runner.whenEnded(id), LONGEST_WAIT_MS, () => {});
     },
 
     /** Stops waiting. What the service has accepted it goes on with, and `resume` can still fetch it. */
@@ -217,6 +229,9 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     },
   };
 }
+
+/** Nothing of it would be paid for by a resume. */
+const isOrdered = ({ orders }: StoredJob) => orders.every(({ stage }) => stage !== 'unsent');
 
 function checkReference(profile: KeyedProfile, { kind }: Reference): void {
   const { supportsReferenceImage: image, supportsReferenceVideo: video, supportsReferenceAudio: audio } = profile;

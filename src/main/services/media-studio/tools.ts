@@ -9,11 +9,7 @@ import {
   MEDIA_RATIOS,
   type MediaJob,
 } from '../../../common/records/media.ts';
-import { runWithTimeout } from '../../base/launch/time-limit.ts';
 import type { MediaStudio } from './studio.ts';
-
-/** An agent that asks for a running job is kept waiting, or it would ask in a tight loop. Clients give up at 60 s. */
-const LONGEST_WAIT_MS = 25_000;
 
 export async function answerToolRequest(
   getStudio: () => Promise<MediaStudio>,
@@ -78,13 +74,15 @@ function createMediaTools(getStudio: () => Promise<MediaStudio>): McpServer {
   server.registerTool(
     'get_media_task',
     {
-      description: 'Wait a while for a task of generate_media, and get its state and the paths of its files.',
+      description:
+        'Wait a while for a task of generate_media, and get its state and the paths of its files. When it has failed, ' +
+        'this fetches what is paid for: try it before you generate the same again.',
       inputSchema: { id: z.string() },
       annotations: { readOnlyHint: true },
     },
     async ({ id }) => {
       const studio = await getStudio();
-      await runWithTimeout(studio.whenEnded(id), LONGEST_WAIT_MS, () => {});
+      await studio.follow(id);
       return toResult(describeTask(studio.findJob(id)));
     },
   );
