@@ -194,6 +194,10 @@ test('the search pages through all hits, takes its keyword literally, and opens 
   await page.waitForURL(/#\/conversation\/haystack$/);
 
   await button('Search messages').click();
+  await dialog.locator('input:focus').waitFor();
+  // The rest of a double click, which lands beside the dialog.
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 });
+  await dialog.locator('input:focus').waitFor();
   await button('needle').click();
   await hits.nth(19).waitFor();
 });

@@ -155,7 +155,11 @@ test("a connector is saved with its key, and an extension's server can only be l
   await page.route('**/api/extensions/mcp-servers', (route) => route.fulfill({ json: { data } }));
   await app.visit('/skills/connectors');
   await button('Add', row('Baidu Maps')).click();
-  await dialog.getByLabel('API Key / Token').and(page.locator(':focus')).fill(KEY);
+  await dialog.getByLabel('API Key / Token').and(page.locator(':focus')).waitFor();
+  // The rest of a double click, which lands beside the panel.
+  await page.mouse.move(300, 400);
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 });
+  await dialog.getByLabel('API Key / Token').fill(KEY);
   await button('Connect and check', dialog).click();
   await page.getByText('Baidu Maps: Connection test successful').waitFor();
   await row('From an extension').waitFor();

@@ -11,7 +11,7 @@ import {
   useRef,
 } from 'react';
 import { useTranslation } from 'react-i18next';
-import { blurActiveElement, focusFirstField, keepFocus } from '../keyboard/focus.ts';
+import { blurActiveElement, focusFirstField } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
@@ -85,10 +85,20 @@ export function KestModal({
   const isStandard = variant === 'standard';
 
   const frame = useRef<HTMLDivElement>(null);
-  // While it fades, its field would still take what is typed, and lose it.
+  const wasClicked = useRef(false);
   useLayoutEffect(() => {
+    wasClicked.current = false;
+    // While it fades, its field would still take what is typed, and lose it.
     if (!visible && frame.current?.contains(document.activeElement)) blurActiveElement();
   }, [visible]);
+
+  /** The second click of a double one that has opened the dialog would close it, or press what lies under the pointer. */
+  function takeOwnClicks(event: MouseEvent): void {
+    if (event.detail === 1) wasClicked.current = true;
+    if (event.detail < 2 || wasClicked.current) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
 
   return (
     <Modal
@@ -105,7 +115,7 @@ export function KestModal({
       styles={{ wrapper: wrapStyle, mask: maskStyle, container: { padding: 0, borderRadius } }}
       // The kit names its dialog only by its own header, which is switched off.
       panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
-      wrapProps={{ onMouseDownCapture: keepFocusBeside }}
+      wrapProps={{ onMouseDownCapture: takeOwnClicks, onClickCapture: takeOwnClicks }}
     >
       <div
         ref={frame}
@@ -132,11 +142,6 @@ export function KestModal({
       </div>
     </Modal>
   );
-}
-
-/** The second click of a double one that has opened the dialog would take the keyboard from its field. */
-function keepFocusBeside(event: MouseEvent): void {
-  if (event.target === event.currentTarget) keepFocus(event);
 }
 
 function isElement(value: unknown): value is ReactElement {

@@ -28,7 +28,8 @@ export function SidePanel({ title, widthPx, isBusy, buttons, onClose, children }
       size={`min(${widthPx}px, 100vw - 32px)`}
       closable={!isBusy && { placement: 'end' }}
       footer={<div className={styles.buttons}>{buttons}</div>}
-      onClose={() => isBusy || onClose()}
+      // The second click of a double one that has opened it lands beside it.
+      onClose={({ detail }) => isBusy || detail > 1 || onClose()}
     >
       <div ref={focusFirstField} className={styles.stack}>
         {children}
