@@ -1,20 +1,26 @@
 // A process of its own, which carries one order to its service and keeps the answer for the host. The answer is paid
 // for and comes only once, so it must not be lost when the host ends in the meantime.
+import { existsSync } from 'node:fs';
 import { mkdir, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { Readable } from 'node:stream';
 import { json } from 'node:stream/consumers';
+import { fileTypeFromBuffer } from 'file-type';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import { honourProxyVariables } from '../../../common/proxy.ts';
 import { errorMessage } from '../../../common/values.ts';
+import { readBody } from '../../base/http/server.ts';
 import { switchLanguage, translate } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 import { toRefusal } from '../model-gateway/upstream.ts';
-import { type Errand, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
-import { placeOrder, ServiceFailure } from './driver.ts';
-import { readReference } from './media-files.ts';
+import { type Errand, isRunning, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
+import { isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
+import { MAX_RESULT_BYTES, readReference } from './media-files.ts';
 
 /** For the largest answer, and the picture in it. */
 const ROOM_BYTES = 100 * 1024 * 1024;
+
+const host = process.ppid;
 
 type Dispatch = (request: object, handler: unknown) => boolean;
 
@@ -31,6 +37,14 @@ async function carry({ profile, isManaged, wish, files, language, answerPath }: 
     const refusal = isManaged && error.status ? toRefusal(error.status, error.code) : undefined;
     return { failure: errorMessage(refusal ?? error), isUnsent: error.isRefusal };
   }
+}
+
+/** Nothing when it can't be had, or is none. */
+async function fetchPicture(profile: Errand['profile'], address: string): Promise<string | undefined> {
+  const { chunks } = await openResult(profile, address, AbortSignal.timeout(LONGEST_ERRAND_MS));
+  const bytes = await readBody(Readable.from(chunks), MAX_RESULT_BYTES.image);
+  const type = bytes && (await fileTypeFromBuffer(bytes));
+  return type?.mime.startsWith('image/') ? bytes?.toString('base64') : undefined;
 }
 
 /** An answer that cannot be kept is paid for all the same. */
@@ -59,4 +73,14 @@ honourProxyVariables(process);
 allowSlowAnswers();
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
-await WriteFile(errand.answerPath, JSON.stringify(await carry(errand)));
+const outcome = await carry(errand);
+const keep = (answer: Outcome) => WriteFile(errand.answerPath, JSON.stringify(answer));
+await keep(outcome);
+
+// An address may be good for an hour only, and the person be back tomorrow. A host that is there fetches it by itself.
+const hasHostEnded = process.ppid !== host || !isRunning(host);
+if (hasHostEnded && 'source' in outcome && isWebAddress(outcome.source)) {
+  const source = await fetchPicture(errand.profile, outcome.source).catch(() => undefined);
+  // A host that was started meanwhile has taken the address.
+  if (source && existsSync(errand.answerPath)) await keep({ source });
+}

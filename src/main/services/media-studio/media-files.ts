@@ -12,7 +12,7 @@ import { WriteFile } from '../../base/storage/json-store.ts';
 const MEGABYTE = 1024 * 1024;
 const MAX_REFERENCE_BYTES = 20 * MEGABYTE;
 /** A larger picture could not be previewed. */
-const MAX_RESULT_BYTES = { image: 40 * MEGABYTE, video: 1024 * MEGABYTE };
+export const MAX_RESULT_BYTES = { image: 40 * MEGABYTE, video: 1024 * MEGABYTE };
 const EXTENSIONS = {
   image: ['png', 'jpg', 'webp', 'gif', 'bmp', 'avif'],
   video: ['mp4', 'webm', 'mov', 'm4v'],

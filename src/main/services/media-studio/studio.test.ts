@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
@@ -223,6 +225,37 @@ for (const isAnsweredMeanwhile of [true, false]) {
     assert.deepEqual(globSync(`${folder}/results/*/*`), [results[0]?.path]);
   });
 }
+
+test('a picture that comes as an address after the application has ended is there when its address is no longer good', async (t) => {
+  const { folder, service, profile } = await setUp(t);
+  const answer = Promise.withResolvers<void>();
+  service.state.hold = answer.promise;
+  let isExpired = false;
+  service.state.intercept = ({ url }, response) => {
+    if (url !== '/a.png') return Boolean(reply({ data: [{ url: new URL('/a.png', service.baseUrl) }] })(response));
+    return Boolean(isExpired ? reply({}, 403)(response) : response.end(createPng(4, 4)));
+  };
+  const order = `const { createMediaStudio } = await import(${JSON.stringify(import.meta.resolve('./studio.ts'))});
+    const studio = await createMediaStudio(${JSON.stringify(folder)});
+    await studio.generate({ profileId: ${JSON.stringify(profile.id)}, prompt: 'A cat' });`;
+  const host = spawn(process.execPath, ['--input-type=module', '--eval', order], { stdio: 'inherit' });
+  await waitFor('the order', () => service.orders.length > 0);
+  host.kill('SIGKILL');
+  await once(host, 'exit');
+  answer.resolve();
+  await waitFor('the picture', () => {
+    const [path] = globSync(`${folder}/results/*/answer-1.json`);
+    return path !== undefined && !readFileSync(path, 'utf8').includes('a.png');
+  });
+  isExpired = true;
+
+  const reopened = await createMediaStudio(folder);
+  const [job] = reopened.jobs();
+  assert.ok(job);
+  await reopened.resume(job.id);
+  await reopened.whenEnded(job.id);
+  assert.deepEqual([reopened.findJob(job.id).status, service.orders.length], ['completed', 1]);
+});
 
 test("an agent's order that the studio left behind is fetched when it opens, and none that is still to be paid for", async (t) => {
   const { folder, service, studio, start } = await setUp(t);
