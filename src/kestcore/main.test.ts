@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -85,6 +85,27 @@ test('a damaged database is reported, and the rebuild keeps it as a backup', asy
   await using backend = await startTestBackend({ dataDir, args: ['--recover-corrupted-database'] });
   assert.deepEqual(await backend.call('GET', '/api/settings/client'), {});
   assert.equal(readdirSync(dataDir).filter((name) => name.endsWith('.bak')).length, 1);
+});
+
+test('damage that only a part of the start meets is checked at the next one, which offers a way out', async () => {
+  using folder = createTemporaryFolder();
+  const dataDir = folder.path;
+  await (await startTestBackend({ dataDir })).stop();
+  const path = join(dataDir, DATABASE_FILE);
+  const database = new DatabaseSync(path);
+  const page = database.prepare(
+    `SELECT rootpage, page_size FROM sqlite_schema, pragma_page_size WHERE name = 'open_turns'`,
+  );
+  const { rootpage, page_size } = page.get() ?? {};
+  database.close();
+  const bytes = readFileSync(path);
+  writeFileSync(
+    path,
+    bytes.fill(0xff, (Number(rootpage) - 1) * Number(page_size), Number(rootpage) * Number(page_size)),
+  );
+
+  await assert.rejects(startTestBackend({ dataDir }), /malformed/);
+  await assert.rejects(startTestBackend({ dataDir }), /INIT_FAILED stage=database\.recoverable_corruption:/);
 });
 
 test('the backend starts although the key to its secrets is lost', async () => {

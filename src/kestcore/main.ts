@@ -3,6 +3,7 @@ import { FILE_THREADS, HOST_SECRET_VARIABLE, LISTENING_LINE_PREFIX, READY_LINE }
 import { BOOTSTRAP_SECRET_VARIABLE, GATEWAY_KEY_VARIABLE } from '../common/managed-account.ts';
 import { honourProxyVariables } from '../common/proxy.ts';
 import { startBackend } from './app.ts';
+import { noteDamage } from './base/database/open.ts';
 import { databaseReplaced } from './base/database/replaced.ts';
 import { eraseVariable } from './base/process/environment.ts';
 import { setUpLogging } from './base/process/logging.ts';
@@ -24,7 +25,10 @@ try {
   setUpLogging(options.logLevel);
   if (honourProxyVariables(process)) sendSocketsThroughProxy();
 
-  const backend = await startBackend(options);
+  const backend = await startBackend(options).catch((error: unknown) => {
+    noteDamage(options.folders.data, error);
+    throw error;
+  });
   // The first question for a file starts all threads. Agents need no more than usual.
   await stat(options.folders.data);
   if (process.env.UV_THREADPOOL_SIZE === FILE_THREADS) delete process.env.UV_THREADPOOL_SIZE;

@@ -43,7 +43,7 @@ export function isConstraintFailure(error: unknown): boolean {
 }
 
 /**
- * Checking every page takes too long to do at each start. So damage that is met while running
+ * Checking every page takes too long to do at each start. So damage that is met later, also by what starts next,
  * leaves a mark, and the next start checks and offers the rebuild.
  */
 export function noteDamage(dataDir: string, error: unknown): void {
