@@ -17,7 +17,7 @@ export interface Courier {
  */
 export type Order =
   | { stage: 'unsent' | 'stored' }
-  /** The courier is missing in what older versions have stored. */
+  /** Without a courier, no answer is to come. */
   | { stage: 'sent'; courier?: Courier }
   | { stage: 'accepted'; taskId: string }
   | { stage: 'ready'; url: string };

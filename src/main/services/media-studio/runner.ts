@@ -90,7 +90,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       if ('source' in outcome && !isWebAddress(outcome.source)) await keep(outcome.source, closing.signal);
       else if ('source' in outcome) await advance({ stage: 'ready', url: outcome.source });
       else if ('taskId' in outcome) await advance({ stage: 'accepted', taskId: outcome.taskId });
-      else if (outcome.isUnsent) await advance({ stage: 'unsent' });
+      else await advance({ stage: outcome.isUnsent ? 'unsent' : 'sent' });
       await rm(answerPath);
       if ('failure' in outcome) throw new Error(outcome.failure);
     }

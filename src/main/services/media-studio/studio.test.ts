@@ -295,6 +295,15 @@ test("what was paid for in an agent's failed job comes when the agent asks for i
   assert.deepEqual([statuses, service.orders.length], [['failed', 'completed'], 2]);
 });
 
+test('an agent that asks for a failed order learns what the service has answered', async (t) => {
+  const { service, studio, start, ending } = await setUp(t);
+  service.state.intercept = (_, response) => Boolean(response.end('<html>'));
+  const { id, error } = await ending(await start());
+  assert.match(error ?? '', /Check the API URL/);
+  await studio.follow(id);
+  assert.equal(studio.findJob(id).error, error);
+});
+
 test('an agent orders nothing at a higher price than its user has confirmed', async (t) => {
   const { folder, service, profile } = await setUp(t);
   const studio = await createMediaStudio(join(folder, 'account'), {

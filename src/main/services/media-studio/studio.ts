@@ -7,7 +7,7 @@ import { runWithTimeout } from '../../base/launch/time-limit.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { listModels } from './driver.ts';
 import { parseInput, requestSchema } from './input.ts';
-import { describeJob, openJobStore, type StoredJob } from './jobs.ts';
+import { describeJob, type Order, openJobStore, type StoredJob } from './jobs.ts';
 import { listPictures, type Reference, readReference, storeAsset } from './media-files.ts';
 import { findProfilesInProviders, readProfilesFile } from './profile-sources.ts';
 import { type KeyedProfile, openProfileStore, withoutKey } from './profiles.ts';
@@ -180,7 +180,9 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     /** For an agent that asks for a job, since no window offers to resume it. Orders nothing anew. */
     async follow(id: string): Promise<void> {
       const job = jobs.require(id);
-      if (['failed', 'interrupted'].includes(job.status) && isOrdered(job)) {
+      // Where nothing is left to fetch, the agent must read why it has failed.
+      const isOpen = job.status === 'interrupted' || (job.status === 'failed' && job.orders.some(mayArrive));
+      if (isOpen && isOrdered(job)) {
         await resume(id).catch(logFailure('[MediaStudio] Failed to resume the job of an agent:'));
       }
       await runWithTimeout(runner.whenEnded(id), LONGEST_WAIT_MS, () => {});
@@ -232,6 +234,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
 
 /** Nothing of it would be paid for by a resume. */
 const isOrdered = ({ orders }: StoredJob) => orders.every(({ stage }) => stage !== 'unsent');
+const mayArrive = (order: Order) => (order.stage === 'sent' ? order.courier !== undefined : order.stage !== 'stored');
 
 function checkReference(profile: KeyedProfile, { kind }: Reference): void {
   const { supportsReferenceImage: image, supportsReferenceVideo: video, supportsReferenceAudio: audio } = profile;
