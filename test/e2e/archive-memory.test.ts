@@ -115,6 +115,9 @@ test('a memory is added, edited and cleared', async () => {
   assert.partialDeepStrictEqual(await listMemories(), [{ category: 'rule', content: 'Always answer in Dutch' }]);
 
   await button('Clear all').click();
+  // The rest of a double click, where the question's button has come to lie under the pointer.
+  await button('Clear all', dialog).hover();
+  for (const half of ['down', 'up'] as const) await page.mouse[half]({ clickCount: 2 });
   await confirm('Clear all');
   await main.getByText('No memories saved yet').waitFor();
 });

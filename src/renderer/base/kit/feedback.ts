@@ -1,6 +1,7 @@
 import type { App, MessageArgsProps, ModalFuncProps, NotificationArgsProps } from 'antd';
 import type { Key, ReactNode } from 'react';
 import { clamp } from '../values/clamp.ts';
+import { createOwnClicks } from './own-clicks.ts';
 
 /**
  * Toasts, notices and dialogs opened from code. They are drawn by holders inside the kit's provider, where theme,
@@ -61,6 +62,7 @@ function dialogOf(type: Tone | 'confirm') {
     // The kit's handle is thenable: returned from an async function, it would wait for the dialog to close.
     const { update, destroy } = getHolders().modal[type]({
       centered: true,
+      wrapProps: createOwnClicks().wrapProps,
       ...options,
       afterClose: () => {
         openDialogs.delete(handle);

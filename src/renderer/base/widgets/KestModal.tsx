@@ -3,16 +3,17 @@ import { X } from 'lucide-react';
 import {
   type CSSProperties,
   isValidElement,
-  type MouseEvent,
   type ReactElement,
   type ReactNode,
   useId,
   useLayoutEffect,
   useRef,
+  useState,
 } from 'react';
 import { useTranslation } from 'react-i18next';
 import { blurActiveElement, focusFirstField } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
+import { createOwnClicks } from '../kit/own-clicks.ts';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
 import { fontScaleStore } from '../theme/zoom.ts';
@@ -85,20 +86,12 @@ export function KestModal({
   const isStandard = variant === 'standard';
 
   const frame = useRef<HTMLDivElement>(null);
-  const wasClicked = useRef(false);
+  const [ownClicks] = useState(createOwnClicks);
   useLayoutEffect(() => {
-    wasClicked.current = false;
+    ownClicks.reset();
     // While it fades, its field would still take what is typed, and lose it.
     if (!visible && frame.current?.contains(document.activeElement)) blurActiveElement();
   }, [visible]);
-
-  /** The second click of a double one that has opened the dialog would close it, or press what lies under the pointer. */
-  function takeOwnClicks(event: MouseEvent): void {
-    if (event.detail === 1) wasClicked.current = true;
-    if (event.detail < 2 || wasClicked.current) return;
-    event.preventDefault();
-    event.stopPropagation();
-  }
 
   return (
     <Modal
@@ -115,7 +108,7 @@ export function KestModal({
       styles={{ wrapper: wrapStyle, mask: maskStyle, container: { padding: 0, borderRadius } }}
       // The kit names its dialog only by its own header, which is switched off.
       panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
-      wrapProps={{ onMouseDownCapture: takeOwnClicks, onClickCapture: takeOwnClicks }}
+      wrapProps={ownClicks.wrapProps}
     >
       <div
         ref={frame}
