@@ -60,6 +60,23 @@ test('a first provider is added from its own list of models, after a wrong key a
   await page.getByText(STUB_MODEL).waitFor();
 });
 
+test('a model whose whole name is typed is chosen, not a longer one that the provider lists before it', async (t) => {
+  const other = await startProviderStub({ models: ['gpt-5-mini', 'gpt-5'] });
+  t.after(other.stop);
+  await openTab('Model');
+  await button('Add Model').click();
+  await dialog.getByLabel('API Endpoint').fill(other.baseUrl);
+  await dialog.getByLabel('API Key').fill(STUB_KEY);
+  await dialog.getByLabel('Model Name').click();
+  await option('gpt-5-mini').waitFor();
+  await page.keyboard.type('gpt-5');
+  await page.keyboard.press('Enter');
+  await finishDialog('Save');
+  const added = (await listProviders()).find(({ base_url }) => base_url === other.baseUrl);
+  assert.deepEqual(added?.models, ['gpt-5']);
+  await app.backend.call('DELETE', `/api/providers/${added?.id}`);
+});
+
 test('a saved key never comes back to the window, and still serves after an edit', async () => {
   await openTab('Model');
   await page.reload();

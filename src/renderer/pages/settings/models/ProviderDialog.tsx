@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { FormDialog } from '../../../base/forms/FormDialog.tsx';
-import { Input, Select, toast } from '../../../base/kit/index.ts';
+import { Input, Select, type SelectProps, toast } from '../../../base/kit/index.ts';
 import { AccessFields } from './AccessFields.tsx';
 import { addProvider, changeProvider } from './provider-actions.ts';
 import {
@@ -18,6 +18,12 @@ import {
   toProviderForm,
 } from './provider-form.ts';
 import { useOfferedModels } from './use-offered-models.ts';
+
+/** Enter takes the first option: the one whose whole name was typed, not a longer one that the provider lists before. */
+const SEARCH: SelectProps['showSearch'] = {
+  filterSort: (first, second, { searchValue }) =>
+    Number(second.value === searchValue) - Number(first.value === searchValue),
+};
 
 /** Adds a provider, or edits the given one. */
 export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvider; onClosed(): void }) {
@@ -75,6 +81,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
           <Select
             {...control}
             mode="tags"
+            showSearch={SEARCH}
             value={form.models}
             options={offer.models?.map((value) => ({ value }))}
             placeholder={t('settings.addModelPlaceholder')}
