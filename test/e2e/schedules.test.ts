@@ -247,12 +247,16 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
   await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
   await chat.messages.getByTitle('AI news', { exact: true }).waitFor();
   await chat.waitUntilIdle();
-  await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
-  await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
-  await row.locator('[data-cron-status="unread"]').waitFor();
-  await row.click();
-  await row.locator('[data-cron-status="active"]').waitFor();
+  const chatRoute = app.currentRoute();
+  for (const open of [() => row.click(), () => app.visit(chatRoute)]) {
+    await app.visit('/guid');
+    await page.getByTestId('guid-input').waitFor();
+    await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
+    await row.locator('[data-cron-status="unread"]').waitFor();
+    await open();
+    await row.locator('[data-cron-status="active"]').waitFor();
+    await chat.waitUntilIdle();
+  }
 });
 
 test('a task without a time zone gets the local one when the window starts', async () => {

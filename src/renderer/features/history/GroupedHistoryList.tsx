@@ -58,7 +58,8 @@ export function GroupedHistoryList({
   const [archiving, askToArchive] = useState<WorkspaceGroup>();
   useFollowOpenConversation(openId, history);
   const cronJobs = useCronJobsMap();
-  useEffect(() => cronJobs.setActiveConversation(openId), [cronJobs, openId]);
+  // Read, whichever way the person came to it.
+  useEffect(() => (openId ? cronJobs.markAsRead(openId) : cronJobs.setActiveConversation(openId)), [cronJobs, openId]);
 
   const controls: HistoryControls = {
     openId,
@@ -68,7 +69,6 @@ export function GroupedHistoryList({
     cronJobs,
     choose({ id }) {
       if (selection) return selection.toggle(id);
-      cronJobs.markAsRead(id);
       suppressAutoFocus();
       // Whoever came by keyboard keeps their place in the list.
       if (!document.activeElement?.matches(':focus-visible')) blurActiveElement();
