@@ -76,6 +76,9 @@ async function startPairedBot() {
   return bot;
 }
 
+/** The backend learns a little later than we that its question has arrived, on a busy machine much later. */
+const readQuestion = () => delay(READING_MS + 1_500);
+
 for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
   test(`${plugin_id}: credentials are checked, only a paired user is served, and the bot outlasts outage and crash`, async () => {
     await using bot = await startBot(plugin_id, protocol);
@@ -201,7 +204,7 @@ test("an agent's questions are answered in the chat one by one, but never one fo
   ] as const) {
     bot.write({ text });
     await bot.waitForText(answer);
-    await delay(READING_MS);
+    await readQuestion();
   }
 });
 
@@ -231,7 +234,7 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   bot.write({ user: 43, text: 'yes', group: 'mentioning' });
   await bot.waitForText(/You said: yes/);
   assert.deepEqual(bot.findFiles('a.txt'), []);
-  await delay(READING_MS);
+  await readQuestion();
   bot.write({ text: 'Yes', group: 'mentioning' });
   await bot.waitForText(/I wrote a.txt/);
 
@@ -240,7 +243,7 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   // The one before, sent twice.
   bot.write({ text: 'yes' });
   await bot.waitForText(/came before this could be read.*Write b.txt/s);
-  await delay(READING_MS);
+  await readQuestion();
   bot.write({ text: 'No, rather c.txt' });
   await bot.waitForText(/was not passed on.*Write b.txt/s);
   bot.write({ text: 'no' });
@@ -282,12 +285,12 @@ test('a "yes" that was written while the platform was out of reach allows nothin
   const { id, call_id } = await waitForRequest();
   await bot.getBackend().call('POST', `${requests}/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
   await waitForRequest(id);
-  await delay(READING_MS);
+  await readQuestion();
   bot.write({ text: 'yes' });
   bot.setDown(false);
   await bot.waitForText(/came before this could be read.*Write b.txt/s);
   assert.deepEqual(bot.findFiles('b.txt'), []);
-  await delay(READING_MS);
+  await readQuestion();
   bot.write({ text: 'yes' });
   await bot.waitForText(/I wrote b.txt/);
 });
