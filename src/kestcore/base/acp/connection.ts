@@ -1,5 +1,6 @@
 import type { AnyMessage, ClientContext, InitializeResponse } from '@agentclientprotocol/sdk/unstable';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
+import { awaitFolder } from '../ask-drive.ts';
 import { withoutSecrets } from '../secrets/service.ts';
 import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import type { AgentLaunch } from './agent.ts';
@@ -134,6 +135,7 @@ async function spawnAgent(launch: AgentLaunch, cwd: string): Promise<ProcessGrou
   const line = isBatchFile && [launch.command, ...launch.args].map((word) => `"${word}"`).join(' ');
   const env = { ...launch.traits?.variables, ...launch.env };
   try {
+    await awaitFolder(cwd);
     return await startProcessGroup({ ...launch, env, cwd, ...(line && { command: line, args: [], shell: true }) });
   } catch (error) {
     throw agentFailure(findStartFault(error), `${launch.command} could not be started`, {

@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { awaitFolder } from '../ask-drive.ts';
 import { type GroupListener, noteGroups } from './noted-groups.ts';
 import {
   descendantsOf,
@@ -34,9 +33,8 @@ export interface Exit {
 
 export type ProcessGroup = Awaited<ReturnType<typeof startProcessGroup>>;
 
-/** Starts a command in a process group of its own. Rejects when it cannot start. */
+/** Starts a command in a process group of its own. Rejects when it cannot start. Call `awaitFolder` first. */
 export async function startProcessGroup({ command, args, cwd, env, shell }: GroupCommand) {
-  await awaitFolder(cwd);
   const child = spawn(command, args, {
     cwd,
     env: { ...process.env, ...env },

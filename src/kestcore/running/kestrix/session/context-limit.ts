@@ -115,13 +115,17 @@ function hasPicture({ role, content }: ModelMessage): boolean {
 
 /** The cause is most likely in a turn that never got an answer. What leaves the rest out for good is tried last. */
 function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
-  const earlier = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
+  const earlier = earlierTurns(kept);
   const unanswered = findUnanswered(kept).filter((turn) => earlier.includes(turn));
   const inPlain = (turns: number[]) => ({ ...stored, plain: [...new Set([...stored.plain, ...turns])] });
   const [some, all] = [inPlain(unanswered), inPlain(earlier)];
   const cuts = all.plain.length > some.plain.length ? [some, all] : [some];
   yield* cuts.filter(({ plain }) => plain.length > stored.plain.length);
   if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
+}
+
+function earlierTurns(kept: readonly Placed[]): number[] {
+  return [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
 }
 
 function findUnanswered(placed: readonly Placed[]): number[] {
@@ -142,9 +146,9 @@ function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
   let cut = yield* cutsWithin(older, stored);
   if (kept.at(-1)?.message.role === 'tool') cut = yield* cutsWithin(kept, { ...cut, skipped: stored.skipped });
 
-  const earlierTurns = [...new Set(kept.map(({ turn }) => turn))].slice(0, -1);
-  for (const last of byHalves(earlierTurns)) {
-    yield { ...cut, leftOut: [...stored.leftOut, ...earlierTurns.filter((turn) => turn <= last)] };
+  const earlier = earlierTurns(kept);
+  for (const last of byHalves(earlier)) {
+    yield { ...cut, leftOut: [...stored.leftOut, ...earlier.filter((turn) => turn <= last)] };
   }
 }
 
