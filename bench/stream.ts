@@ -19,10 +19,11 @@ type Backend = Awaited<ReturnType<typeof startScriptedBackend>>;
 
 export async function measure(): Promise<Figure[]> {
   await using backend = await startScriptedBackend();
+  // Before anything else, which would do a part of the first message's work.
+  const firstTokens = await measureFirstTokens(backend);
   const [timed, loud] = await Promise.all([backend.openChat(), backend.openChat()]);
   await Promise.all([timed.talk('clock 200 1000'), loud.talk('say ready')]);
   const aloneMs = await measureDelayMs(backend, timed);
-  const firstTokens = await measureFirstTokens(backend);
 
   await loud.send('flood');
   const besideFloodMs = await measureDelayMs(backend, timed);

@@ -9,6 +9,7 @@ import { WebSocket } from 'ws';
 import { startTestBackend } from '../../test/support/backend.ts';
 import { createBackendClient } from '../../test/support/backend-client.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { waitFor } from '../../test/support/wait-for.ts';
 import { FILE_THREADS } from '../common/backend-protocol.ts';
 import { DATABASE_FILE } from './base/database/open.ts';
 
@@ -140,5 +141,6 @@ test('the backend has threads to spare for files on a drive that hangs', {
   skip: process.platform !== 'linux',
 }, async () => {
   await using backend = await startTestBackend({ env: { UV_THREADPOOL_SIZE: FILE_THREADS } });
-  assert.ok(readdirSync(`/proc/${backend.child.pid}/task`).length > Number(FILE_THREADS));
+  const countThreads = () => readdirSync(`/proc/${backend.child.pid}/task`).length;
+  await waitFor('the threads to start', () => countThreads() > Number(FILE_THREADS));
 });

@@ -29,10 +29,6 @@ try {
     noteDamage(options.folders.data, error);
     throw error;
   });
-  // The first question for a file starts all threads. Agents need no more than usual.
-  await stat(options.folders.data);
-  if (process.env.UV_THREADPOOL_SIZE === FILE_THREADS) delete process.env.UV_THREADPOOL_SIZE;
-
   async function quit(reason: string, exitCode = 0): Promise<void> {
     console.info(`[process] Stopping: ${reason}`);
     setTimeout(() => process.exit(1), STOP_LIMIT_MS);
@@ -51,6 +47,10 @@ try {
   });
 
   process.stdout.write(`${LISTENING_LINE_PREFIX}${JSON.stringify({ port: backend.port })}\n${READY_LINE}\n`);
+  // The first question for a file starts all threads at once, and waits for them: the host goes on meanwhile.
+  void stat(options.folders.data);
+  // Agents need no more than usual.
+  if (process.env.UV_THREADPOOL_SIZE === FILE_THREADS) delete process.env.UV_THREADPOOL_SIZE;
   if (!options.hostSecret) console.warn(`[process] ${HOST_SECRET_VARIABLE} is not set, so every API call is refused`);
 } catch (error) {
   if (!(error instanceof StartupError)) console.error(error);

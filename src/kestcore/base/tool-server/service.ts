@@ -15,18 +15,6 @@ export interface ToolServerOptions {
   open(holder: string): Promise<McpServer>;
 }
 
-const loadProtocol = () =>
-  Promise.all([
-    import('@modelcontextprotocol/sdk/server/streamableHttp.js'),
-    // Whatever opens the tools needs it too.
-    import('@modelcontextprotocol/sdk/server/mcp.js'),
-  ]);
-
-/** For an agent that will soon ask for its tools, whose first start would else wait for this large library. */
-export async function prepareToolServers(): Promise<void> {
-  await loadProtocol();
-}
-
 /**
  * Tools of the backend, as an MCP server that any agent can use. Each holder (a conversation, a member of a team) has
  * a token of its own, which opens these tools and nothing else and tells them who calls. No token outlives the process.
@@ -53,7 +41,7 @@ export function createToolServer({ id, name, path, getPort, open }: ToolServerOp
     route('POST', path, { access: 'token' }, ({ request }) => {
       const holder = identify(request.headers.authorization ?? '');
       return new RawAnswer(async (response) => {
-        const [{ StreamableHTTPServerTransport }] = await loadProtocol();
+        const { StreamableHTTPServerTransport } = await import('@modelcontextprotocol/sdk/server/streamableHttp.js');
         const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
         const server = await open(holder);
         response.once('close', () => void server.close());

@@ -12,14 +12,6 @@ const ERROR_TAIL_LENGTH = 2_000;
 const CHANGE_PAUSE_MS = 50;
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
 
-const loadHttpTransport = () => import('@modelcontextprotocol/sdk/client/streamableHttp.js');
-const loadClient = () => import('@modelcontextprotocol/sdk/client/index.js');
-
-/** For a process that will surely connect to a server, and has nothing to do yet. */
-export async function prepareMcpClient(): Promise<void> {
-  await Promise.all([loadClient(), loadHttpTransport()]);
-}
-
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
 export async function connectMcpServer(
   address: McpTransport,
@@ -27,7 +19,7 @@ export async function connectMcpServer(
   cwd?: string,
   onToolsChanged: (tools: Tool[]) => void = () => {},
 ) {
-  const { Client } = await loadClient();
+  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
   // What cannot be listed anew stays as it was.
   const onChanged = () => void listTools(client).then(onToolsChanged, () => {});
   const listChanged = { tools: { autoRefresh: false, debounceMs: CHANGE_PAUSE_MS, onChanged } };
@@ -78,7 +70,7 @@ async function createTransport(
     const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
     return new SSEClientTransport(new URL(address.url), options);
   }
-  const { StreamableHTTPClientTransport } = await loadHttpTransport();
+  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js');
   return new StreamableHTTPClientTransport(new URL(address.url), options);
 }
 

@@ -56,10 +56,11 @@ export function createMemoryService(
 
     /** The few that bear on a task: those that share its words, then the person's standing wishes. */
     recall(task: string, savedUntil: number): MemoryEntry[] {
+      const saved = store.list(false, savedUntil);
+      // The first text that is taken apart takes a while, and most people have saved nothing.
+      if (saved.length === 0) return [];
       const matches = search(task, MAX_MATCHES_RECALLED, savedUntil);
-      const standing = rankStanding(store.list(false, savedUntil)).filter(
-        ({ id }) => !matches.some((one) => one.id === id),
-      );
+      const standing = rankStanding(saved).filter(({ id }) => !matches.some((one) => one.id === id));
       return [...matches, ...standing].slice(0, MAX_RECALLED_MEMORIES);
     },
   };

@@ -2,7 +2,6 @@ import { Console } from 'node:console';
 import { Readable, Writable } from 'node:stream';
 import { ndJsonStream } from '@agentclientprotocol/sdk/unstable';
 import { honourProxyVariables } from '../../../common/proxy.ts';
-import { prepareMcpClient } from '../../data/mcp/service.ts';
 import { createEngine } from './engine.ts';
 
 // One message holds a prompt with all its images.
@@ -23,8 +22,6 @@ const connection = engine.app.connect(
   ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin), { maxMessageBytes: MAX_MESSAGE_BYTES }),
 );
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => connection.close());
-// The backend starts us while the first message is still being written, and every session needs this.
-void prepareMcpClient();
 
 await connection.closed;
 await engine.stop();

@@ -4,7 +4,6 @@ import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
 import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError, ConversationBusyError } from '../../base/errors.ts';
-import { prepareToolServers } from '../../base/tool-server/service.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
@@ -267,9 +266,7 @@ export function startSessionService(parts: SessionParts) {
     addContributor: doors.addContributor,
     setWarden: doors.setWarden,
     prepareEngine(): void {
-      if (isStopping) return;
-      connections.prepareEngine();
-      void prepareToolServers();
+      if (!isStopping) connections.prepareEngine();
     },
     ensure,
     warmUp,

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { FONT_SCALE_DEFAULT } from '../../../common/font-scale.ts';
 import { type Desktop, findBrowsers, hasDisplay, type Site, startDesktop } from '../../../runtime/index.ts';
 import { isE2ETestMode, isHiddenE2E } from '../../base/launch/flags.ts';
@@ -54,7 +53,11 @@ export function startBrowser(
     });
     running.then((desktop) => {
       desktop.on('lost', forget);
-      desktop.on('download-ended', (download) => ipcBridge.application.downloadEnded.emit(download));
+      desktop.on('download-ended', async (download) => {
+        // The browser must not wait for all of this to load.
+        const { ipcBridge } = await import('../../../common/api/ipc-bridge.ts');
+        ipcBridge.application.downloadEnded.emit(download);
+      });
     }, forget);
     return running;
   }

@@ -8,6 +8,7 @@ import type { LaunchableConversation } from '../../../data/conversations/service
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import { usesKestrix } from './kestrix.ts';
+import { rehearseSession } from './rehearsal.ts';
 
 export interface ConnectionLease {
   connection: AgentConnection;
@@ -113,10 +114,13 @@ export function createConnections({
 
   /** Starts the engine while somebody still writes to it. It ends after a while when no message comes. */
   function prepareEngine(): void {
-    // The message itself will tell the person what is missing.
+    // Here and below, the message itself will tell the person what is wrong.
     if (agents.launchOf(KESTRIX_AGENT_ID).kind !== 'ready') return;
-    const end = enter(shareEngine());
+    const former = engine;
+    const current = shareEngine();
+    const end = enter(current);
     void endPreparation();
+    if (current !== former) current.connecting.then((connection) => rehearseSession(connection, doors)).catch(() => {});
     preparation = { end, timer: setTimeout(endPreparation, idleLimitMs(settings)) };
   }
 

@@ -47,7 +47,7 @@ export async function chooseMcpServers(
   return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom, haveChanged };
 }
 
-function toProtocolServer(
+export function toProtocolServer(
   { name, transport }: McpServerRef,
   can: { http: boolean; sse: boolean; stdio: boolean },
 ): McpServer | undefined {
