@@ -1,4 +1,4 @@
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { CALLER_HEADER, type DesktopCaller, HOST_SECRET_HEADER } from '../../../common/backend-protocol.ts';
 import { createBackendProxy, omit } from '../../base/http/backend-proxy.ts';
@@ -26,7 +26,7 @@ export interface GatewayOptions {
 }
 
 /** The one origin of the application's windows: it serves the page, and passes their calls on to the backend. */
-export function startGateway({ site, server, stop }: OpenSite, options: GatewayOptions): { stop(): Promise<void> } {
+export function startGateway({ site, door, stop }: OpenSite, options: GatewayOptions): { stop(): Promise<void> } {
   const { transport } = options;
   const withSession = transport?.toBackendHeaders ?? ((headers) => headers);
   const proxy = createBackendProxy({
@@ -51,6 +51,9 @@ export function startGateway({ site, server, stop }: OpenSite, options: GatewayO
     else await servePageFile(path, request, response);
   }
 
+  // A large upload may take longer than the five minutes that Node.js allows a request.
+  const server = createServer({ requestTimeout: 0 });
+  door.on('connection', (socket) => server.emit('connection', socket));
   server.on('request', (request, response) => {
     answer(request, response).catch((error: unknown) => {
       console.error('[Gateway] Failed to answer a window:', error);

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type Server } from 'node:http';
+import { createServer, type Server } from 'node:net';
 import type { Site } from '../../../runtime/index.ts';
 import { listen } from '../../base/http/listener.ts';
 
@@ -9,7 +9,8 @@ export const BLANK_PATH = '/blank';
 export interface OpenSite {
   /** For `startDesktop`. */
   site: Site;
-  server: Server;
+  /** Takes connections, for an HTTP server that is loaded later: that takes as long as all before it. */
+  door: Server;
   stop(): Promise<void>;
 }
 
@@ -18,14 +19,14 @@ export interface OpenSite {
  * the site. Windows see `virtualPort` in its address, while it listens on a free one.
  */
 export async function openSite(virtualPort: number): Promise<OpenSite> {
-  // A large upload may take longer than the five minutes that Node.js allows a request.
-  const server = createServer({ requestTimeout: 0 });
-  const { port, stop } = await listen(server);
+  // As an HTTP server has them.
+  const door = createServer({ allowHalfOpen: true, noDelay: true });
+  const { port, stop } = await listen(door);
   const site: Site = {
     origin: `http://127.0.0.1:${virtualPort}`,
     port,
     blankPath: BLANK_PATH,
     cookie: { name: COOKIE_NAME, value: randomBytes(32).toString('hex') },
   };
-  return { site, server, stop };
+  return { site, door, stop };
 }
