@@ -41,6 +41,10 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   await button('Test').click();
   await page.getByText('Unauthorized').waitFor();
   await card.getByLabel('Bot Token').fill(SECRET);
+  // What is typed outlives a look elsewhere.
+  await page.getByRole('tab', { name: 'WebUI' }).click();
+  await openCard('Telegram');
+  assert.equal(await card.getByLabel('Bot Token').inputValue(), SECRET);
   await button('Test').click();
   await card.getByText('@helper_bot').waitFor();
   // Nothing was chosen, so the first model on offer answers.

@@ -7,7 +7,7 @@ import { ChannelLogo } from '../ChannelLogo.tsx';
 import { AssistantRows } from '../forms/AssistantRows.tsx';
 import { ConnectionBox } from '../forms/ConnectionBox.tsx';
 import { CredentialFields } from '../forms/CredentialFields.tsx';
-import type { TypedCredentials } from '../forms/credentials.ts';
+import { type TypedCredentials, unsavedCredentials } from '../forms/credentials.ts';
 import { AuthorizedUsersSection, PendingPairingsSection } from '../forms/PairingSections.tsx';
 import { useChannelPairings } from '../forms/pairings.ts';
 import { useChannelFault } from '../forms/settings.ts';
@@ -25,15 +25,22 @@ interface BuiltinCardProps {
 export function BuiltinCard(props: BuiltinCardProps) {
   const { platform, status, actions } = props;
   const { t } = useTranslation();
-  const [typed, setTyped] = useState<TypedCredentials>({});
+  const [typed, setTyped] = useState(() => unsavedCredentials.get(platform) ?? {});
   const texts = PLATFORM_TEXTS[platform];
 
+  function note(values: TypedCredentials): void {
+    setTyped(values);
+    if (Object.values(values).some((value) => value?.trim())) unsavedCredentials.set(platform, values);
+    else unsavedCredentials.forget(platform);
+  }
+
   async function toggleBuiltinChannel(isOn: boolean): Promise<void> {
-    if (!isOn) return actions.disable(platform, texts.disabled);
+    if (!isOn) return void (await actions.disable(platform, texts.disabled));
     // Where one token is all that it takes, the switch may use one that was typed but not tested.
     const token = platform === 'telegram' || platform === 'discord' ? typed.token?.trim() : undefined;
     if (!token && !status?.hasToken) return toast.warning(t(texts.missingCredentials));
-    await actions.enable(platform, token ? { credentials: { token } } : {}, texts.enabled);
+    const isDone = await actions.enable(platform, token ? { credentials: { token } } : {}, texts.enabled);
+    if (isDone && token) unsavedCredentials.forget(platform);
   }
 
   return (
@@ -44,7 +51,7 @@ export function BuiltinCard(props: BuiltinCardProps) {
       note={status?.connected && <FaultNote platform={platform} />}
       onToggleEnabled={toggleBuiltinChannel}
     >
-      <ChannelForm {...props} typed={typed} onType={setTyped} />
+      <ChannelForm {...props} typed={typed} onType={note} />
     </ChannelCard>
   );
 }

@@ -32,7 +32,7 @@ export function ExtensionCard({ status, actions }: { status: ChannelPluginStatus
 
   async function toggleExtensionChannel(isOn: boolean): Promise<void> {
     const id = status.id || type;
-    if (!isOn) return actions.disable(id, 'settings.channels.extension.disabled');
+    if (!isOn) return void (await actions.disable(id, 'settings.channels.extension.disabled'));
     const missing = findMissingField(meta, values);
     if (missing) return toast.warning(t('settings.channels.extension.requiredField', { field: missing.label }));
     await actions.enable(id, values, 'settings.channels.extension.enabled');

@@ -41,14 +41,16 @@ function createChannelStatuses() {
     };
   }
 
-  /** Tells the person what came of it, and never rejects. */
-  async function report(request: Promise<void>, successKey: string): Promise<void> {
+  /** Tells the person what came of it, answers whether it was done, and never rejects. */
+  async function report(request: Promise<void>, successKey: string): Promise<boolean> {
     try {
       await request;
       toast.success(i18n.t(successKey));
       await refreshChannelStatuses();
+      return true;
     } catch (error) {
       toast.error(getErrorMessage(error) || i18n.t('settings.assistant.enableFailed'));
+      return false;
     }
   }
 

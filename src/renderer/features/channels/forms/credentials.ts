@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
+import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
@@ -6,6 +7,9 @@ import type { ChannelActions } from '../cards/statuses.ts';
 import { type LivePlatform, PLATFORM_TEXTS } from '../platforms.ts';
 
 export type TypedCredentials = Record<string, string | undefined>;
+
+/** Typed for a platform and not stored yet. */
+export const unsavedCredentials = createKeeper<TypedCredentials>();
 
 export interface CredentialField {
   name: string;
@@ -87,7 +91,7 @@ export async function testAndEnable(
     .catch((error: unknown) => ({ success: false, error: getErrorMessage(error), bot_username: undefined }));
   if (!answer.success) return toast.error(answer.error || i18n.t(`${namespace}.connectionFailed`));
   toast.success(i18n.t(`${namespace}.connectionSuccess`, { username: answer.bot_username || 'unknown' }));
-  await enable(platform, { credentials }, texts.enabled);
+  if (await enable(platform, { credentials }, texts.enabled)) unsavedCredentials.forget(platform);
 }
 
 function tokenField(name: string, key: string, start: string): CredentialField {
