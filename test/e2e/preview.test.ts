@@ -186,9 +186,11 @@ test('a deleted file closes its tab, but unsaved text stays and can be saved aga
 test('editor and document scroll together, and a link goes to its line', async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `Line ${index + 1}.`);
   const chat = await openChat({ 'long.md': lines.join('\n\n'), 'long.txt': lines.join('\n') });
-  await chat.talk(`say [there](${chat.path('long.txt')}:200:3)`);
+  await chat.talk(`say [there](${chat.path('long.txt')}:200:3) or [here](long.txt:100)`);
   await link('there L200:3').click();
   await panel.locator('.cm-activeLine').getByText('Line 200.').waitFor();
+  await messages.getByRole('link', { name: 'here' }).click();
+  await panel.locator('.cm-activeLine').getByText('Line 100.').waitFor();
 
   await openLink('long.md');
   await button('Open split screen').click();

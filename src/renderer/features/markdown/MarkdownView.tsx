@@ -7,7 +7,7 @@ import { ShadowView } from './view/ShadowView.tsx';
 import { useBlocks } from './view/use-blocks.ts';
 import { useEndFirst } from './view/use-end-first.ts';
 
-/** While a text grows, keep `codeStyle` and `onLocalFileLink` the same: a new one draws all code and links again. */
+/** While a text grows, keep `codeStyle` and the functions the same: a new one draws all code and links again. */
 export interface MarkdownViewProps extends ElementOptions {
   children?: string;
   /** The text is still arriving. */
@@ -30,13 +30,14 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
     codeStyle,
     hiddenCodeCopyButton,
     onLocalFileLink,
+    findNeighbour,
   } = props;
   const sections = useBlocks(children, streaming, allowHtml);
   const leftOut = useEndFirst(sections.length);
   const htmlPlugins = useRawHtml(allowHtml)?.RAW_HTML_PLUGINS;
   const options = useMemo(
-    () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink }),
-    [codeStyle, hiddenCodeCopyButton, onLocalFileLink],
+    () => ({ codeStyle, hiddenCodeCopyButton, onLocalFileLink, findNeighbour }),
+    [codeStyle, hiddenCodeCopyButton, onLocalFileLink, findNeighbour],
   );
   const [wideCount, setWideCount] = useState(0);
   const registerWideContent = useCallback(() => {

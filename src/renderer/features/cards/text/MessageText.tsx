@@ -6,6 +6,7 @@ import { limitAccents } from '../../../base/values/text.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
+import { useFindNeighbour } from '../../../state/preview-tabs/neighbours.ts';
 import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
 import { toMemberStyle, useConversationColor } from '../../../state/teams/conversation-color.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
@@ -80,7 +81,9 @@ export function MessageText({ message, isStreaming = false, showCopyRow, turnTex
 }
 
 function TextBody({ shown: { text, format }, isStreaming }: { shown: ShownText; isStreaming: boolean }) {
-  const openFile = useOpenFileInPreview(useConversationContext()?.workspace);
+  const workspace = useConversationContext()?.workspace;
+  const openFile = useOpenFileInPreview(workspace);
+  const findNeighbour = useFindNeighbour(workspace && `${workspace}/`, workspace);
   switch (format) {
     case 'plain':
       return (
@@ -97,7 +100,12 @@ function TextBody({ shown: { text, format }, isStreaming }: { shown: ShownText; 
       );
     case 'markdown':
       return (
-        <MarkdownView streaming={isStreaming} codeStyle={CODE_STYLE} onLocalFileLink={openFile}>
+        <MarkdownView
+          streaming={isStreaming}
+          codeStyle={CODE_STYLE}
+          onLocalFileLink={openFile}
+          findNeighbour={findNeighbour}
+        >
           {text}
         </MarkdownView>
       );

@@ -1,8 +1,7 @@
-import { useCallback, useDeferredValue, useRef } from 'react';
+import { useDeferredValue, useRef } from 'react';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { type ScrollSyncProps, useFollowScrollPercent } from '../../../base/split/scroll-sync.ts';
-import { resolveLinkedPath, splitLine } from '../../../state/files/document-addresses.ts';
-import { useOpenFileInPreview } from '../../../state/preview-tabs/open-file.ts';
+import { useFindNeighbour } from '../../../state/preview-tabs/neighbours.ts';
 import type { PreviewTab } from '../../../state/preview-tabs/tab.ts';
 import type { ViewerProps } from '../../../state/preview-tabs/viewer.ts';
 import { MarkdownDocument } from '../../markdown/MarkdownDocument.tsx';
@@ -42,7 +41,8 @@ function RenderedDocument({ tab, containerRef, onScroll }: ScrollSyncProps & { t
   // Typing in the editor beside it comes first.
   const content = useDeferredValue(tab.content);
   const { file_path, workspace, fileRef } = tab.metadata ?? {};
-  const findNeighbour = useFindNeighbour(tab);
+  const location = useFileLocation(tab);
+  const findNeighbour = useFindNeighbour(location?.file_path, location?.workspace);
   return (
     <>
       <div
@@ -60,18 +60,5 @@ function RenderedDocument({ tab, containerRef, onScroll }: ScrollSyncProps & { t
       </div>
       <SelectionToolbar container={box} />
     </>
-  );
-}
-
-/** A document's links to other files start from its own folder. */
-function useFindNeighbour(tab: PreviewTab) {
-  const { file_path: path, workspace } = useFileLocation(tab) ?? {};
-  const openFile = useOpenFileInPreview(workspace);
-  return useCallback(
-    (address: string) => {
-      const neighbour = path && resolveLinkedPath(path, address);
-      return neighbour ? () => void openFile(neighbour, splitLine(address)) : undefined;
-    },
-    [path, openFile],
   );
 }
