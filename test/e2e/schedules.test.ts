@@ -171,22 +171,31 @@ test('"Run now" whose answers are lost on the way begins one run, and leads to i
   await backend.call('DELETE', `/api/cron/jobs/${id}`);
 });
 
-test('a task whose provider was deleted says so before its next run fails', async () => {
+test('a task whose provider or agent was deleted says so before its next run fails', async () => {
   using stub = await startProviderStub();
   const { id } = await backend.call<{ id: string }>('POST', '/api/providers', stub.provider);
   const model = { provider_id: id, model: STUB_MODEL };
   const agent_config = { assistant_id: 'generated-kestrix', model };
   const schedule = { kind: 'cron', expr: '0 3 * * *' };
   const ongoing = await chat.create('generated-kestrix', { model });
+  const leaver = await registerScriptedAgent(backend, [], 'Leaver');
+  const left = await chat.create(leaver.assistant.id);
+  const continued = { schedule, execution_mode: 'existing' };
   const jobs = [
     await addJob({ name: 'Nightly', schedule, execution_mode: 'new_conversation', agent_config }),
-    await addJob({ name: 'Ongoing', schedule, execution_mode: 'existing', conversation_id: ongoing.id }),
+    await addJob({ name: 'Ongoing', ...continued, conversation_id: ongoing.id }),
+    await addJob({ name: 'Left', ...continued, conversation_id: left.id, agent_config: undefined }),
   ];
   await backend.call('DELETE', `/api/providers/${id}`);
+  await backend.call('DELETE', `/api/agents/custom/${leaver.agent.id}`);
   await app.visit('/scheduled');
-  for (const { name } of jobs) {
+  for (const [name, reason] of [
+    ['Nightly', `${STUB_MODEL} is no longer available`],
+    ['Ongoing', `${STUB_MODEL} is no longer available`],
+    ['Left', 'The selected agent is not installed'],
+  ] as const) {
     const row = main.getByRole('listitem').filter({ hasText: name });
-    await row.getByRole('img', { name: `${STUB_MODEL} is no longer available` }).waitFor();
+    await row.getByRole('img', { name: reason }).waitFor();
   }
   for (const job of jobs) await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
 });

@@ -3,6 +3,7 @@ import useSWR from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
+import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
@@ -42,6 +43,11 @@ export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMet
     ? [home.data?.model?.id, home.data?.model?.use_model]
     : [configured?.provider_id, configured?.model];
   const isModelLost = providerId && isProviderLost(providers, providerId);
+  const agents = useManagedAgents();
+  const agentId = home.data?.extra.agent_id;
+  if (agentId && agents.length > 0 && !agents.some(({ id }) => id === agentId)) {
+    return t('conversation.agentError.codes.USER_AGENT_NOT_INSTALLED.title');
+  }
   if (!isLost) return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
 }
