@@ -124,7 +124,8 @@ function loadObject(path: string): StoreContent {
   return value;
 }
 
-async function setAside(path: string): Promise<void> {
+/** Keeps what nobody can read out of the way of what takes its place. */
+export async function setAside(path: string): Promise<void> {
   const target = `${path}.damaged-${Date.now()}`;
   try {
     await rename(path, target);

@@ -2,26 +2,29 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { link, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasErrorCode } from '../../../common/values.ts';
-import { readJsonFile } from '../../base/files/json-file.ts';
-import { WriteFile } from '../../base/storage/json-store.ts';
+import { setAside, WriteFile } from '../../base/storage/json-store.ts';
 
 const CIPHER = 'aes-256-gcm';
+const KEY = /^[\da-f]{64}$/;
 
 /** A JSON file that is encrypted with the folder's own key. Both are for the user alone to read. */
 export function openSealedFile(folder: string, name: string) {
   const path = join(folder, name);
   return {
-    /** Nothing when it has never been written. */
+    /** Nothing when it has never been written, and when nobody can open it any more: what it held is entered anew. */
     async read(): Promise<unknown> {
-      const sealed = await readJsonFile(path);
-      if (sealed === undefined) return undefined;
+      const text = await readFile(path, 'utf8').catch(ignoreMissing);
+      if (text === undefined) return undefined;
+      const key = await loadKey(folder);
       try {
-        const part = (field: string) => Buffer.from(Reflect.get(Object(sealed), field), 'base64');
-        const decipher = createDecipheriv(CIPHER, await loadKey(folder), part('iv'), { authTagLength: 16 });
+        const sealed = JSON.parse(text);
+        const part = (field: string) => Buffer.from(sealed[field], 'base64');
+        const decipher = createDecipheriv(CIPHER, key, part('iv'), { authTagLength: 16 });
         decipher.setAuthTag(part('tag'));
         return JSON.parse(Buffer.concat([decipher.update(part('data')), decipher.final()]).toString());
       } catch (error) {
-        throw new Error(`${path} cannot be decrypted with the key beside it`, { cause: error });
+        console.error(`[Storage] ${path} cannot be decrypted with the key beside it:`, error);
+        return setAside(path);
       }
     },
 
@@ -37,12 +40,16 @@ export function openSealedFile(folder: string, name: string) {
 
 async function loadKey(folder: string): Promise<Buffer> {
   const path = join(folder, 'secret.key');
-  const text = await readFile(path, 'utf8').catch(async (error: unknown) => {
-    if (!hasErrorCode(error, 'ENOENT')) throw error;
-    await createKey(path);
-    return readFile(path, 'utf8');
-  });
-  return Buffer.from(text, 'hex');
+  const text = await readFile(path, 'utf8').catch(ignoreMissing);
+  if (text !== undefined && KEY.test(text)) return Buffer.from(text, 'hex');
+  // With a damaged one, nothing could ever be saved again.
+  if (text !== undefined) await setAside(path);
+  await createKey(path);
+  return loadKey(folder);
+}
+
+function ignoreMissing(error: unknown): undefined {
+  if (!hasErrorCode(error, 'ENOENT')) throw error;
 }
 
 /** A link never replaces, so of two first users one key wins, and nobody reads half of it. */
