@@ -200,6 +200,10 @@ test('a theme that hides the window loses its CSS, and a sign-out that would los
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   assert.equal(await page.getByTestId('guid-input').inputValue(), 'Half a sentence');
   await page.keyboard.press('Control+Shift+L');
+  await page
+    .getByRole('dialog')
+    .getByText(/haven’t saved will be lost/)
+    .waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
   await page.locator('[name=username]').waitFor();
 });
