@@ -155,6 +155,11 @@ test('unseen turns spin or wait, then show unread and notify once each', async (
   await asking.send('write note.txt hello');
   await waitForMark(busy.id, 'generating');
   await waitForMark(asking.id, 'waiting');
+  // Folded, the list still tells of the one that waits for the person.
+  const heading = sider.getByRole('button', { name: /^Conversations/ });
+  await heading.click();
+  await heading.getByRole('img', { name: 'Waiting for your answer' }).waitFor();
+  await heading.click();
   await waitFor('the request to be told', () => countNotifications() === 1);
   await page.reload();
   await waitForMark(busy.id, 'generating');

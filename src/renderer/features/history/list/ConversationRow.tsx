@@ -22,7 +22,6 @@ import item from '../../../base/widgets/SiderItem.module.css';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { getListedConversationName } from '../../../state/conversations/conversation-list.ts';
 import {
-  type ConversationMarks,
   clearManualUnread,
   conversationMarks,
   markManualUnread,
@@ -32,6 +31,7 @@ import { archiveConversation, togglePin } from '../actions/changes.ts';
 import { ConversationAvatar } from '../ConversationAvatar.tsx';
 import { isConversationPinned } from '../grouping.ts';
 import { type HistoryControls, useHistoryControls } from './context.ts';
+import { getMark, MARK_LABELS } from './mark.tsx';
 import styles from './Row.module.css';
 import { RowMenu } from './RowMenu.tsx';
 
@@ -42,12 +42,6 @@ export interface ConversationRowProps {
   tabIndex: number;
   dragHandle?: ReactNode;
 }
-
-const MARK_LABELS = {
-  waiting: 'conversation.taskSurface.activity.waitingInput',
-  generating: 'common.processing',
-  unread: 'messages.delivery.pending',
-};
 
 export const ConversationRow = memo(function ConversationRow({
   conversation,
@@ -131,13 +125,6 @@ function ForkMark({ parentId }: { parentId: string }) {
       <GitBranch size={12} aria-hidden />
     </span>
   );
-}
-
-function getMark(marks: ConversationMarks, id: string) {
-  if (marks.waitingConfirmationConversationIds.has(id)) return 'waiting';
-  if (marks.generatingConversationIds.has(id)) return 'generating';
-  const isUnread = marks.completionUnreadConversationIds.has(id) || marks.manualUnreadConversationIds.has(id);
-  return isUnread ? 'unread' : undefined;
 }
 
 function listMenuItems(conversation: Conversation, { startRename, handleCreateCronTask }: HistoryControls) {

@@ -8,6 +8,7 @@ import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import item from '../../../base/widgets/SiderItem.module.css';
 import { useHistoryControls } from './context.ts';
 import { toggleHeading } from './folding.ts';
+import { HiddenMark } from './mark.tsx';
 import styles from './Row.module.css';
 import { RowMenu } from './RowMenu.tsx';
 import type { HeadingRow } from './rows.ts';
@@ -31,6 +32,7 @@ export const Heading = memo(function Heading({ row, tabIndex }: HeadingProps) {
     >
       {t(`conversation.history.${row.section}Section`)}
       <ChevronRight size={12} className={styles.arrow} aria-hidden />
+      <HiddenMark conversations={row.hidden} />
     </button>
   );
 });
@@ -40,7 +42,7 @@ function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kin
   const { startChatIn, askToArchive } = useHistoryControls();
   const isMobile = useIsMobile();
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const { group, isOpen } = row;
+  const { group, isOpen, hidden } = row;
   const Icon = isOpen ? FolderOpen : Folder;
 
   return (
@@ -56,6 +58,7 @@ function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kin
           <Icon aria-hidden />
         </span>
         <EllipsisText>{group.display_name}</EllipsisText>
+        <HiddenMark conversations={hidden} />
       </button>
       <IconButton
         size="small"

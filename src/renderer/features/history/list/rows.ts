@@ -9,6 +9,12 @@ interface Place {
   group?: WorkspaceGroup;
 }
 
+interface Foldable {
+  isOpen: boolean;
+  /** The conversations under it that have no rows, since it is folded. */
+  hidden: readonly Conversation[];
+}
+
 /** A row that somebody else draws. */
 export interface GuestRow {
   key: string;
@@ -19,8 +25,8 @@ export interface GuestRow {
 export type HistoryRow = OwnRow | (GuestRow & Partial<Place> & { kind: 'guest' });
 
 type OwnRow = Place & { key: string } & (
-    | { kind: 'section'; isOpen: boolean }
-    | { kind: 'project'; isOpen: boolean; group: WorkspaceGroup }
+    | (Foldable & { kind: 'section' })
+    | (Foldable & { kind: 'project'; group: WorkspaceGroup })
     | { kind: 'conversation'; conversation: Conversation }
   );
 
@@ -43,24 +49,34 @@ export function buildHistoryRows(
   const { groups, singles } = splitTimeline(history.timelineSections);
   const expanded = new Set(folding.expandedWorkspaces);
 
-  function toSection(section: SectionKey, content: HistoryRow[]): HistoryRow[] {
+  function toSection(
+    section: SectionKey,
+    conversations: readonly Conversation[],
+    content = toRows(conversations, { section }),
+  ): HistoryRow[] {
     if (content.length === 0) return [];
     const isOpen = !folding.collapsedSections.includes(section);
-    return [{ kind: 'section', key: `section-${section}`, section, isOpen }, ...(isOpen ? content : [])];
+    const hidden = isOpen ? [] : conversations;
+    return [{ kind: 'section', key: `section-${section}`, section, isOpen, hidden }, ...(isOpen ? content : [])];
   }
 
   function toProject(group: WorkspaceGroup): HistoryRow[] {
     const place = { section: 'projects', group } as const;
     const isOpen = expanded.has(group.workspace);
     const members = isOpen ? toRows(group.conversations, place) : [];
-    return [{ kind: 'project', key: `project-${group.workspace}`, isOpen, ...place }, ...members];
+    const hidden = isOpen ? [] : group.conversations;
+    return [{ kind: 'project', key: `project-${group.workspace}`, isOpen, hidden, ...place }, ...members];
   }
 
   return [
-    ...toSection('pinned', toRows(history.pinnedConversations, { section: 'pinned' })),
+    ...toSection('pinned', history.pinnedConversations),
     ...afterPinned.map((row) => ({ ...row, kind: 'guest' as const })),
-    ...toSection('projects', groups.flatMap(toProject)),
-    ...toSection('conversations', toRows(singles, { section: 'conversations' })),
+    ...toSection(
+      'projects',
+      groups.flatMap(({ conversations }) => conversations),
+      groups.flatMap(toProject),
+    ),
+    ...toSection('conversations', singles),
   ];
 }
 
