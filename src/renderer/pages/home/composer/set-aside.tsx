@@ -7,7 +7,6 @@ import { handChoicesStore } from '../choices/use-guid-choices.ts';
 import { draftStore } from './draft.ts';
 
 const KEY = 'draft-set-aside';
-const NOTICE_SECONDS = 20;
 
 export const withdrawOffer = () => notice.close(KEY);
 onSignOut(withdrawOffer);
@@ -29,5 +28,6 @@ export function offerDraftBack(): void {
     globalNavigate(HOME_PATH, { state });
   }
   const actions = <Button onClick={bringBack}>{i18n.t('guid.bringDraftBack')}</Button>;
-  notice.info({ key: KEY, title: i18n.t('guid.draftSetAside'), actions, duration: NOTICE_SECONDS });
+  // It stays until it is used or closed: the words are nowhere else.
+  notice.info({ key: KEY, title: i18n.t('guid.draftSetAside'), actions, duration: 0 });
 }
