@@ -43,7 +43,7 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   await card.getByLabel('Bot Token').fill(SECRET);
   // What is typed outlives a look elsewhere.
   await page.getByRole('tab', { name: 'WebUI' }).click();
-  await openCard('Telegram');
+  await openChannels();
   assert.equal(await card.getByLabel('Bot Token').inputValue(), SECRET);
   await button('Test').click();
   await card.getByText('@helper_bot').waitFor();

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChannelPluginStatus } from '../../../../common/records/channel.ts';
 import { Status } from '../../../base/forms/Status.tsx';
@@ -48,6 +48,8 @@ export function BuiltinCard(props: BuiltinCardProps) {
       title={t(`settings.channels.${platform}Title`)}
       logo={<ChannelLogo id={platform} />}
       status={status}
+      // The switch uses what was typed, so it must be in sight.
+      isOpenAtFirst={Object.keys(typed).length > 0}
       note={status?.connected && <FaultNote platform={platform} />}
       onToggleEnabled={toggleBuiltinChannel}
     >
@@ -63,9 +65,14 @@ function FaultNote({ platform }: { platform: LivePlatform }) {
 }
 
 function ChannelForm(props: BuiltinCardProps & { typed: TypedCredentials; onType(typed: TypedCredentials): void }) {
-  const { platform, status, actions } = props;
+  const { platform, status, actions, onType } = props;
   const pairings = useChannelPairings(platform);
   const hasUsers = pairings.users.length > 0;
+  const dropTyped = useEffectEvent(() => onType({}));
+  // From then on the bot keeps its credentials: others would hand its users over to another one.
+  useEffect(() => {
+    if (hasUsers) dropTyped();
+  }, [hasUsers]);
   const expectsRequests = platform === 'weixin' ? status?.connected : status?.enabled && !hasUsers;
   // The bot goes on sending people here when somebody has been let in.
   const showsPending = expectsRequests || pairings.pending.length > 0;
