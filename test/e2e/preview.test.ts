@@ -154,6 +154,19 @@ test('what was typed can be undone after a look at another file', async () => {
   await waitForEditor('three, and more');
 });
 
+test('who folds the panel is asked about the unsaved file with that file in front', async () => {
+  const { readFile } = await openChat({ 'a.txt': 'one', 'b.txt': 'other' });
+  await openLink('a.txt');
+  await typeAtEnd(' mine');
+  await openLink('b.txt');
+  await waitForEditor('other');
+  await button('Collapse panel').click();
+  await tab('a.txt').and(page.locator('[aria-selected="true"]')).waitFor();
+  await page.getByRole('button', { name: 'Save and Close' }).click();
+  await panel.waitFor({ state: 'detached' });
+  assert.equal(readFile('a.txt'), 'one mine');
+});
+
 test('a table is downloaded as it stands in the editor, also unsaved, and the person is told where it lies', async () => {
   await openChat({ 'sales.csv': 'Region,Sales' });
   await openLink('sales.csv');

@@ -31,9 +31,13 @@ export function useGuardedActions(beforePageEnds: () => void) {
 
   function close(tabs: readonly PreviewTab[], ifAllClean?: () => void): void {
     const tabIds = tabs.map((tab) => tab.id);
-    const dirtyCount = tabs.filter((tab) => tab.isDirty).length;
-    if (dirtyCount > 0) setClosing({ tabIds, dirtyCount });
-    else if (ifAllClean) ifAllClean();
+    const dirtyIds = tabs.filter((tab) => tab.isDirty).map((tab) => tab.id);
+    const [firstDirtyId] = dirtyIds;
+    if (firstDirtyId) {
+      // The question speaks of what is in front.
+      if (!dirtyIds.some((id) => id === previewStore.get().activeTabId)) switchTab(firstDirtyId);
+      setClosing({ tabIds, dirtyCount: dirtyIds.length });
+    } else if (ifAllClean) ifAllClean();
     else tabIds.forEach(end);
   }
 
