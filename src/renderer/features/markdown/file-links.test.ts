@@ -6,6 +6,7 @@ for (const [address, filePath, badge, rawReference] of [
   ['/Users/me/a.ts', '/Users/me/a.ts', '', '/Users/me/a.ts'],
   ['/home/me/a.ts:12', '/home/me/a.ts', 'L12', '/home/me/a.ts:12'],
   ['/home/me/a.ts:12:5', '/home/me/a.ts', 'L12:5', '/home/me/a.ts:12:5'],
+  ['/home/me/a.ts:12-20', '/home/me/a.ts', 'L12-L20', '/home/me/a.ts:12-20'],
   ['/home/me/a.ts#L10-L20', '/home/me/a.ts', 'L10-L20', '/home/me/a.ts#L10-L20'],
   ['/home/me/a.ts:12:5#L3', '/home/me/a.ts', 'L3', '/home/me/a.ts#L3'],
   ['C:%5Ccode%5Ca.ts:7', 'C:\\code\\a.ts', 'L7', 'C:\\code\\a.ts:7'],

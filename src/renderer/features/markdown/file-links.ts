@@ -79,13 +79,18 @@ function isLocalPath(path: string): boolean {
 }
 
 function parseColonFileLocation(path: string): FileLocation {
-  const [, filePath, line, column] = /^(.+?):(\d+)(?::(\d+))?$/.exec(path) ?? [];
+  const [, filePath, line, column, endLine] = /^(.+?):(\d+)(?::(\d+)|-(\d+))?$/.exec(path) ?? [];
   if (!filePath || !isLocalPath(filePath)) return { filePath: path };
-  return { filePath, line: Number(line), ...(column && { column: Number(column) }) };
+  return {
+    filePath,
+    line: Number(line),
+    ...(column && { column: Number(column) }),
+    ...(endLine && { endLine: Number(endLine) }),
+  };
 }
 
 function formatFileLocation(location: FileLocation, style: 'hash' | 'colon'): string {
   const badge = formatLocationBadge(location);
   if (!badge) return location.filePath;
-  return location.filePath + (style === 'hash' ? `#${badge}` : `:${badge.slice(1)}`);
+  return location.filePath + (style === 'hash' ? `#${badge}` : `:${badge.replaceAll('L', '')}`);
 }

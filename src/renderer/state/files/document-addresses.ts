@@ -27,9 +27,9 @@ export function resolveLinkedPath(documentPath: string, link: string): string | 
   return root + resolveRelativePath(path.replace(/[^/]*$/, ''), getNamedPath(address));
 }
 
-/** As in "src/a.ts:12:5" and "src/a.ts#L12-L20". */
+/** As in "src/a.ts:12:5", "src/a.ts:12-20" and "src/a.ts#L12-L20". */
 export function splitLine(link: string): { address: string; line?: number; column?: number } {
-  const [, address = link, line, column] = /^([^:]+\.\w+)(?::|#L)(\d+)(?::(\d+)|-L\d+)?$/.exec(link) ?? [];
+  const [, address = link, line, column] = /^([^:]+\.\w+)(?::|#L)(\d+)(?::(\d+)|-L?\d+)?$/.exec(link) ?? [];
   return { address, ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };
 }
 
