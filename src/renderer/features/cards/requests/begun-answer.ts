@@ -29,10 +29,13 @@ export function createBegunAnswer<State>(
     ),
   );
   const secret = createStore<Answers<State>>({});
-  onSignOut(() => {
-    written.set({});
-    secret.set({});
-  });
+  onSignOut(
+    () => {
+      written.set({});
+      secret.set({});
+    },
+    () => [written, secret].some((answers) => Object.keys(answers.get()).length > 0),
+  );
   const replied = new Set<string>();
   let isFollowing = false;
 
