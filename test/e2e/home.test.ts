@@ -230,6 +230,23 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await input.fill('');
 });
 
+test('each text that is set aside can be had back, also after a reload', async () => {
+  await openWithScriptedAgent('Collector');
+  for (const text of ['A long letter', 'hm']) {
+    await input.fill(text);
+    await button('New Chat').click();
+    await page.getByText(text, { exact: true }).waitFor();
+  }
+  await page.reload();
+  await button('Bring it back').click();
+  await waitFor('the last text', async () => (await input.inputValue()) === 'hm');
+  await button('Bring it back').click();
+  await waitFor('the first text', async () => (await input.inputValue()) === 'A long letter');
+  await button('Delete').click();
+  await button('Bring it back').waitFor({ state: 'detached' });
+  await input.fill('');
+});
+
 test('the words for a picture are set aside by a new chat too, and come back with the studio', async () => {
   await openWithScriptedAgent('Writer');
   const prompt = page.getByTestId('media-prompt');

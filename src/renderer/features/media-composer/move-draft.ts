@@ -3,6 +3,7 @@ import {
   changeMediaDraft,
   EMPTY_MEDIA_DRAFT,
   getMediaDraft,
+  readMediaDraft,
   setMediaDraft,
   subscribeToMediaDrafts,
 } from './composer/draft.ts';
@@ -20,12 +21,10 @@ export function clearFirstDrafts(): void {
   for (const kind of KINDS) setMediaDraft(kind, EMPTY_MEDIA_DRAFT);
 }
 
-/** Answers what puts them back as they are now. */
-export function rememberFirstDrafts(): () => void {
-  const drafts = KINDS.map((kind) => [kind, getMediaDraft(kind)] as const);
-  return () => {
-    for (const [kind, draft] of drafts) setMediaDraft(kind, draft);
-  };
+export const getFirstDrafts = () => KINDS.map(getMediaDraft);
+
+export function setFirstDrafts(drafts: readonly unknown[]): void {
+  for (const [index, kind] of KINDS.entries()) setMediaDraft(kind, readMediaDraft(drafts[index]));
 }
 
 /** From the home page into the conversation that it began, which keeps the words until their job is known. */

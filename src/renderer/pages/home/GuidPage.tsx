@@ -17,7 +17,7 @@ import { getMediaKind } from './choices/media-kind.ts';
 import { handChoicesStore, useGuidChoices } from './choices/use-guid-choices.ts';
 import { applyRouteState, changeDraft, draftStore, keepsDraft } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
-import { offerDraftBack } from './composer/set-aside.tsx';
+import { offerDraftBack, SetAsideOffer } from './composer/set-aside.tsx';
 import styles from './GuidPage.module.css';
 import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
@@ -130,6 +130,7 @@ export function GuidPage() {
             {!commercial && setupNotice}
           </TextFocusContext>
         )}
+        <SetAsideOffer />
         {assistant && (
           <section className={styles.examples}>
             <h2>{t('guid.promptExamplesHint')}</h2>

@@ -42,7 +42,7 @@ const IMAGE_OPTIONS: MediaOptions = {
 
 // Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
 const drafts = createWrittenStore<Record<string, MediaDraft>>('orvel.media-drafts', (left) =>
-  Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readDraft(draft)])),
+  Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readMediaDraft(draft)])),
 );
 const options = createStore<Record<MediaKind, MediaOptions>>({
   image: IMAGE_OPTIONS,
@@ -53,7 +53,7 @@ onSignOut(
   () => Object.values(drafts.get()).some(({ prompt }) => prompt.trim()),
 );
 
-function readDraft(value: unknown): MediaDraft {
+export function readMediaDraft(value: unknown): MediaDraft {
   const { prompt, files, takenFiles, skillNames, outgoing } = fieldsOf(value);
   const { id, request } = fieldsOf(outgoing);
   return {

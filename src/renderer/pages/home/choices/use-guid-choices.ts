@@ -24,7 +24,7 @@ import { useAvailableSkills } from '../../../state/skills/available-skills.ts';
 import { MANAGED_CODEX_MODES, MANAGED_CODEX_THOUGHT_LEVEL, selectManagedProviders } from './managed-codex.ts';
 import { type HandChoices, resolveAssistantDefaults, resolveChoices } from './resolve-choices.ts';
 
-interface GuidHandChoices extends HandChoices {
+export interface GuidHandChoices extends HandChoices {
   /** The assistant that they are for. */
   assistantId?: string;
   effort?: string;
@@ -34,7 +34,7 @@ interface GuidHandChoices extends HandChoices {
 export const handChoicesStore = createWrittenStore('orvel.home-choices', readLeftChoices);
 onSignOut(() => handChoicesStore.set({}));
 
-function readLeftChoices(value: unknown): GuidHandChoices {
+export function readLeftChoices(value: unknown): GuidHandChoices {
   const left = fieldsOf(value);
   const { id, use_model } = fieldsOf(left.providerModel);
   return withoutAbsent({

@@ -24,10 +24,15 @@ export const EMPTY_DRAFT: GuidDraft = { input: '', files: [], dir: '' };
 export const draftStore = createWrittenStore('orvel.home-draft', readLeftDraft);
 onSignOut(
   () => draftStore.set(EMPTY_DRAFT),
-  () => !draftStore.get().isPrefill && draftStore.get().input.trim() !== '',
+  () => hasOwnWords(draftStore.get()),
 );
 
-function readLeftDraft(left: unknown): GuidDraft {
+/** Or files: whoever has attached some has begun. */
+export function hasOwnWords({ isPrefill, input, files }: GuidDraft): boolean {
+  return !isPrefill && (input.trim() !== '' || files.length > 0);
+}
+
+export function readLeftDraft(left: unknown): GuidDraft {
   const { input, files, dir, isPrefill, startId } = fieldsOf(left);
   return {
     startId: textOf(startId),

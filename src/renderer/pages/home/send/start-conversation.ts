@@ -46,7 +46,7 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
     if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
   } else if (draft.input.trim()) void sendWithoutPage(id, draft, choices);
   // A new chat that was begun meanwhile has set these words aside.
-  if (hasOtherDraft) withdrawOffer();
+  if (hasOtherDraft) withdrawOffer(draft);
   // What was only added meanwhile begins the next message.
   if (!hasOtherDraft) {
     const added = files.filter((file) => !draft.files.includes(file));
