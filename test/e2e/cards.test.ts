@@ -65,6 +65,9 @@ test('a file is written only after it was allowed, and a request is answered onc
   await page.route('**/confirm', (route) => (++answerCount === 1 ? route.abort() : route.continue()));
   await button('Allow once').click();
   await waitForText('Could not send the response.');
+  // The second half of a double click that has closed a menu above it allows nothing.
+  await button('Allow once').dispatchEvent('click', { detail: 2 });
+  assert.equal(answerCount, 1);
   await button('Allow once').evaluate((option: HTMLElement) => [option.click(), option.click()]);
   await waitForText('I wrote a.txt.');
   await page.unrouteAll();

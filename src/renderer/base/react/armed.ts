@@ -19,7 +19,9 @@ export function useArmed(place: string | number) {
     'aria-disabled': !isArmed || undefined,
     onClick(event: UIEvent) {
       const isFromKeyboard = event.detail === 0;
-      if (isArmed || isFromKeyboard) press();
+      // The first half of a double click has pressed this button, or has closed a menu that lay over it.
+      const isSecondHalf = event.detail > 1;
+      if (isFromKeyboard || (isArmed && !isSecondHalf)) press();
     },
   });
 }
