@@ -17,7 +17,7 @@ import { getMediaKind } from './choices/media-kind.ts';
 import { handChoicesStore, useGuidChoices } from './choices/use-guid-choices.ts';
 import { applyRouteState, changeDraft, draftStore, keepsDraft } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
-import { offerDraftBack, SetAsideOffer } from './composer/set-aside.tsx';
+import { bringBackChoices, offerDraftBack, SetAsideOffer } from './composer/set-aside.tsx';
 import styles from './GuidPage.module.css';
 import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
@@ -77,6 +77,7 @@ export function GuidPage() {
     }
     if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
     if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
+    bringBackChoices();
     const next = applyRouteState(draft, state, isArrival);
     draftStore.set(isKept ? next : { ...next, startId: generateId() });
     focusEnd();

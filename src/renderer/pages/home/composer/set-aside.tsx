@@ -68,6 +68,14 @@ function forget(aside: SetAside): void {
   asideStore.update((all) => all.filter((each) => each !== aside));
 }
 
+let returningChoices: GuidHandChoices | undefined;
+
+/** Call it once the page turns to the assistant that they are for: they would not outlast another one. */
+export function bringBackChoices(): void {
+  if (returningChoices) handChoicesStore.set(returningChoices);
+  returningChoices = undefined;
+}
+
 function bringBack(aside: SetAside): void {
   notice.close(KEY);
   forget(aside);
@@ -75,7 +83,7 @@ function bringBack(aside: SetAside): void {
   // It comes back after all others.
   if (current && current.draft !== aside.draft) asideStore.update((all) => [current, ...all]);
   setFirstDrafts(aside.firstDrafts);
-  handChoicesStore.set(aside.choices);
+  returningChoices = aside.choices;
   draftStore.set(aside.draft);
   const state = { preservePrefillDraft: true, selectedAssistantId: aside.choices.assistantId };
   globalNavigate(HOME_PATH, { state });
