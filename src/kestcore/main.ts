@@ -29,6 +29,7 @@ try {
     noteDamage(options.folders.data, error);
     throw error;
   });
+
   async function quit(reason: string, exitCode = 0): Promise<void> {
     console.info(`[process] Stopping: ${reason}`);
     setTimeout(() => process.exit(1), STOP_LIMIT_MS);

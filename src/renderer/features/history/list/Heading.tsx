@@ -32,7 +32,7 @@ export const Heading = memo(function Heading({ row, tabIndex }: HeadingProps) {
     >
       {t(`conversation.history.${row.section}Section`)}
       <ChevronRight size={12} className={styles.arrow} aria-hidden />
-      <HiddenMark conversations={row.hidden} />
+      {!row.isOpen && <HiddenMark conversations={row.conversations} />}
     </button>
   );
 });
@@ -42,7 +42,7 @@ function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kin
   const { startChatIn, askToArchive } = useHistoryControls();
   const isMobile = useIsMobile();
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const { group, isOpen, hidden } = row;
+  const { group, isOpen } = row;
   const Icon = isOpen ? FolderOpen : Folder;
 
   return (
@@ -58,7 +58,7 @@ function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kin
           <Icon aria-hidden />
         </span>
         <EllipsisText>{group.display_name}</EllipsisText>
-        <HiddenMark conversations={hidden} />
+        {!isOpen && <HiddenMark conversations={group.conversations} />}
       </button>
       <IconButton
         size="small"

@@ -9,12 +9,6 @@ interface Place {
   group?: WorkspaceGroup;
 }
 
-interface Foldable {
-  isOpen: boolean;
-  /** The conversations under it that have no rows, since it is folded. */
-  hidden: readonly Conversation[];
-}
-
 /** A row that somebody else draws. */
 export interface GuestRow {
   key: string;
@@ -25,8 +19,8 @@ export interface GuestRow {
 export type HistoryRow = OwnRow | (GuestRow & Partial<Place> & { kind: 'guest' });
 
 type OwnRow = Place & { key: string } & (
-    | (Foldable & { kind: 'section' })
-    | (Foldable & { kind: 'project'; group: WorkspaceGroup })
+    | { kind: 'section'; isOpen: boolean; conversations: readonly Conversation[] }
+    | { kind: 'project'; isOpen: boolean; group: WorkspaceGroup }
     | { kind: 'conversation'; conversation: Conversation }
   );
 
@@ -56,16 +50,14 @@ export function buildHistoryRows(
   ): HistoryRow[] {
     if (content.length === 0) return [];
     const isOpen = !folding.collapsedSections.includes(section);
-    const hidden = isOpen ? [] : conversations;
-    return [{ kind: 'section', key: `section-${section}`, section, isOpen, hidden }, ...(isOpen ? content : [])];
+    return [{ kind: 'section', key: `section-${section}`, section, isOpen, conversations }, ...(isOpen ? content : [])];
   }
 
   function toProject(group: WorkspaceGroup): HistoryRow[] {
     const place = { section: 'projects', group } as const;
     const isOpen = expanded.has(group.workspace);
     const members = isOpen ? toRows(group.conversations, place) : [];
-    const hidden = isOpen ? [] : group.conversations;
-    return [{ kind: 'project', key: `project-${group.workspace}`, isOpen, hidden, ...place }, ...members];
+    return [{ kind: 'project', key: `project-${group.workspace}`, isOpen, ...place }, ...members];
   }
 
   return [

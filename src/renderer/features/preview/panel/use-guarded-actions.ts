@@ -31,12 +31,13 @@ export function useGuardedActions(beforePageEnds: () => void) {
 
   function close(tabs: readonly PreviewTab[], ifAllClean?: () => void): void {
     const tabIds = tabs.map((tab) => tab.id);
-    const dirtyIds = tabs.filter((tab) => tab.isDirty).map((tab) => tab.id);
-    const [firstDirtyId] = dirtyIds;
-    if (firstDirtyId) {
+    const dirty = tabs.filter((tab) => tab.isDirty);
+    const [first] = dirty;
+    if (first) {
+      const { activeTabId } = previewStore.get();
       // The question speaks of what is in front.
-      if (!dirtyIds.some((id) => id === previewStore.get().activeTabId)) switchTab(firstDirtyId);
-      setClosing({ tabIds, dirtyCount: dirtyIds.length });
+      if (!dirty.some(({ id }) => id === activeTabId)) switchTab(first.id);
+      setClosing({ tabIds, dirtyCount: dirty.length });
     } else if (ifAllClean) ifAllClean();
     else tabIds.forEach(end);
   }
