@@ -60,7 +60,7 @@ test('a first provider is added from its own list of models, after a wrong key a
   await page.getByText(STUB_MODEL).waitFor();
 });
 
-test('a model whose whole name is typed is chosen, not a longer one that the provider lists before it', async (t) => {
+test('Enter adds the model whose whole name was typed, or else the one that it begins', async (t) => {
   const other = await startProviderStub({ models: ['gpt-5-mini', 'gpt-5'] });
   t.after(other.stop);
   await openTab('Model');
@@ -71,9 +71,11 @@ test('a model whose whole name is typed is chosen, not a longer one that the pro
   await option('gpt-5-mini').waitFor();
   await page.keyboard.type('gpt-5');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('gpt-5-m');
+  await page.keyboard.press('Enter');
   await finishDialog('Save');
   const added = (await listProviders()).find(({ base_url }) => base_url === other.baseUrl);
-  assert.deepEqual(added?.models, ['gpt-5']);
+  assert.deepEqual(added?.models, ['gpt-5', 'gpt-5-mini']);
   await app.backend.call('DELETE', `/api/providers/${added?.id}`);
 });
 

@@ -19,11 +19,7 @@ import {
 } from './provider-form.ts';
 import { useOfferedModels } from './use-offered-models.ts';
 
-/** Enter takes the first option: the one whose whole name was typed, not a longer one that the provider lists before. */
-const SEARCH: SelectProps['showSearch'] = {
-  filterSort: (first, second, { searchValue }) =>
-    Number(second.value === searchValue) - Number(first.value === searchValue),
-};
+type Sorting = NonNullable<Exclude<SelectProps['showSearch'], boolean | undefined>['filterSort']>;
 
 /** Adds a provider, or edits the given one. */
 export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvider; onClosed(): void }) {
@@ -41,6 +37,13 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
   const isKeyRefused = /\(HTTP 40[13]\)$|api.key/i.test(offer.error ?? '');
   const hasMoved = provider !== undefined && form.base_url !== provider.base_url;
   const lostModel = hasMoved ? form.models.find((model) => offer.models?.includes(model) === false) : undefined;
+
+  /** Enter takes the first option: the model whose whole name was typed, or one that it begins, before the text itself. */
+  const filterSort: Sorting = (first, second, { searchValue }) => {
+    const textRank = offer.models?.includes(searchValue) ? -1 : 1;
+    const rank = ({ value }: typeof first) => (value === searchValue ? textRank : 0);
+    return rank(first) - rank(second);
+  };
 
   function loadModels(): void {
     if (passed === 'nothing') setPassed('access');
@@ -81,7 +84,7 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
           <Select
             {...control}
             mode="tags"
-            showSearch={SEARCH}
+            showSearch={{ filterSort }}
             value={form.models}
             options={offer.models?.map((value) => ({ value }))}
             placeholder={t('settings.addModelPlaceholder')}
