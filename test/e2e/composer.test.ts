@@ -444,6 +444,14 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForText('say 好');
   await text.press('Escape');
   await waitForText('half a thought');
+
+  // Who leaves while leafing finds their own words again.
+  await text.press('ArrowUp');
+  await text.press('ArrowUp');
+  await waitForText('say 好');
+  await page.getByText('New Chat').first().click();
+  await page.goBack();
+  await waitForText('half a thought');
 });
 
 test('who writes on while a side question is answered keeps both, and a question without an answer comes back', async () => {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
 import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
 import { editText } from '../edit-text.ts';
@@ -13,6 +13,18 @@ export function usePromptHistory(props: SendBoxProps) {
   const [recall, setRecall] = useState<Recall<Prompt>>();
   // Any other text, typed or cleared by a send, ends the recall.
   if (recall && recall.prompts[recall.index]?.text !== props.value) setRecall(undefined);
+
+  // An earlier prompt can be had again, the person's own words only here.
+  const putBack = useEffectEvent(() => {
+    if (recall?.saved.text.trim()) show(recall.saved);
+  });
+  useEffect(() => () => putBack(), []);
+
+  function show({ text, files, sessions }: Prompt): void {
+    props.onChange(text);
+    props.onSelectedWorkspaceItemsChange(files);
+    props.onSelectedSessionsChange(sessions);
+  }
 
   function step(key: string, from: Recall<Prompt>, area: HTMLTextAreaElement): boolean {
     const next = stepPromptHistory(key, from);
