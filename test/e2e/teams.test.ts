@@ -57,6 +57,10 @@ test('a team is made, works while one member waits for permission, and finishes 
     await team.said('Bob', 'Nine pears');
     await team.tab('Ann').getByRole('img', { name: '1 pending permission request(s)' }).waitFor();
     await page.locator('[data-testid="team-row"][data-running="true"]').getByText('1', { exact: true }).waitFor();
+    const heading = page.getByRole('button', { name: /^Teams/ });
+    await heading.click();
+    await heading.getByText('1', { exact: true }).waitFor();
+    await heading.click();
     await team
       .pane('Ann')
       .getByRole('button', { name: /^Allow/ })

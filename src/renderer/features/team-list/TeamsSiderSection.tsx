@@ -10,6 +10,7 @@ import { teamPath } from '../../base/navigation/navigation.ts';
 import { readStored, readStoredTexts, setStoredText, writeStored } from '../../base/platform/local-storage.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { PendingBadge } from './section/PendingBadge.tsx';
 import styles from './section/section.module.css';
 import { useTeams } from './section/use-teams.ts';
 
@@ -81,6 +82,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
       >
         {t('team.sider.title')}
         <ChevronRight size={12} aria-hidden />
+        {!isExpanded && <PendingBadge teams={teams} />}
       </button>
       <IconButton
         size="small"

@@ -1,13 +1,11 @@
 import { Archive, Pencil, Pin, PinOff, Users } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { Team } from '../../../../common/records/team.ts';
-import { formatNumber } from '../../../base/language/format.ts';
 import { SiderItem } from '../../../base/widgets/SiderItem.tsx';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { PendingBadge } from './PendingBadge.tsx';
 import styles from './section.module.css';
 import { useIsTeamRunning } from './use-team-running.ts';
-
-const MOST_SHOWN = 99;
 
 interface TeamRowProps {
   team: Team;
@@ -19,9 +17,8 @@ interface TeamRowProps {
 }
 
 export function TeamRow({ team, isSelected, isPinned, tabIndex, onOpen, actions }: TeamRowProps) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const isRunning = useIsTeamRunning(team.id);
-  const count = team.assistants.reduce((sum, { pending_confirmations }) => sum + pending_confirmations, 0);
   return (
     <div className={styles.row} data-testid="team-row" data-running={isRunning}>
       <SiderItem
@@ -42,12 +39,7 @@ export function TeamRow({ team, isSelected, isPinned, tabIndex, onOpen, actions 
         onMenuAction={(key) => actions[key]?.()}
         onClick={onOpen}
       />
-      {count > 0 && (
-        <span className={styles.badge} role="status" aria-label={t('team.pendingRequests', { count })}>
-          {formatNumber(Math.min(count, MOST_SHOWN), i18n.language)}
-          {count > MOST_SHOWN && '+'}
-        </span>
-      )}
+      <PendingBadge teams={[team]} />
     </div>
   );
 }
