@@ -81,12 +81,13 @@ export function locateConversation(id: string, history: GroupedHistory): Place |
   return holds(singles) ? { section: 'conversations' } : undefined;
 }
 
-/** The section label, and the project header if any, that a row stands under or is. */
-export function findHeadings(rows: readonly HistoryRow[], index: number): HeadingRow[] {
-  const place = rows[index];
+/** What sticks above the list: the label of the section at the upper edge, then the header of the project below that label. */
+export function findHeadings(rows: readonly HistoryRow[], topIndex: number): HeadingRow[] {
+  const section = rows[topIndex]?.section;
+  const group = rows[topIndex + 1]?.group;
   return rows.filter((row): row is HeadingRow => {
-    if (row.kind === 'section') return row.section === place?.section;
-    return row.kind === 'project' && row.isOpen && row.group === place?.group;
+    if (row.kind === 'section') return row.section === section;
+    return row.kind === 'project' && row.isOpen && row.group === group;
   });
 }
 
