@@ -91,7 +91,8 @@ export function GuidPage() {
 
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
   function fillIn(prompt: string): void {
-    if (!examples.includes(draftStore.get().input)) offerDraftBack();
+    const { input } = draftStore.get();
+    if (input.trim() && !examples.includes(input)) offerDraftBack();
     changeDraft({ input: prompt });
     focusEnd();
   }

@@ -9,7 +9,7 @@ import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
-import { getFirstDrafts, setFirstDrafts } from '../../../features/media-composer/move-draft.ts';
+import { getFirstDrafts, hasFirstReferences, setFirstDrafts } from '../../../features/media-composer/move-draft.ts';
 import { type GuidHandChoices, handChoicesStore, readLeftChoices } from '../choices/use-guid-choices.ts';
 import styles from '../page/SetupNotice.module.css';
 import { continuesDraft, draftStore, type GuidDraft, hasOwnWords, readLeftDraft } from './draft.ts';
@@ -60,7 +60,7 @@ export function offerDraftBack(): void {
 
 function readCurrent(): SetAside | undefined {
   const draft = draftStore.get();
-  if (!hasOwnWords(draft)) return undefined;
+  if (!hasOwnWords(draft) && !hasFirstReferences()) return undefined;
   return { draft, choices: handChoicesStore.get(), firstDrafts: getFirstDrafts() };
 }
 
