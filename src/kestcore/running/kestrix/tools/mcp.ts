@@ -17,8 +17,16 @@ const CALL_TIMEOUT_MS = 10 * 60_000;
 const START_LIMIT_MS = 30_000;
 const RETURN_LIMIT_MS = 1_000;
 
+/** Servers, as JSON, that a session has waited for in vain. Until one answers, the next sessions start without it. */
+const silentServers = new Set<string>();
+
 /** A server that fails costs the session only its tools, and only until it is up. */
-export async function startMcpServers(servers: readonly McpServer[], workspace: string, onStatusChange: () => void) {
+export async function startMcpServers(
+  servers: readonly McpServer[],
+  workspace: string,
+  onStatusChange: () => void,
+  startLimitMs = START_LIMIT_MS,
+) {
   const statuses = new Map<string, McpStatus>(servers.map(({ name }) => [name, { name, status: 'unsupported' }]));
   const stopper = new AbortController();
   const started = servers.flatMap((server) => {
@@ -26,14 +34,24 @@ export async function startMcpServers(servers: readonly McpServer[], workspace: 
     const transport = transportOf(server);
     if (!transport) return [];
     statuses.set(name, { name, status: 'failed', reason: 'The server has not answered yet' });
+    const key = JSON.stringify(server);
+    let hasAnswered = false;
     const link = createMcpLink(transport, workspace, (reason) => {
+      hasAnswered = true;
+      if (reason === undefined) silentServers.delete(key);
       statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
       onStatusChange();
     });
-    return { name, link, lookUp: createLookUp(link, stopper.signal) };
+    return { name, key, link, lookUp: createLookUp(link, stopper.signal), hasAnswered: () => hasAnswered };
   });
-  const awaitServers = (limitMs: number) => allowTime(Promise.all(started.map(({ lookUp }) => lookUp())), limitMs);
-  await awaitServers(START_LIMIT_MS);
+
+  function awaitServers(limitMs: number, unawaited?: ReadonlySet<string>): Promise<void> {
+    const lookUps = started.map(({ key, lookUp }) => ({ key, found: lookUp() }));
+    const awaited = lookUps.filter(({ key }) => !unawaited?.has(key));
+    return allowTime(Promise.all(awaited.map(({ found }) => found)), limitMs);
+  }
+  await awaitServers(startLimitMs, silentServers);
+  for (const { key, hasAnswered } of started) if (!hasAnswered()) silentServers.add(key);
 
   return {
     awaitReturn: () => awaitServers(RETURN_LIMIT_MS),
