@@ -148,6 +148,17 @@ test('an item sent into a running turn returns to the head when that fails', asy
   assert.deepEqual([queue.sent, queue.waiting()], [['b'], ['b', 'a']]);
 });
 
+test('"Send now" sends one item, and what is saved after it waits like the rest', async () => {
+  const queue = setUp(['a', 'b', 'c']);
+  await queue.setFree(false);
+  queue.prioritize(queue.ids[1] ?? '');
+  await queue.setFree(true);
+  await queue.accept();
+  queue.enqueue({ input: 'd', files: [] });
+  await queue.setFree(true);
+  assert.deepEqual([queue.sent, queue.waiting()], [['b'], ['a', 'c', 'd']]);
+});
+
 test('each limit refuses with its own reason', () => {
   const files = Array.from({ length: 51 }, (_, index) => makeLocalFileRef(`/f${index}`));
   const cases: [Partial<CommandDraft>, string?][] = [

@@ -35,6 +35,8 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
   /** What the person sees: the state without the item in flight. */
   const shown = createStore<CommandQueueState>(state);
   let wait: Wait | undefined;
+  /** It leaves also from a queue that sends nothing by itself. */
+  let urgentId: string | undefined;
   let isLocked = false;
 
   const count = () => shown.get().items.length;
@@ -63,8 +65,9 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
 
   function sendHeadWhenDue(): void {
     const [head] = state.items;
-    const isHeld = state.mode !== 'auto' || state.isPaused || isLocked || wait !== undefined;
-    if (head && !isHeld && !state.inFlightId && isFree()) void send(head);
+    const isDue = state.mode === 'auto' || head?.id === urgentId;
+    const isHeld = state.isPaused || isLocked || wait !== undefined;
+    if (head && isDue && !isHeld && !state.inFlightId && isFree()) void send(head);
   }
 
   async function send(item: QueuedCommand): Promise<void> {
@@ -87,6 +90,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
       const { kind: busyKind, status, code } = busy;
       log('busy-wait', { item: summarize(item), busyKind, status, code, remainingItemCount: state.items.length });
     } else {
+      urgentId = undefined;
       log('execute-failed', { item: summarize(item), error });
       if (state.items.includes(item)) warn('pausedAfterFailure');
     }
@@ -96,7 +100,8 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
   function prioritize(commandId: string): void {
     if (!state.items.some(({ id }) => id === commandId)) return;
     log('prioritized', { commandId });
-    write({ items: headed(commandId), isPaused: false, mode: 'auto' });
+    urgentId = commandId;
+    write({ items: headed(commandId), isPaused: false });
   }
 
   function setLocked(next: boolean): void {
@@ -126,7 +131,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
       log('removed', { commandId });
       write({ items: without(commandId), isPaused: false });
     },
-    /** To the head, and "auto". Call it before stopping the turn, or the present head goes first. */
+    /** To the head, which leaves in either mode. Call it before stopping the turn, or the present head goes first. */
     prioritize,
     /** Into the running turn, for an agent that takes that. A failure puts the item back at the head. */
     sendAtOnce(commandId: string): void {
