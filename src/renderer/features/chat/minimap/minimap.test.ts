@@ -8,20 +8,20 @@ function text(position: MessagePosition, content: string): ChatMessage {
   return { id: content, conversation_id: 'chat', type: 'text', position, created_at: 0, content: { content } };
 }
 
-test('a turn is a message of the user with the first answer after it', () => {
+test('a turn is a message of the user with all answers to it', () => {
   const rows = [
     text('left', 'Welcome'),
     text('right', 'One'),
     text('right', ' Two\n lines\n\n[[KEST_FILES]]\n/a/b.png'),
     text('left', ' '),
     text('left', 'First'),
-    text('left', 'Second'),
+    text('left', 'Second\n'),
   ];
   assert.deepEqual(
     buildMinimapItems(rows).map(({ index, questionRaw, answerRaw }) => [index, questionRaw, answerRaw]),
     [
       [1, 'One', ''],
-      [2, 'Two lines', 'First'],
+      [2, 'Two lines', 'First Second'],
     ],
   );
 });

@@ -7,7 +7,7 @@ const MINIMAP_TEXT_MAX_CHARS = 92;
 const MIN_LEAD_CHARS = 8;
 const CHINESE_DIGITS = ['', ...'一二三四五六七八九'];
 
-/** A message of the user and the first answer after it, each on one line. */
+/** A message of the user and all that the agent answered, each on one line. */
 export interface MinimapItem {
   /** From 1. */
   index: number;
@@ -28,8 +28,8 @@ export function buildMinimapItems(rows: readonly ChatMessage[]): MinimapItem[] {
       );
       if (questionRaw)
         items.push({ index: items.length + 1, questionRaw, answerRaw: '', messageId: id, msgId: msg_id });
-    } else if (position === 'left' && open?.answerRaw === '') {
-      open.answerRaw = collapseWhitespace(content.content);
+    } else if (position === 'left' && open) {
+      open.answerRaw = [open.answerRaw, collapseWhitespace(content.content)].filter(Boolean).join(' ');
     }
   }
   return items;
