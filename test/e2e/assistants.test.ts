@@ -166,6 +166,25 @@ test("editing a text does not put the product's name in place of the user's own 
   await page.reload();
 });
 
+test('saving takes along the prompt that is still being typed', async () => {
+  const draft = { name: 'Prompter', recommended_prompts: ['One', 'Two'] };
+  const { id } = await app.backend.call<Assistant>('POST', '/api/assistants', draft);
+  await page.reload();
+  await openList();
+  await button('Prompter').click();
+  await main.getByRole('listitem').filter({ hasText: 'One' }).getByRole('button', { name: 'Edit' }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' pear');
+  await main.getByRole('button', { name: 'Add', exact: true }).first().click();
+  await page.keyboard.type('Three');
+  await page.getByText('Unsaved Changes').waitFor();
+  await button('Save').click();
+  await page.getByText('Saved successfully').waitFor();
+  assert.deepEqual((await readDetail(id)).prompts.recommended, ['One pear', 'Two', 'Three']);
+  await app.backend.call('DELETE', `/api/assistants/${id}`);
+  await page.reload();
+});
+
 test('the order follows the keyboard, a switch that fails puts it back, and one switched on again comes last', async () => {
   const [grocer] = await named('Grocer');
   const names = () => main.getByRole('switch').evaluateAll((all) => all.map((one) => one.ariaLabel));

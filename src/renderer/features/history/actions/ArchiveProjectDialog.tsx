@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import formStyles from '../../../base/forms/form.module.css';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
 import type { WorkspaceGroup } from '../grouping.ts';
 import { archiveConversations } from './changes.ts';
@@ -28,7 +29,13 @@ export function ArchiveProjectDialog({ group, onClosed }: { group: WorkspaceGrou
       onCancel={() => phase === 'asking' && setPhase('closing')}
       afterClose={onClosed}
     >
-      {t('conversation.history.archiveProjectConfirm', { name: group.display_name, count: group.conversations.length })}
+      <p>
+        {t('conversation.history.archiveProjectConfirm', {
+          name: group.display_name,
+          count: group.conversations.length,
+        })}
+      </p>
+      <p className={formStyles.hint}>{group.workspace}</p>
     </KestModal>
   );
 }

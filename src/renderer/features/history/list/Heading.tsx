@@ -57,7 +57,9 @@ function ProjectHeader({ row, tabIndex }: HeadingProps<Extract<HeadingRow, { kin
         <span className={item.icon}>
           <Icon aria-hidden />
         </span>
-        <EllipsisText>{group.display_name}</EllipsisText>
+        <EllipsisText title={group.workspace} onPointerEnter={undefined}>
+          {group.display_name}
+        </EllipsisText>
         {!isOpen && <HiddenMark conversations={group.conversations} />}
       </button>
       <IconButton

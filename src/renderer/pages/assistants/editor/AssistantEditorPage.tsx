@@ -106,10 +106,7 @@ function AssistantEditorBody({ editor, assistants, localeKey, isAwaitingDetail }
         </p>
       )}
       <AssistantIdentityCard editor={editor} builtinAvatarOptions={listBuiltinAvatars(assistants, localeKey)} />
-      <RecommendedPromptsCard
-        items={editor.form.recommendedPrompts}
-        onChange={(recommendedPrompts) => editor.change({ recommendedPrompts })}
-      />
+      <RecommendedPromptsCard editor={editor} />
       <AssistantEngineCard editor={editor} availableBackends={availableBackends} />
       <AssistantDefaultsCard
         key={`${localeKey} ${editAgent}`}

@@ -3,24 +3,50 @@ import { type SubmitEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Input } from '../../../base/kit/index.ts';
 import styles from './editor.module.css';
+import { finishPrompt } from './form.ts';
 import { EditorSectionCard } from './frame.tsx';
+import type { AssistantEditorModel } from './use-assistant-editor.ts';
 
-export function RecommendedPromptsCard({ items, onChange }: { items: string[]; onChange(items: string[]): void }) {
+/** What is typed for a prompt belongs to the form at once, so that saving or leaving the page does not lose it. */
+export function RecommendedPromptsCard({ editor: { form, change } }: { editor: AssistantEditorModel }) {
   const { t, i18n } = useTranslation();
-  const [addingPrompt, setAddingPrompt] = useState(false);
-  const [editingPromptIndex, setEditingPromptIndex] = useState<number>();
+  const { recommendedPrompts: items, begunPrompt } = form;
+  const [openIndex, setOpenIndex] = useState(begunPrompt?.index);
 
-  function remove(index: number): void {
-    onChange(items.toSpliced(index, 1));
-    // An edit that is open must not end up in the prompt that moves into its place.
-    if (editingPromptIndex === undefined || index > editingPromptIndex) return;
-    setEditingPromptIndex(index === editingPromptIndex ? undefined : editingPromptIndex - 1);
+  function finish(nextIndex?: number): void {
+    if (begunPrompt) change(finishPrompt(form));
+    setOpenIndex(nextIndex);
   }
 
   function beginAdding(): void {
-    setAddingPrompt(true);
-    setEditingPromptIndex(undefined);
+    const { recommendedPrompts = items } = finishPrompt(form);
+    finish(recommendedPrompts.length);
   }
+
+  function cancel(): void {
+    if (begunPrompt) change({ begunPrompt: undefined });
+    setOpenIndex(undefined);
+  }
+
+  function remove(index: number): void {
+    const follow = (open: number) => (open > index ? open - 1 : open);
+    const isOpen = index === openIndex;
+    change({
+      recommendedPrompts: items.toSpliced(index, 1),
+      begunPrompt: isOpen || !begunPrompt ? undefined : { ...begunPrompt, index: follow(begunPrompt.index) },
+    });
+    setOpenIndex(isOpen || openIndex === undefined ? undefined : follow(openIndex));
+  }
+
+  const drawInput = (index: number, submitText: string) => (
+    <PromptInput
+      text={begunPrompt?.text ?? items[index] ?? ''}
+      submitText={submitText}
+      onChange={(text) => change({ begunPrompt: { index, text } })}
+      onSubmit={() => finish()}
+      onCancel={cancel}
+    />
+  );
 
   return (
     <EditorSectionCard
@@ -32,23 +58,18 @@ export function RecommendedPromptsCard({ items, onChange }: { items: string[]; o
         </Button>
       }
     >
-      {(addingPrompt || items.length > 0) && (
+      {(openIndex !== undefined || items.length > 0) && (
         <ol className={styles.prompts}>
           {withKeys(items).map(({ key, text }, index) => (
             <li key={key}>
               <span className={styles.hint}>{(index + 1).toLocaleString(i18n.language)}.</span>
-              {index === editingPromptIndex ? (
-                <PromptInput
-                  text={text}
-                  submitText={t('common.save')}
-                  onSubmit={(next) => onChange(items.with(index, next))}
-                  onEnd={() => setEditingPromptIndex(undefined)}
-                />
+              {index === openIndex ? (
+                drawInput(index, t('common.save'))
               ) : (
                 <>
                   <bdi className={styles.prompt}>{text}</bdi>
                   <div className={styles.end}>
-                    <Button size="small" type="text" onClick={() => setEditingPromptIndex(index)}>
+                    <Button size="small" type="text" onClick={() => finish(index)}>
                       {t('common.edit')}
                     </Button>
                     <Button size="small" type="text" onClick={() => remove(index)}>
@@ -59,16 +80,7 @@ export function RecommendedPromptsCard({ items, onChange }: { items: string[]; o
               )}
             </li>
           ))}
-          {addingPrompt && (
-            <li>
-              <PromptInput
-                text=""
-                submitText={t('common.add')}
-                onSubmit={(next) => onChange([...items, next])}
-                onEnd={() => setAddingPrompt(false)}
-              />
-            </li>
-          )}
+          {openIndex === items.length && <li>{drawInput(openIndex, t('common.add'))}</li>}
         </ol>
       )}
     </EditorSectionCard>
@@ -86,34 +98,32 @@ function withKeys(items: readonly string[]) {
 interface PromptInputProps {
   text: string;
   submitText: string;
-  onSubmit(text: string): void;
-  onEnd(): void;
+  onChange(text: string): void;
+  onSubmit(): void;
+  onCancel(): void;
 }
 
-function PromptInput({ text, submitText, onSubmit, onEnd }: PromptInputProps) {
+function PromptInput({ text, submitText, onChange, onSubmit, onCancel }: PromptInputProps) {
   const { t } = useTranslation();
-  const [draft, setDraft] = useState(text);
   const placeholder = t('settings.assistantRecommendedPromptsPlaceholder');
 
   function submit(event: SubmitEvent): void {
     event.preventDefault();
-    if (!draft.trim()) return;
-    onSubmit(draft.trim());
-    onEnd();
+    if (text.trim()) onSubmit();
   }
 
   return (
     <form className={styles.promptForm} onSubmit={submit}>
       <Input
         autoFocus
-        value={draft}
+        value={text}
         placeholder={placeholder}
         aria-label={placeholder}
-        onChange={({ target }) => setDraft(target.value)}
-        onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onEnd()}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onCancel()}
       />
       <Button htmlType="submit">{submitText}</Button>
-      <Button type="text" onClick={onEnd}>
+      <Button type="text" onClick={onCancel}>
         {t('common.cancel')}
       </Button>
     </form>

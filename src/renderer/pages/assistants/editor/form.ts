@@ -30,6 +30,8 @@ export interface AssistantForm {
   /** The rules. */
   editContext: string;
   recommendedPrompts: string[];
+  /** What is typed for one of them, or for one more. */
+  begunPrompt?: { index: number; text: string };
   defaultModel: AssistantDefaultChoice<string>;
   defaultPermission: AssistantDefaultChoice<string>;
   defaultThoughtLevel: AssistantDefaultChoice<string>;
@@ -94,6 +96,13 @@ export function readLocalizedTexts({ profile, prompts, rules }: AssistantDetail,
       .flatMap((prompt) => prompt.split('\n'))
       .flatMap((line) => line.trim() || []),
   };
+}
+
+/** With what is typed for a prompt in its place, unless it is blank. */
+export function finishPrompt({ recommendedPrompts, begunPrompt }: AssistantForm): Partial<AssistantForm> {
+  const text = begunPrompt?.text.trim();
+  if (!begunPrompt || !text) return { begunPrompt: undefined };
+  return { begunPrompt: undefined, recommendedPrompts: recommendedPrompts.toSpliced(begunPrompt.index, 1, text) };
 }
 
 /** What one agent offers means nothing to another. */

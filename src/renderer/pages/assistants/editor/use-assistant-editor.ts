@@ -18,6 +18,7 @@ import {
   buildForm,
   type EditorTarget,
   findFormFault,
+  finishPrompt,
   keyOfTarget,
   readLocalizedTexts,
   toCreateAssistantRequest,
@@ -116,8 +117,9 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
 
   /** Resolves to true when all of the form is stored. */
   async function handleSave(): Promise<boolean> {
-    const { status, form, availableSkills } = store.get();
+    const { status, form: typed, availableSkills } = store.get();
     if (status !== 'ready') return false;
+    const form = { ...typed, ...finishPrompt(typed) };
     const fault = findFormFault(form);
     if (fault) {
       toast.error(i18n.t(fault));
