@@ -215,6 +215,10 @@ test('a task whose assistant was switched off is not called lost, and can still 
   assert.equal(await main.getByText('The selected assistant is no longer available').count(), 0);
   await button('Edit').click();
   await dialog.getByLabel('Name').fill('Weekly report');
+  // An ongoing conversation keeps its assistant, and the form shows the one that stays.
+  await choose('Assistant', 'Scripted');
+  await dialog.getByText('Ongoing conversation').click();
+  await dialog.locator('.ant-select', { hasText: 'Reporter' }).waitFor();
   await button('Save').click();
   await main.getByRole('heading', { name: 'Weekly report' }).waitFor();
   await backend.call('DELETE', `/api/cron/jobs/${id}`);

@@ -40,11 +40,14 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const providers = selectUsableProviders(useModelProviderList().providers);
   const kind = useHomeKind(editJob);
 
-  const form: TaskForm = kind === 'team' ? { ...typed, executionMode: 'existing' } : typed;
+  const executionMode = kind === 'team' ? 'existing' : typed.executionMode;
+  const keepsConversation = editJob && [openTaskForm(editJob).executionMode, executionMode].includes('existing');
+  const isAssistantEditable = kind === 'standalone' && !keepsConversation;
+  // One that was chosen before the mode would not be saved.
+  const assistantId = keepsConversation ? opened.assistantId : typed.assistantId;
+  const form: TaskForm = { ...typed, executionMode, assistantId };
   const assistantOf = ({ assistantId }: TaskForm) => assistants.find(({ id }) => id === assistantId);
   const assistant = assistantOf(form);
-  const keepsConversation = editJob && [openTaskForm(editJob), form].some((each) => each.executionMode === 'existing');
-  const isAssistantEditable = kind === 'standalone' && !keepsConversation;
   const config = editJob?.metadata.agent_config;
   const isAssistantLost = !assistant && !isLoading && form.assistantId !== undefined;
   const lostText = t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
