@@ -56,7 +56,9 @@ export function createScheduleTools(
       // The user may sit at another computer than this one, in another zone.
       const { time_zone = getTimeZone() } = input;
       const task = { ...input, time_zone, execution_mode };
-      await confirm('Create a scheduled task, which runs unattended', task, signal);
+      const manner =
+        execution_mode === 'existing' ? 'runs in this conversation, with its permissions' : 'runs unattended';
+      await confirm(`Create a scheduled task, which ${manner}`, task, signal);
       const job = await (await load()).create({
         name: input.name,
         prompt: input.prompt,
