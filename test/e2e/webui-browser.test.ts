@@ -310,7 +310,11 @@ test('on a phone: make a team of two, write to a teammate at work, and be asked 
   const teammate = page.locator('main').getByRole('region').last();
   const text = teammate.locator('textarea').first();
   await page.getByTestId('team-tab').last().locator('[aria-current]').tap();
-  await text.fill('wait');
+  await text.tap();
+  await page.keyboard.type('wait');
+  // A phone has no other key for a line break.
+  await page.keyboard.press('Enter');
+  assert.equal(await text.inputValue(), 'wait\n');
   await teammate.getByRole('button', { name: /^Send now/ }).tap();
   await button(page, 'Stop').waitFor();
   await text.tap();

@@ -6,6 +6,7 @@ import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
+import { isSendKey } from '../../base/viewport/send-key.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
@@ -75,14 +76,14 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
   useEffect(() => receiveSendBoxPrefills(conversationId, (prompt) => prefill(prompt)), [conversationId]);
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): void {
-    const isEnter = event.key === 'Enter' && !event.shiftKey;
-    if (isEnter && isPrimaryModifierPressed(event) && !event.altKey) {
+    if (event.key === 'Enter' && !event.shiftKey && isPrimaryModifierPressed(event) && !event.altKey) {
       event.preventDefault();
       if (!event.repeat) submission.addToDraft();
       return;
     }
     if (mentions.onKeyDown(event)) return;
-    if (exportFlow.handleKeyDown(event) || slashMenu.onKeyDown(event) || history.onKeyDown(event) || !isEnter) return;
+    if (exportFlow.handleKeyDown(event) || slashMenu.onKeyDown(event) || history.onKeyDown(event)) return;
+    if (!isSendKey(event)) return;
     event.preventDefault();
     submission.submit();
   }

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
+import { hasSendKey } from '../../../base/viewport/send-key.ts';
 import { getMentionMenuAction, type MentionToken } from '../mention-tokens.ts';
 
 export interface Candidates<Item> {
@@ -47,7 +48,7 @@ export function useMenuChoice<Item>(
     setHeld(undefined);
     if (items.length > 0) onSelectItem(items[activeIndex]);
     // After a failure the message waits: it may name something that it would leave without.
-    else if (held?.key === 'Enter' && !hasFailed) submit();
+    else if (held?.key === 'Enter' && !hasFailed && hasSendKey()) submit();
   });
   const isAnswered = held !== undefined && !isSearching;
   useEffect(() => {

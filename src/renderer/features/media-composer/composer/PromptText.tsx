@@ -2,6 +2,7 @@ import { FileAudio, FileVideo, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MediaKind } from '../../../../common/records/media.ts';
+import { isSendKey } from '../../../base/viewport/send-key.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { ComposerMenuOption, ComposerMenuPanel } from '../../composer/ComposerMenuPanel.tsx';
 import { ComposerTextArea } from '../../composer/ComposerPanel.tsx';
@@ -40,13 +41,13 @@ export function PromptText({ ref: text, kind, draftKey, activeIndex, setActiveIn
   }
 
   function handleKey(event: KeyboardEvent): void {
-    const { key, shiftKey } = event;
+    const { key } = event;
     const [, activeName] = mentions[activeIndex ?? -1] ?? [];
     if (activeIndex !== undefined && key === 'Escape') setActiveIndex(undefined);
     else if (activeName && (key === 'Enter' || key === 'Tab')) mention(activeName);
     else if (activeName && (key === 'ArrowDown' || key === 'ArrowUp')) {
       setActiveIndex(((activeIndex ?? 0) + (key === 'ArrowDown' ? 1 : mentions.length - 1)) % mentions.length);
-    } else if (key === 'Enter' && !shiftKey) onSubmit();
+    } else if (isSendKey(event)) onSubmit();
     else return;
     event.preventDefault();
   }

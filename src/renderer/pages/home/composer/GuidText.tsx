@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
+import { isSendKey } from '../../../base/viewport/send-key.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
 import { editText } from '../../../features/composer/edit-text.ts';
 import { SlashCommandMenu } from '../../../features/composer/SlashCommandMenu.tsx';
@@ -74,7 +75,7 @@ export function GuidText(props: GuidTextProps) {
   }, [textArea, focusRequestKey, isMobile]);
 
   function handleKey(event: KeyboardEvent): void {
-    if (slashMenu.onKeyDown(event) || event.key !== 'Enter' || event.shiftKey) return;
+    if (slashMenu.onKeyDown(event) || !isSendKey(event)) return;
     event.preventDefault();
     onSend();
   }
