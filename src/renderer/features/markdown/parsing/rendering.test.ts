@@ -108,6 +108,18 @@ test('"file://" is taken from addresses only', () => {
   }
 });
 
+test('a link may name a file with blanks', () => {
+  const html = render(
+    'See [the **report**](a.md), [Report](out/Report March (2).docx) and ![Plot](My plot.png).\n\n`[a](b c.md)`',
+  );
+  assert.match(
+    html,
+    /<a href="out\/Report%20March%20\(2\).docx">Report<\/a> and <img src="My%20plot.png" alt="Plot"\/>\./,
+  );
+  assert.match(html, /<code>\[a]\(b c.md\)<\/code>/);
+  assert.equal(render('[x](see the notes) [y] (a b.md)').includes('<a'), false);
+});
+
 test('hostile markup loses everything that could run, load a page or restyle the window', () => {
   const hostile = [
     '<script>alert(1)</script><style>*{color:red}</style><iframe src="https://a.example"></iframe>',

@@ -6,6 +6,7 @@ import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
 import { limitAccents } from '../../../base/values/text.ts';
 import { readFence } from './fence.ts';
+import { readLooseLinks } from './loose-links.ts';
 import { isBeyondParsing } from './overlong.ts';
 import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.ts';
 import { keepPlainDollars } from './plain-dollars.ts';
@@ -40,6 +41,7 @@ function parseWhole(text: string): Root {
   const tree = parser.parse(text);
   if (text.includes('$$')) markDisplayMath(tree, text);
   if (/<br/i.test(text)) readLineBreaks(tree);
+  if (text.includes('](')) for (const node of walk(tree)) readLooseLinks(node);
   return tree;
 }
 
