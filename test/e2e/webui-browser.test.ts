@@ -292,6 +292,12 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await page.getByRole('tab', { name: /notes\.md/ }).waitFor();
   await page.getByText('The-first-line', { exact: true }).waitFor();
   assert.equal(await page.getByText('Open in system app').count(), 0);
+  const address = page.url();
+  await page.goBack();
+  await messages.getByText('TXT: 14 B').waitFor();
+  assert.equal(page.url(), address);
+  await page.goBack();
+  await page.getByTestId('guid-input').waitFor();
 });
 
 test('on a phone: make a team of two, write to a teammate at work, and be asked in full before a task goes', async () => {

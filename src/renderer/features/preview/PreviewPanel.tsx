@@ -23,6 +23,7 @@ import styles from './panel/panel.module.css';
 import { hasToolbar } from './panel/tab-rules.ts';
 import { useGuardedActions } from './panel/use-guarded-actions.ts';
 import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
+import { useStepBack } from './panel/use-step-back.ts';
 import { TabView } from './viewers/TabView.tsx';
 
 /** The open tabs and the view of the active one. It fills its parent. */
@@ -53,6 +54,9 @@ export function PreviewPanel() {
     },
     scopeRef: root,
   });
+
+  const closePanel = () => actions.close(tabs, preview.closePreview);
+  useStepBack(isMobile && preview.isOpen, closePanel);
 
   const isFocusInside = () => root.current?.contains(document.activeElement);
 
@@ -86,7 +90,7 @@ export function PreviewPanel() {
         onSwitchTab={preview.switchTab}
         onCloseTab={close}
         onContextMenu={setMenu}
-        onClosePanel={() => actions.close(tabs, preview.closePreview)}
+        onClosePanel={closePanel}
         onNewBrowserTab={() => preview.openBrowserTab()}
         onToggleMaximize={isMobile ? undefined : preview.toggleMaximized}
       />
