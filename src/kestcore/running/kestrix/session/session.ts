@@ -10,6 +10,7 @@ import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract
 import { prepareModel } from '../model/ask.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { startMcpServers } from '../tools/mcp.ts';
+import type { SeenFiles } from '../tools/tool.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
 import { needsPermission } from './permissions.ts';
@@ -33,6 +34,7 @@ export async function startSession(
     reportServers?.();
   });
   hasServerNews = false;
+  const seenFiles: SeenFiles = new Map();
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 
@@ -57,6 +59,7 @@ export async function startSession(
       ...meta,
       journal,
       workspace,
+      seenFiles,
       getTools: () => [...BUILTIN_TOOLS, ...mcp.getTools()],
       signal,
       tell,

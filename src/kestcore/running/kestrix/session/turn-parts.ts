@@ -5,12 +5,13 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable';
 import type { PromptMeta } from '../../../base/acp/kestrix-contract.ts';
-import type { Tool } from '../tools/tool.ts';
+import type { SeenFiles, Tool } from '../tools/tool.ts';
 import type { Journal } from './journal.ts';
 
 export interface Turn extends PromptMeta {
   journal: Journal;
   workspace: string;
+  seenFiles: SeenFiles;
   getTools(): readonly Tool[];
   signal: AbortSignal;
   tell(update: SessionUpdate): Promise<void>;

@@ -33,6 +33,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   const context: ToolContext = {
     workspace,
     projectFolders: turn.projectFolders,
+    seenFiles: turn.seenFiles,
     signal,
     turnEnd,
     showPlan: (entries) => tell({ sessionUpdate: 'plan', entries }),

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
 import { defineTool } from './tool.ts';
-import { locate, readText } from './workspace.ts';
+import { digestOf, locate, readText } from './workspace.ts';
 
 const MAX_PAGE_LENGTH = 60_000;
 const MAX_ENTRIES = 1_000;
@@ -17,12 +17,16 @@ export const readFileTool = defineTool(
       limit: z.number().min(1).default(2_000).describe('How many lines to read'),
     }),
   },
-  async ({ path: given, offset, limit }, { workspace }) => {
+  async ({ path: given, offset, limit }, { workspace, seenFiles }) => {
     const { shown, place } = await locate(workspace, given);
     return {
       title: `Read ${shown}`,
       reach: { type: 'read', ...place },
-      run: async () => pageOf(await readText(place.path), offset, limit),
+      async run() {
+        const text = await readText(place.path);
+        seenFiles.set(place.path, digestOf(text));
+        return pageOf(text, offset, limit);
+      },
     };
   },
 );

@@ -1,10 +1,14 @@
 import type { ImageContent, PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 
+/** Digests of the files, by their real paths, as the model of this session knows them. */
+export type SeenFiles = Map<string, string>;
+
 export interface ToolContext {
   workspace: string;
   /** Real paths. A write makes none of them anew. */
   projectFolders?: readonly string[];
+  seenFiles: SeenFiles;
   /** Aborted when the turn is stopped. */
   signal: AbortSignal;
   /** What is deferred here runs when the turn is over. */

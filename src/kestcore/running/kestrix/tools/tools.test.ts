@@ -117,8 +117,13 @@ test('an edit changes exactly what was shown, or nothing', async () => {
     writeFileSync(file, 'typed by the user');
     return 'proceed_once';
   };
-  assert.match(String(await session.call(write('notes.txt'))), /changed meanwhile/);
+  assert.match(String(await session.call(read('notes.txt'), write('notes.txt'))), /changed meanwhile/);
+  assert.match(String(await session.call(write('notes.txt'))), /not seen; read it first/);
   assert.equal(readFileSync(file, 'utf8'), 'typed by the user');
+  await session.set('mode', 'yolo');
+  await session.call(read('notes.txt'), write('notes.txt', 'one'), write('notes.txt', 'two'));
+  assert.equal(readFileSync(file, 'utf8'), 'two');
+  await session.set('mode', 'default');
 
   session.decide = () => {
     renameSync(session.cwd, `${session.cwd}-moved`);

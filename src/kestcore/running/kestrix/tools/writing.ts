@@ -3,7 +3,7 @@ import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
-import { locate, readText } from './workspace.ts';
+import { digestOf, locate, readText } from './workspace.ts';
 
 // A larger diff could not be read by anyone, and might be too long for one message.
 const MAX_DIFF_LENGTH = 2_000_000;
@@ -14,10 +14,15 @@ export const writeFileTool = defineTool(
   {
     name: 'WriteFile',
     kind: 'edit',
-    description: 'Create a text file, with its folders, or replace all of its content.',
+    description: 'Create a text file, with its folders, or replace all of the content of one that you have read.',
     input: z.object({ path, content: z.string() }),
   },
-  (input, context) => prepareChange('Write', input.path, context, () => input.content),
+  (input, context) =>
+    prepareChange('Write', input.path, context, (text, isSeen) => {
+      // Somebody may have written in it since, and would lose that.
+      if (text && !isSeen) throw new Error(`${input.path} holds text that you have not seen; read it first`);
+      return input.content;
+    }),
 );
 
 export const editTool = defineTool(
@@ -48,14 +53,17 @@ export const editTool = defineTool(
     }),
 );
 
-type Change = (text: string | undefined) => string;
+type Change = (text: string | undefined, isSeen: boolean) => string;
 
 async function prepareChange(verb: string, given: string, context: ToolContext, change: Change): Promise<Operation> {
   const { root, shown, place } = await locate(context.workspace, given);
   const title = `${verb} ${shown}`;
-  const folders = [root, ...(context.projectFolders ?? [])];
   try {
-    return { title, reach: { type: 'edit', ...place }, ...(await planChange(place.path, shown, folders, change)) };
+    return {
+      title,
+      reach: { type: 'edit', ...place },
+      ...(await planChange(place.path, shown, root, context, change)),
+    };
   } catch (error) {
     // Why a change cannot be made tells what the file holds, so hearing it takes the right to read the file.
     return { title, reach: { type: 'read', ...place }, run: () => Promise.reject(error) };
@@ -65,19 +73,22 @@ async function prepareChange(verb: string, given: string, context: ToolContext, 
 async function planChange(
   file: string,
   shown: string,
-  projectFolders: readonly string[],
+  root: string,
+  { projectFolders = [], seenFiles }: ToolContext,
   change: Change,
 ): Promise<Pick<Operation, 'preview' | 'run'>> {
   const oldText = await readIfPresent(file);
-  const newText = change(oldText);
+  const isSeen = oldText !== undefined && seenFiles.get(file) === digestOf(oldText);
+  const newText = change(oldText, isSeen);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
     preview: isShowable ? { type: 'diff', path: file, oldText, newText } : undefined,
     async run() {
       // The request may have stood open for long, and the user approved the change against what was shown.
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
-      await makeFoldersFor(file, projectFolders);
+      await makeFoldersFor(file, [root, ...projectFolders]);
       replaceFile(file, newText);
+      if (isSeen || !oldText) seenFiles.set(file, digestOf(newText));
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };

@@ -6,6 +6,7 @@ import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { dialog, Tooltip } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { TextFocusContext } from '../../../base/menus/text-focus.ts';
+import { useArmed } from '../../../base/react/armed.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -18,6 +19,8 @@ export function DraftBox(props: CommandQueuePanelProps) {
   const focusText = use(TextFocusContext);
   const { t, i18n } = useTranslation(undefined, { keyPrefix: 'conversation.commandQueue' });
   const isMobile = useIsMobile();
+  // The box shrinks under the pointer of whoever has just sent or removed a text.
+  const arm = useArmed(queue.items.length);
 
   function confirmClear(): void {
     dialog.confirm({
@@ -61,7 +64,7 @@ export function DraftBox(props: CommandQueuePanelProps) {
             className={clsx(styles.mode, queue.mode === 'auto' && styles.auto)}
             // The person types on.
             onMouseDown={(event) => event.preventDefault()}
-            onClick={queue.toggleMode}
+            {...arm(queue.toggleMode)}
           >
             {t(`mode.${queue.mode}`)}
             <ArrowLeftRight size={12} aria-hidden />
