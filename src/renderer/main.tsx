@@ -10,8 +10,10 @@ import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { fetchChatPageEarly } from './app/routes/early-chat.ts';
+import { wouldSignOutLoseWords } from './base/auth/session.ts';
 import { initLanguage } from './base/language/language.ts';
 import { listenToHistorySteps } from './base/navigation/held-page.ts';
+import { leaveWordsAtClosing } from './base/platform/closed-tab.ts';
 import { holdWritesOnFullDisk } from './base/platform/full-disk.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
@@ -22,7 +24,10 @@ import { installBridgeTransport } from './base/transport/install.ts';
 // The address may sign this browser in, so it comes before any call to the backend. Nothing is called while this file is
 // still on the stack, or the browser would parse all of it again to tell where the first request comes from.
 if (isDesktopApp()) queueMicrotask(boot);
-else void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
+else {
+  leaveWordsAtClosing(wouldSignOutLoseWords);
+  void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
+}
 
 function boot(): void {
   installNoiseGuards();

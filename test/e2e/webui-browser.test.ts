@@ -140,6 +140,36 @@ test('a page whose proxy passes no sockets says what is wrong, and catches up on
   }
 });
 
+test('what was written in a tab that was closed waits for the next one, until the sign-out', async () => {
+  const { assistant } = await registerScriptedAgent(backend, [], 'Waiting');
+  const { id } = await createConversation(backend, { name: 'Waiting', assistant: { id: assistant.id } });
+  await using page = await openSignedIn();
+  const write = async (tab: Page) => {
+    await visit(tab, `/conversation/${id}`);
+    const text = tab.locator('[data-testid$="-sendbox"] textarea').first();
+    await text.waitFor();
+    return text;
+  };
+  const text = await write(page);
+  await text.fill('For later');
+  await text.press('ControlOrMeta+Enter');
+  await page.getByRole('region', { name: 'Draft box' }).getByText('For later').waitFor();
+  await text.fill('Half a mess');
+  const opened = page.context().waitForEvent('page');
+  await page.evaluate(() => void open('about:blank', '_blank', 'noopener'));
+  const next = await opened;
+  await page.goto('about:blank');
+
+  await next.goto(server.lanUrl);
+  await next.getByTestId('guid-input').waitFor();
+  const again = await write(next);
+  assert.equal(await again.inputValue(), 'Half a mess');
+  await next.getByRole('region', { name: 'Draft box' }).getByText('For later').waitFor();
+  assert.equal(await next.getByRole('button', { name: 'Toggle send mode' }).getAttribute('aria-pressed'), 'false');
+  const left = await next.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('session.tab')));
+  assert.deepEqual(left, []);
+});
+
 test('a page hears each thing once, though it has two sockets', async () => {
   await using page = await browser.open('about:blank');
   const sockets: string[][] = [];

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import { type MemberAvailability, TEAM_ERROR_CODES, TEAM_USER_ID } from '../../../common/records/team.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Engine } from './engine.ts';
-import { findProviderModel, knowsMode } from './members.ts';
+import { findProviderModel, followMode } from './members.ts';
 import type { TeamParts } from './parts.ts';
 import { isFromUser, listHeld } from './progress.ts';
 import { describeAvailability } from './reports.ts';
@@ -20,7 +21,7 @@ export interface UserMail {
 
 /** What the user can do to one member. */
 export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engine, slot: StoredSlot) {
-  const { conversations, sessions } = parts;
+  const { agents, conversations, sessions } = parts;
   const { slot_id: slotId, conversation_id: conversationId } = slot;
   const getRuntime = () => ledger.findSlot(slotId)?.runtime;
   /** Also while a turn starts its agent anew. What is only stored for the next start would then come too late. */
@@ -113,16 +114,19 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     return sessions.setOption(conversationId, optionId, value);
   }
 
-  /** An agent that does not know this one keeps its own. */
-  async function followMode(mode: string): Promise<void> {
+  async function adoptMode(mode: string): Promise<void> {
     await runtimes.awaitStart(slotId);
-    if (!hasAgent()) {
-      const { agentId } = conversations.getLaunchable(conversationId).launch;
-      if (knowsMode(parts, agentId, mode)) conversations.patchExtra(conversationId, { session_mode: mode });
+    const isMode = ({ category }: ConfigOption) => category === 'mode';
+    if (hasAgent()) {
+      const option = (await sessions.ensure(conversationId)).config_options.find(isMode);
+      const next = option && followMode(option, mode, option.current_value);
+      if (next) await sessions.setOption(conversationId, option.id, next);
       return;
     }
-    const option = (await sessions.ensure(conversationId)).config_options.find(({ category }) => category === 'mode');
-    if (option?.options.some(({ value }) => value === mode)) await sessions.setOption(conversationId, option.id, mode);
+    const { agentId } = conversations.getLaunchable(conversationId).launch;
+    const { session_mode } = conversations.get(conversationId).extra;
+    const next = followMode(agents.find(agentId)?.config_options?.find(isMode), mode, session_mode);
+    if (next) conversations.patchExtra(conversationId, { session_mode: next });
   }
 
   async function setModel(model: string): Promise<void> {
@@ -139,5 +143,5 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     else conversations.recordChoices(conversationId, { model });
   }
 
-  return { attach, send, releaseHeld, dropHeld, restart, resetContext, listOptions, setOption, followMode, setModel };
+  return { attach, send, releaseHeld, dropHeld, restart, resetContext, listOptions, setOption, adoptMode, setModel };
 }

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { ApiModelRef } from '../../../common/records/model.ts';
 import { ApiError } from '../../base/errors.ts';
+import { isUnattendedMode } from '../../data/agents/unattended-mode.ts';
 import type { StoredSlot, StoredTeam } from '../../data/teams/store.ts';
 import type { TeamParts } from './parts.ts';
 
@@ -58,8 +60,11 @@ export async function createMember(
   const asked = request.model === 'default' ? undefined : request.model;
   const { model: wanted, provider_id } = parts.assistants.setUp(assistant.id, undefined, { model: asked }).choices;
   const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted, provider_id) : undefined;
-  const mode = team.session_mode ?? undefined;
-  const permission = mode && knowsMode(parts, assistant.agent_id, mode) ? mode : undefined;
+  const own = parts.assistants.get(assistant.id).defaults.permission;
+  // Not the mode that was used last with this assistant: an agent may add the member, and nobody would be asked again.
+  const first = own.mode === 'fixed' ? own.value : 'default';
+  const modes = parts.agents.find(assistant.agent_id)?.config_options?.find(({ category }) => category === 'mode');
+  const permission = (team.session_mode && followMode(modes, team.session_mode, first)) || first;
   const conversation_overrides = { model: model?.model ?? wanted, permission };
   const conversation = await parts.conversations.create(
     {
@@ -73,10 +78,14 @@ export async function createMember(
   return { slot_id: randomUUID(), team_id: team.id, conversation_id: conversation.id, role: request.role, name };
 }
 
-/** Modes are each agent's own words. One that has not told its own yet may know any. */
-export function knowsMode({ agents }: Pick<TeamParts, 'agents'>, agentId: string, mode: string): boolean {
-  const option = agents.find(agentId)?.config_options?.find(({ category }) => category === 'mode');
-  return !option || option.options.some(({ value }) => value === mode);
+/**
+ * The mode that a member takes when its team's changes; nothing when it keeps its own. Modes are each agent's own words, and
+ * one that has not told its own yet may know any. Under a leader that asks, none goes on without asking.
+ */
+export function followMode(modes: ConfigOption | undefined, mode: string, current = ''): string | undefined {
+  if (!modes || modes.options.some(({ value }) => value === mode)) return mode;
+  if (isUnattendedMode(mode) || !isUnattendedMode(current)) return undefined;
+  return modes.options.find(({ value }) => !isUnattendedMode(value))?.value;
 }
 
 /** Search hits and notifications know a member by the title of its conversation. */

@@ -13,7 +13,7 @@ import type { SessionService } from '../../running/sessions/service.ts';
 /** What teams work with. Only those who join others take it whole. */
 export interface TeamParts {
   agents: Pick<AgentService, 'find'>;
-  assistants: Pick<AssistantService, 'list' | 'setUp'>;
+  assistants: Pick<AssistantService, 'get' | 'list' | 'setUp'>;
   auth: Pick<AuthService, 'getUser'>;
   broadcast: Broadcast;
   conversations: Conversations;

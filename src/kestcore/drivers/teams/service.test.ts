@@ -16,10 +16,12 @@ import { callTool, createTeam, driveTeam, mailTo } from '../../../../test/suppor
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { AssistantDetail } from '../../../common/records/assistant.ts';
+import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { SidebarGroup } from '../../../common/records/sidebar.ts';
 import type { Team, TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
 import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
+import { followMode } from './members.ts';
 
 const backend = await startScriptedBackend();
 after(() => backend.stop());
@@ -369,7 +371,26 @@ test("a member that sleeps or joins keeps its own mode when its agent does not k
 
   const draft = { name: 'Bob', assistant_id: assistant.id };
   const joined = await call<{ conversation_id: string }>('POST', `${team.path}/agents`, { assistant: draft });
-  assert.deepEqual([await readMode(team.slot('Ann')), await readMode(joined)], ['plan', undefined]);
+  assert.deepEqual([await readMode(team.slot('Ann')), await readMode(joined)], ['plan', 'default']);
+});
+
+test('a new member asks, whatever was used last with its assistant', async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Bold');
+  const chat = await call<ApiConversation>('POST', '/api/conversations', { assistant: { id: assistant.id } });
+  await call('PUT', `/api/conversations/${chat.id}/config-options/mode`, { value: 'yolo' });
+  const { preferences } = await call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
+  assert.equal(preferences.last_permission_value, 'yolo');
+  await using team = await openTeam({ Lead: direct, Ann: assistant.id });
+  assert.match(await team.ask('Ann', 'options'), /mode=default/);
+});
+
+test('a member whose agent has other modes goes on unasked only under a leader that does', () => {
+  const options = ['default', 'yolo'].map((value) => ({ value, name: value }));
+  const modes: ConfigOption = { id: 'mode', name: 'Mode', type: 'select', current_value: '', options };
+  assert.deepEqual(
+    [followMode(modes, 'plan', 'yolo'), followMode(modes, 'plan', 'default'), followMode(modes, 'full-access', 'yolo')],
+    ['default', undefined, undefined],
+  );
 });
 
 test("the leader's mode holds for all members, and not for their assistants' other chats", async () => {

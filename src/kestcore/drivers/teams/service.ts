@@ -289,7 +289,7 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
 
     async setMode(id: string, mode: string): Promise<void> {
       update(id, { session_mode: mode });
-      await Promise.all(store.listSlots(id).map((slot) => actOn(slot).followMode(mode)));
+      await Promise.all(store.listSlots(id).map((slot) => actOn(slot).adoptMode(mode)));
     },
 
     renewLease(id: string): void {

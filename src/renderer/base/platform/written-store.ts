@@ -1,5 +1,6 @@
 import { parseJson } from '../../../common/values.ts';
 import { createStore, type Store } from '../react/store.ts';
+import { takeOverClosedTab } from './closed-tab.ts';
 import { isDesktopApp } from './platform.ts';
 
 /** A quitting browser does not wait for "pagehide", and nobody quits sooner than this after a key. */
@@ -7,7 +8,7 @@ const SAVE_DELAY_MS = 100;
 
 /**
  * Holds what is being written, and hands it to the next page, which may be of another release. That page comes after a
- * reload or a crash, and on the desktop also after a restart. In a browser, which others may use, it goes with the tab.
+ * reload, a crash or a restart. In a browser, each tab has its own.
  */
 export function createWrittenStore<State>(key: string, read: (left: unknown) => State): Store<State> {
   const store = createStore(read(readLeft(key)));
@@ -26,13 +27,19 @@ export function createWrittenStore<State>(key: string, read: (left: unknown) => 
   store.subscribe(() => {
     timer ??= setTimeout(save, SAVE_DELAY_MS);
   });
-  globalThis.addEventListener?.('pagehide', save);
+  // Before the words of a closing tab are gathered.
+  globalThis.addEventListener?.('pagehide', save, { capture: true });
   return store;
 }
 
-/** The desktop has one window, and what it holds outlives a restart. Throws where storage is refused. */
+let hasTakenOver = false;
+
+/** Of the window. The desktop has only one. Throws where storage is refused. */
 export function getTabStorage(): Storage {
-  return isDesktopApp() ? localStorage : sessionStorage;
+  if (isDesktopApp()) return localStorage;
+  if (!hasTakenOver) takeOverClosedTab();
+  hasTakenOver = true;
+  return sessionStorage;
 }
 
 function readLeft(key: string): unknown {

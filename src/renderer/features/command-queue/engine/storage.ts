@@ -17,13 +17,10 @@ export function listStoredQueueIds(storage: Storage): string[] {
   return Object.keys(storage).flatMap((key) => (key.startsWith(KEY_PREFIX) ? key.slice(KEY_PREFIX.length) : []));
 }
 
-/**
- * What a restart of the application has left waits for the person, since much may have changed meanwhile. A run ends
- * with the session.
- */
+/** What a restart or a closed tab has left waits for the person, since much may have changed meanwhile. */
 export function openQueueStorage(): Storage {
   const storage = getTabStorage();
-  if (storage === sessionStorage || sessionStorage.getItem(RUN_KEY)) return storage;
+  if (sessionStorage.getItem(RUN_KEY)) return storage;
   sessionStorage.setItem(RUN_KEY, '1');
   for (const id of listStoredQueueIds(storage)) {
     const state = readCommandQueueState(storage, id);

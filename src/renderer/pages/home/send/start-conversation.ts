@@ -40,11 +40,12 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
   const { input, files } = draftStore.get();
   const hasOtherDraft = !continuesDraft(draftStore.get(), draft);
   const isAwaited = isOpen(HOME_PATH) && !hasOtherDraft;
-  if (isAwaited) {
-    // While the conversation's page opens. That page asks again, and tells what fails.
-    ensureConversationRuntime(id).catch(() => {});
-    if (draft.input.trim()) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
-  } else if (draft.input.trim()) void sendWithoutPage(id, draft, choices);
+  // While the conversation's page opens. That page asks again, and tells what fails.
+  if (isAwaited) ensureConversationRuntime(id).catch(() => {});
+  // Files alone are no message: they wait there for one.
+  if (!draft.input.trim()) restoreToDraft(id, draft);
+  else if (isAwaited) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
+  else void sendWithoutPage(id, draft, choices);
   // A new chat that was begun meanwhile has set these words aside.
   if (hasOtherDraft) withdrawOffer(draft);
   // What was only added meanwhile begins the next message.

@@ -1,0 +1,54 @@
+import { fieldsOf, parseJson } from '../../../common/values.ts';
+import { readStored, removeStored, writeStored } from './local-storage.ts';
+import { touchScreen } from './media-query.ts';
+
+/** What begins with "orvel.session." goes at sign-out. */
+const COPY_PREFIX = 'orvel.session.tab/';
+const TAB_KEY = 'orvel.tab';
+const WRITTEN_KEYS = /^(orvel\.(drafts|home|media|question|form)|conversation-command-queue\/)/;
+
+/** A browser throws the storage of a tab away when it closes. The words in it wait for the next tab that is opened. */
+export function takeOverClosedTab(): void {
+  if (sessionStorage.getItem(TAB_KEY)) return;
+  sessionStorage.setItem(TAB_KEY, String(Date.now()));
+  const [latest] = Object.keys(localStorage)
+    .filter((key) => key.startsWith(COPY_PREFIX))
+    .map((key) => ({ key, copy: fieldsOf(parseJson(readStored(key) ?? '')) }))
+    // A phone does not say whether a tab in the background was closed.
+    .filter(({ copy }) => copy.isClosed || touchScreen.get())
+    .sort((one, other) => Number(other.copy.leftAt) - Number(one.copy.leftAt));
+  if (!latest) return;
+  for (const [key, text] of Object.entries(fieldsOf(latest.copy.texts))) sessionStorage.setItem(key, String(text));
+  removeStored(latest.key);
+}
+
+/** For a browser's page, as long as it lives. */
+export function leaveWordsAtClosing(hasWords: () => boolean): void {
+  try {
+    takeOverClosedTab();
+  } catch {
+    // Refused storage holds nothing.
+    return;
+  }
+  const copyKey = COPY_PREFIX + sessionStorage.getItem(TAB_KEY);
+  let isClosed = false;
+
+  function leave(): void {
+    if (!hasWords()) return;
+    const texts = Object.fromEntries(Object.entries(sessionStorage).filter(([key]) => WRITTEN_KEYS.test(key)));
+    writeStored(copyKey, JSON.stringify({ isClosed, leftAt: Date.now(), texts }));
+  }
+
+  /** The page was only reloaded, or somebody has come back to it. */
+  function forget(): void {
+    isClosed = false;
+    removeStored(copyKey);
+  }
+
+  addEventListener('pagehide', () => {
+    isClosed = true;
+    leave();
+  });
+  addEventListener('pageshow', forget);
+  document.addEventListener('visibilitychange', () => (document.hidden ? leave() : forget()));
+}
