@@ -45,6 +45,15 @@ async function openWithScriptedAgent(name: string): Promise<string> {
   return agent.id;
 }
 
+async function pasteFile(name: string): Promise<void> {
+  await input.evaluate((area, name) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['Text'], name));
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, name);
+  await page.getByText(name).waitFor();
+}
+
 beforeEach(async () => {
   await page.setViewportSize({ width: 1200, height: 800 });
   await app.backend.call('PUT', '/api/settings/client', { 'guid.lastAssistantId': null });
@@ -440,12 +449,7 @@ test('what is added while the conversation is made begins its next message, and 
   await input.fill('say First');
   await input.press('Enter');
   await page.keyboard.type(' and then');
-  await input.evaluate((area) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File(['Late'], 'forgotten.txt'));
-    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-  });
-  await page.getByText('forgotten.txt').waitFor();
+  await pasteFile('forgotten.txt');
   creation.resolve();
   await page.locator('.conversation-messages').getByText('say First', { exact: true }).waitFor();
   await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'and then');
@@ -464,6 +468,13 @@ test('what is added while the conversation is made begins its next message, and 
   assert.equal(await button('Bring it back').count(), 0);
   await page.locator('.orvel-history-row', { hasText: 'say Second' }).waitFor();
   await page.unroute('**/api/conversations');
+});
+
+test('files without a word wait in the new chat for one', async () => {
+  await openWithScriptedAgent('Patient');
+  await pasteFile('alone.txt');
+  await input.press('Enter');
+  await driveChatPage(app).composer.getByText('alone.txt').waitFor();
 });
 
 test('a conversation that is slow to begin does not fetch who has gone on, and gets its message all the same', async () => {
