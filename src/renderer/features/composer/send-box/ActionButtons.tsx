@@ -2,6 +2,7 @@ import { ListPlus, Zap } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { isMacPlatform } from '../../../base/platform/platform.ts';
 import { useArmed } from '../../../base/react/armed.ts';
+import { hasSendKey } from '../../../base/viewport/send-key.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { SendButton } from '../ComposerPanel.tsx';
 import type { SendBoxProps } from '../send-box-props.ts';
@@ -16,7 +17,7 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
   // Stop takes the place of Send, where the second half of a double click would end the reply that the first has begun.
   // Send comes back there when the reply ends by itself, and would take the click that was meant to stop it.
   const arm = useArmed(showsStop ? 'stop' : 'send');
-  const sendHint = `${t('conversation.commandQueue.sendNow')} · ${t('conversation.commandQueue.enterShortcut')}`;
+  const shortcut = hasSendKey() ? ` · ${t('conversation.commandQueue.enterShortcut')}` : '';
   const queueLabel = t('conversation.commandQueue.addToQueue');
 
   return (
@@ -43,7 +44,7 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
         />
       ) : (
         <SendButton
-          label={sendHint}
+          label={t('conversation.commandQueue.sendNow') + shortcut}
           isBusy={isSubmitting}
           disabled={isHeldBack || !(isReady || isSubmitting)}
           {...arm(submission.submit)}

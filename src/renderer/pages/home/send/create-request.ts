@@ -3,6 +3,7 @@ import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { i18n } from '../../../base/language/i18n.ts';
+import { collapseWhitespace } from '../../../base/values/text.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
 import { AUTO_EFFORT } from '../../../state/models/reasoning-effort.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
@@ -33,7 +34,7 @@ export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): 
   const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
   return {
     // Under this name it gets its title from its first message.
-    name: draft.input.trim() ? draft.input : i18n.t('conversation.welcome.newConversation'),
+    name: collapseWhitespace(draft.input) || i18n.t('conversation.welcome.newConversation'),
     model: models.kind === 'provider' ? models.current : undefined,
     assistant: {
       id: choices.assistantId,
