@@ -57,8 +57,8 @@ export const application = {
   getCdpStatus: buildProvider<SuccessAnswer<CdpStatus>>('app.get-cdp-status'),
   updateCdpConfig: buildProvider<SuccessAnswer<{ enabled: boolean }>, { enabled: boolean }>('app.update-cdp-config'),
   clearBrowserData: buildProvider<SuccessAnswer>('app.clear-browser-data'),
-  /** The page that agents may steer; without one, none. */
-  reportBrowserWebContentsId: buildProvider<SuccessAnswer, { webContentsId?: number }>(
+  /** The page that agents may steer, and the workspace whose chats it belongs to; without a page, none. */
+  reportBrowserWebContentsId: buildProvider<SuccessAnswer, { webContentsId?: number; workspace?: string }>(
     'app.report-browser-webcontents-id',
   ),
   getStartOnBootStatus: buildProvider<SuccessAnswer<StartOnBootStatus>>('app.get-start-on-boot-status'),

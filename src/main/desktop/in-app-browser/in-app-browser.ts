@@ -51,11 +51,11 @@ export function createInAppBrowser(
         await (await getService()).clearData();
       }),
     );
-    application.reportBrowserWebContentsId.provider(({ webContentsId: id }) =>
+    application.reportBrowserWebContentsId.provider(({ webContentsId: id, workspace }) =>
       answerSuccess<undefined>(async () => {
         if (id === undefined) return control.detach();
         const contents = id === getWindowId() ? { type: 'window' } : (await getService()).find(id);
-        const outcome = await control.attach(id, contents);
+        const outcome = await control.attach(id, contents, workspace);
         if (!outcome.ok) throw new Error(outcome.reason);
       }),
     );

@@ -19,8 +19,8 @@ export async function startAgentControl(config: Pick<JsonStore, 'getSync' | 'set
   for (const name of Object.values(BRIDGE_VARIABLES)) delete process.env[name];
   let bridge = startupEnabled && hasWindow ? await startBridge() : undefined;
 
-  const attach: CdpBridge['attach'] = async (id, contents) =>
-    bridge?.attach(id, contents) ?? { ok: false, reason: 'Agent browser control is not enabled.' };
+  const attach: CdpBridge['attach'] = async (...page) =>
+    bridge?.attach(...page) ?? { ok: false, reason: 'Agent browser control is not enabled.' };
 
   return {
     attach,

@@ -43,8 +43,8 @@ async function showPage(path: string) {
   return Object.assign(view, { [Symbol.asyncDispose]: view.close });
 }
 
-async function connect() {
-  const socket = new WebSocket(address);
+async function connect(workspace?: string) {
+  const socket = new WebSocket(getBridgeAddress(bridge.port, bridge.token, workspace));
   const frames: {
     id?: number;
     method?: string;
@@ -103,6 +103,24 @@ test('discovery names the one page to programs, and nothing to web pages', async
     ask('/json', { host: `rebound.example:${bridge.port}` }),
   ];
   assert.deepEqual(await Promise.all(statuses), [200, 404, 403, 403]);
+});
+
+test('an agent sees the page only while that belongs to its own workspace', async () => {
+  await using own = await showPage('/');
+  await bridge.attach(own.id, { type: 'webview', view: own }, '/home/me/own');
+  await using others = await showPage('/other');
+  using agent = await connect('/home/me/own');
+  using outsider = await connect();
+  const seen = async ({ call }: typeof agent) =>
+    Object(await call('Target.getTargets')).result.targetInfos.map(({ title }: { title: string }) => title);
+  for (const [view, workspace, titles] of [
+    [others, '/home/me/others', ['', 'Other']],
+    [own, '/home/me/own', ['Sign in', 'Sign in']],
+  ] as const) {
+    bridge.detach();
+    await bridge.attach(view.id, { type: 'webview', view }, workspace);
+    assert.deepEqual([await seen(agent), await seen(outsider)].flat(), titles);
+  }
 });
 
 test('a client reaches the one page, and neither another tab nor a local file', async () => {

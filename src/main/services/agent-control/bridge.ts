@@ -13,14 +13,17 @@ import { describeTarget, describeVersion, isWebAddress } from './protocol.ts';
 export type CdpBridge = Awaited<ReturnType<typeof startCdpBridge>>;
 type AttachOutcome = { ok: true } | { ok: false; reason: string };
 
-/** Looks to a DevTools client like a browser with one page: the view that the window has reported last. */
+/**
+ * Looks to a DevTools client like a browser with one page: the view that the window has reported last. A client that works
+ * for one workspace sees it only while it belongs there: in another chat the user may be typing into it.
+ */
 export async function startCdpBridge() {
   const token = randomBytes(24).toString('hex');
   const server = createServer();
   const { port, stop } = await listen(server);
   const sockets = new WebSocketServer({ noServer: true });
-  const clients = new Set<Client>();
-  let attachment: { view: EmbeddedView; listeners: Unsubscribe[] } | undefined;
+  const clients = new Map<Client, string | null>();
+  let attachment: { view: EmbeddedView; workspace?: string; listeners: Unsubscribe[] } | undefined;
   let lastWantedId: number | undefined;
   let product = 'Chrome/0.0.0.0';
 
@@ -30,9 +33,11 @@ export async function startCdpBridge() {
     return isLoopback && (origin === undefined || origin === 'devtools://devtools');
   }
 
-  function hasToken({ url = '' }: IncomingMessage): boolean {
-    const given = new URLSearchParams(url.split('?')[1]).get('token') ?? '';
-    return isSameToken(given, token);
+  const readQuery = ({ url = '' }: IncomingMessage) => new URLSearchParams(url.split('?')[1]);
+
+  function findViewFor(workspace: string | null): EmbeddedView | undefined {
+    const isOthers = workspace && attachment?.workspace && workspace !== attachment.workspace;
+    return isOthers ? undefined : attachment?.view;
   }
 
   function discover(path: string): unknown {
@@ -55,20 +60,24 @@ export async function startCdpBridge() {
   server.on('upgrade', (request, stream, head) => {
     // A client may go away at any moment; the socket then closes, which is all that matters.
     stream.on('error', () => {});
-    const isAdmitted = isFromProgram(request) && getPath(request) === BRIDGE_SOCKET_PATH && hasToken(request);
+    const query = readQuery(request);
+    const isAdmitted =
+      isFromProgram(request) && getPath(request) === BRIDGE_SOCKET_PATH && isSameToken(query.get('token') ?? '', token);
     if (!isAdmitted) return refuseUpgrade(stream, 403);
     sockets.handleUpgrade(request, stream, head, (socket) => {
-      const client = serveClient(socket, attachment?.view, () => describeVersion(product));
-      clients.add(client);
+      const workspace = query.get('workspace');
+      const client = serveClient(socket, findViewFor(workspace), () => describeVersion(product));
+      clients.set(client, workspace);
       socket.on('close', () => clients.delete(client));
     });
   });
 
-  function show(view: EmbeddedView | undefined): void {
+  function show(view: EmbeddedView | undefined, workspace?: string): void {
     if (view === attachment?.view) return;
     for (const stopListening of attachment?.listeners ?? []) stopListening();
     attachment = view && {
       view,
+      workspace,
       listeners: [
         view.on('closed', detach),
         // The user may open a local file or a page of the browser itself; from there a script reaches others.
@@ -76,7 +85,7 @@ export async function startCdpBridge() {
         view.on('report', () => staysOnWeb(view) || detach()),
       ],
     };
-    for (const client of clients) client.follow(view);
+    for (const [client, ofWorkspace] of clients) client.follow(findViewFor(ofWorkspace));
   }
 
   function detach(): undefined {
@@ -84,7 +93,11 @@ export async function startCdpBridge() {
     show(undefined);
   }
 
-  async function attach(id: number, contents?: { type: string; view?: EmbeddedView }): Promise<AttachOutcome> {
+  async function attach(
+    id: number,
+    contents?: { type: string; view?: EmbeddedView },
+    workspace?: string,
+  ): Promise<AttachOutcome> {
     const refuse = (reason: string): AttachOutcome => ({ ok: false, reason });
     if (!contents) return refuse(`No live webContents with id ${id}`);
     const { type, view } = contents;
@@ -106,7 +119,7 @@ export async function startCdpBridge() {
     } catch (error) {
       return refuse(`Could not attach debugger (DevTools open on this view will block it): ${errorMessage(error)}`);
     }
-    if (lastWantedId === id && staysOnWeb(view)) show(view);
+    if (lastWantedId === id && staysOnWeb(view)) show(view, workspace);
     return { ok: true };
   }
 

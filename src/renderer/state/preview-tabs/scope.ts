@@ -1,3 +1,4 @@
+import { itemsOf, parseJson, textOf } from '../../../common/values.ts';
 import { changePreview, previewStore } from './store.ts';
 import { EMPTY_TAB_SET, type TabSet } from './tab.ts';
 import { keepLeftScope, leftScopes } from './tabs/left-scopes.ts';
@@ -6,6 +7,10 @@ import { loadPreviewState, persistPreviewState } from './tabs/persisted.ts';
 /** Conversations that work in the same place share their tabs. */
 export function getPreviewScopeKey(projectId: string | null | undefined, workspace: string | null | undefined): string {
   return JSON.stringify([projectId ?? null, workspace ?? null]);
+}
+
+export function readScopeWorkspace(scopeKey: string | null): string | undefined {
+  return textOf(itemsOf(parseJson(scopeKey ?? ''))[1]);
 }
 
 /** Puts the tabs of the old scope away and brings back those of the new one. */

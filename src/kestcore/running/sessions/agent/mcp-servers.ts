@@ -1,6 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
-import { BRIDGE_VARIABLES, BUILTIN_BROWSER_MCP_NAME } from '../../../../common/browser-control.ts';
+import {
+  BRIDGE_VARIABLES,
+  BRIDGE_WORKSPACE_VARIABLE,
+  BUILTIN_BROWSER_MCP_NAME,
+} from '../../../../common/browser-control.ts';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
@@ -21,7 +25,7 @@ export async function chooseMcpServers(
   const choice = { ids: launch.mcpServerIds, names: conversation.extra.mcp_servers, refs };
   const lookUp = () => Promise.all(mcp.forSession(choice).map(mcp.authorize));
   const chosen = await lookUp();
-  const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can) }));
+  const offers = chosen.map((ref) => ({ ref, server: toProtocolServer(ref, can, conversation.extra.workspace) }));
 
   /** Whoever misses a server's tools has it checked. Not compared with our own time, as a clock may be set back. */
   const listChecks = () => chosen.map(({ id }) => mcp.foundUpAtMs(id));
@@ -50,9 +54,10 @@ export async function chooseMcpServers(
 export function toProtocolServer(
   { name, transport }: McpServerRef,
   can: { http: boolean; sse: boolean; stdio: boolean },
+  workspace = '',
 ): McpServer | undefined {
   if (transport.type === 'stdio') {
-    const env = toPairs({ ...transport.env, ...(name === BUILTIN_BROWSER_MCP_NAME && readBridgeVariables()) });
+    const env = toPairs({ ...transport.env, ...(name === BUILTIN_BROWSER_MCP_NAME && readBridgeVariables(workspace)) });
     return can.stdio ? { name, command: transport.command, args: transport.args, env } : undefined;
   }
   const type = transport.type === 'sse' ? 'sse' : 'http';
@@ -60,8 +65,9 @@ export function toProtocolServer(
 }
 
 /** Some agents pass none of their own environment on to a server. */
-function readBridgeVariables(): Record<string, string> {
-  return Object.fromEntries(Object.values(BRIDGE_VARIABLES).map((name) => [name, process.env[name] ?? '']));
+function readBridgeVariables(workspace: string): Record<string, string> {
+  const inherited = Object.values(BRIDGE_VARIABLES).map((name) => [name, process.env[name] ?? '']);
+  return { ...Object.fromEntries(inherited), [BRIDGE_WORKSPACE_VARIABLE]: workspace };
 }
 
 function toPairs(values: Record<string, string>) {
