@@ -5,16 +5,33 @@ import { grantsToRun } from './command-grants.ts';
 import type { Entry } from './journal.ts';
 import { modeOf } from './options.ts';
 
+const READ = 'read:';
+const ALWAYS = 'messages.confirmation.yesAllowAlways';
+const ALWAYS_WRITE = 'codex.permissions.file_write.allow_always_desc';
+
 /** An answer that the user can give, with what it allows for the rest of the conversation. */
 export type Choice = PermissionOption & { optionId: PermissionChoice; grants: string[] };
 
 export function needsPermission(reach: Reach, entries: readonly Entry[]): boolean {
   const mode = modeOf(entries);
-  const granted = new Set(entries.flatMap((entry) => (entry.type === 'grant' ? entry.grant : [])));
   if (mode === 'yolo') return false;
   if (reach.type === 'read' && reach.isInWorkspace) return false;
   if (reach.type === 'edit' && reach.isInWorkspace && mode === 'auto_edit' && !isBelowGit(reach.path)) return false;
+  const granted = readGrants(entries);
   return !lastingChoices(reach).some(({ grants }) => grants.every((grant) => granted.has(grant)));
+}
+
+/** Whoever goes back to the mode that asks wants to be asked, also about what was once allowed for good. */
+function readGrants(entries: readonly Entry[]): ReadonlySet<string> {
+  let granted: string[] = [];
+  let mode = modeOf([]);
+  for (const entry of entries) {
+    if (entry.type === 'grant') granted.push(entry.grant);
+    if (entry.type !== 'mode') continue;
+    if (entry.mode === 'default' && mode !== 'default') granted = granted.filter((grant) => grant.startsWith(READ));
+    mode = entry.mode;
+  }
+  return new Set(granted);
 }
 
 export function choicesFor(reach: Reach): Choice[] {
@@ -26,21 +43,21 @@ export function choicesFor(reach: Reach): Choice[] {
 }
 
 export function grantToRead(path: string): string {
-  return `read:${path}`;
+  return READ + path;
 }
 
 function lastingChoices(reach: Reach): Choice[] {
   const kind = 'allow_always';
-  const always = (...grants: string[]): Choice[] => [
-    { optionId: 'proceed_always', kind, name: 'messages.confirmation.yesAllowAlways', grants },
-  ];
+  const always = (name: string, ...grants: string[]): Choice[] => [{ optionId: 'proceed_always', kind, name, grants }];
   switch (reach.type) {
     case 'read':
-      return always(grantToRead(reach.path));
+      return always(ALWAYS, grantToRead(reach.path));
     case 'edit':
-      return isBelowGit(reach.path) ? [] : always(reach.isInWorkspace ? 'edit' : `edit:${reach.path}`);
+      if (isBelowGit(reach.path)) return [];
+      // All files of the workspace, which a button on the card of one of them has to say.
+      return reach.isInWorkspace ? always(ALWAYS_WRITE, 'edit') : always(ALWAYS, `edit:${reach.path}`);
     case 'command':
-      return always(...grantsToRun(reach.command, reach.workspace));
+      return always(ALWAYS, ...grantsToRun(reach.command, reach.workspace));
     case 'mcp': {
       const common = { kind, _meta: { params: { toolName: reach.tool, serverName: reach.server } } } as const;
       const server = `mcp:${JSON.stringify(reach.server)}`;

@@ -24,8 +24,12 @@ export const readFileTool = defineTool(
       reach: { type: 'read', ...place },
       async run() {
         const text = await readText(place.path);
-        seenFiles.set(place.path, digestOf(text));
-        return pageOf(text, offset, limit);
+        const { page, next } = pageOf(text, offset, limit);
+        const digest = digestOf(text);
+        const seen = seenFiles.get(place.path);
+        const lineCount = seen?.digest === digest ? seen.lineCount : 0;
+        if (offset <= lineCount + 1) seenFiles.set(place.path, { digest, lineCount: Math.max(lineCount, next - 1) });
+        return page;
       },
     };
   },
@@ -53,8 +57,8 @@ export const listDirectoryTool = defineTool(
   },
 );
 
-function pageOf(text: string, firstLine: number, limit: number): string {
-  if (text === '') return '[The file is empty]';
+function pageOf(text: string, firstLine: number, limit: number): { page: string; next: number } {
+  if (text === '') return { page: '[The file is empty]', next: 1 };
   const lines = text.split(/(?<=\n)/);
   if (firstLine > lines.length) throw new Error(`The file has only ${lines.length} lines`);
   let page = '';
@@ -64,5 +68,6 @@ function pageOf(text: string, firstLine: number, limit: number): string {
     page += line.length > MAX_PAGE_LENGTH ? `${line.slice(0, MAX_PAGE_LENGTH)}[The line is cut here]\n` : line;
     next += 1;
   }
-  return next > lines.length ? page : `${page}[${lines.length} lines in all; go on with offset ${next}]`;
+  const rest = next > lines.length ? '' : `[${lines.length} lines in all; go on with offset ${next}]`;
+  return { page: page + rest, next };
 }

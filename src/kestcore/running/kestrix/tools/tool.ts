@@ -1,8 +1,14 @@
 import type { ImageContent, PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 
-/** Digests of the files, by their real paths, as the model of this session knows them. */
-export type SeenFiles = Map<string, string>;
+/** How many lines from the start of this text the model has seen. */
+export interface SeenFile {
+  digest: string;
+  lineCount: number;
+}
+
+/** Of one session, by real paths. */
+export type SeenFiles = Map<string, SeenFile>;
 
 export interface ToolContext {
   workspace: string;

@@ -83,6 +83,12 @@ test('"always" lasts for the conversation and covers only the programs that were
   const fork = await engine.open({ fork: first.sessionId });
   await fork.call(shell('echo three'));
   assert.equal(fork.asked.length, 1);
+
+  // Whoever asks for approval again gets it.
+  for (const mode of ['yolo', 'default']) await session.set('mode', mode);
+  session.asked.length = 0;
+  await session.call(shell('echo four'));
+  assert.equal(session.asked.length, 1);
 });
 
 test('"always" for a file outside the workspace covers no other one', async () => {
@@ -121,8 +127,12 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   assert.match(String(await session.call(write('notes.txt'))), /not seen; read it first/);
   assert.equal(readFileSync(file, 'utf8'), 'typed by the user');
   await session.set('mode', 'yolo');
-  await session.call(read('notes.txt'), write('notes.txt', 'one'), write('notes.txt', 'two'));
-  assert.equal(readFileSync(file, 'utf8'), 'two');
+  await session.call(read('notes.txt'), write('notes.txt', 'one\ntwo\nthree'));
+  writeFileSync(file, 'one\ntwo\nfour');
+  const [, refusal] = await session.call(read('notes.txt', { limit: 2 }), write('notes.txt'));
+  assert.match(String(refusal), /not seen/);
+  await session.call(read('notes.txt', { offset: 3 }), write('notes.txt', 'five'), write('notes.txt', 'six'));
+  assert.equal(readFileSync(file, 'utf8'), 'six');
   await session.set('mode', 'default');
 
   session.decide = () => {

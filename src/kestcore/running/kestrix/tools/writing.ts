@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
-import { defineTool, type Operation, type ToolContext } from './tool.ts';
+import { defineTool, type Operation, type SeenFile, type ToolContext } from './tool.ts';
 import { digestOf, locate, readText } from './workspace.ts';
 
 // A larger diff could not be read by anyone, and might be too long for one message.
@@ -78,7 +78,7 @@ async function planChange(
   change: Change,
 ): Promise<Pick<Operation, 'preview' | 'run'>> {
   const oldText = await readIfPresent(file);
-  const isSeen = oldText !== undefined && seenFiles.get(file) === digestOf(oldText);
+  const isSeen = oldText !== undefined && hasSeenAll(seenFiles.get(file), oldText);
   const newText = change(oldText, isSeen);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
@@ -88,10 +88,14 @@ async function planChange(
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
       await makeFoldersFor(file, [root, ...projectFolders]);
       replaceFile(file, newText);
-      if (isSeen || !oldText) seenFiles.set(file, digestOf(newText));
+      if (isSeen || !oldText) seenFiles.set(file, { digest: digestOf(newText), lineCount: Number.POSITIVE_INFINITY });
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };
+}
+
+function hasSeenAll(seen: SeenFile | undefined, text: string): boolean {
+  return seen?.digest === digestOf(text) && seen.lineCount >= text.split(/(?<=\n)/).length;
 }
 
 async function readIfPresent(file: string): Promise<string | undefined> {
