@@ -445,11 +445,17 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await text.press('Escape');
   await waitForText('half a thought');
 
-  // Who leaves while leafing finds their own words again.
+  // Who sends an earlier prompt again, or leaves while leafing, finds their own words.
+  await text.press('ArrowUp');
+  await text.press('ArrowUp');
+  await waitForText('say 好');
+  await text.press('Enter');
+  await waitForText('half a thought');
   await text.press('ArrowUp');
   await text.press('ArrowUp');
   await waitForText('say 好');
   await page.getByText('New Chat').first().click();
+  await page.getByTestId('guid-input').waitFor();
   await page.goBack();
   await waitForText('half a thought');
 });

@@ -11,26 +11,29 @@ export function usePromptHistory(props: SendBoxProps) {
   // Read at the key press: a subscription would draw the composer again for every streamed piece.
   const getMessages = useMessageSnapshotGetter();
   const [recall, setRecall] = useState<Recall<Prompt>>();
+  /** What was being written before. It can be had nowhere else, so it comes back as soon as the composer is empty. */
+  const [shelved, setShelved] = useState<Prompt>();
   // Any other text, typed or cleared by a send, ends the recall.
   if (recall && recall.prompts[recall.index]?.text !== props.value) setRecall(undefined);
 
-  // An earlier prompt can be had again, the person's own words only here.
   const putBack = useEffectEvent(() => {
-    if (recall?.saved.text.trim()) show(recall.saved);
+    if (!shelved) return;
+    setShelved(undefined);
+    props.onChange((text) => [recall ? '' : text, shelved.text].filter(Boolean).join('\n\n'));
+    props.onSelectedWorkspaceItemsChange(shelved.files);
+    props.onSelectedSessionsChange(shelved.sessions);
   });
+  useEffect(() => {
+    if (props.value === '') putBack();
+  }, [props.value]);
   useEffect(() => () => putBack(), []);
-
-  function show({ text, files, sessions }: Prompt): void {
-    props.onChange(text);
-    props.onSelectedWorkspaceItemsChange(files);
-    props.onSelectedSessionsChange(sessions);
-  }
 
   function step(key: string, from: Recall<Prompt>, area: HTMLTextAreaElement): boolean {
     const next = stepPromptHistory(key, from);
     if (!next) return false;
     const { text, files, sessions } = next.shown;
     setRecall(next.recall);
+    setShelved(next.recall && from.saved.text.trim() ? from.saved : undefined);
     editText(area, { text, caret: text.length }, props.onChange);
     props.onSelectedWorkspaceItemsChange(mergeSelectedFiles(from.saved.files, files));
     props.onSelectedSessionsChange(sessions);
