@@ -10,7 +10,7 @@ import { registerServiceWorker } from './app/installed-app/service-worker.ts';
 import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { fetchChatPageEarly } from './app/routes/early-chat.ts';
-import { wouldSignOutLoseWords } from './base/auth/session.ts';
+import { isSignedOut, wouldSignOutLoseWords } from './base/auth/session.ts';
 import { initLanguage } from './base/language/language.ts';
 import { listenToHistorySteps } from './base/navigation/held-page.ts';
 import { leaveWordsAtClosing } from './base/platform/closed-tab.ts';
@@ -25,7 +25,8 @@ import { installBridgeTransport } from './base/transport/install.ts';
 // still on the stack, or the browser would parse all of it again to tell where the first request comes from.
 if (isDesktopApp()) queueMicrotask(boot);
 else {
-  leaveWordsAtClosing(wouldSignOutLoseWords);
+  // Those of somebody whose session has ended are not for the next one at this browser.
+  leaveWordsAtClosing(() => !isSignedOut() && wouldSignOutLoseWords());
   void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
 }
 

@@ -33,8 +33,6 @@ export async function startCdpBridge() {
     return isLoopback && (origin === undefined || origin === 'devtools://devtools');
   }
 
-  const readQuery = ({ url = '' }: IncomingMessage) => new URLSearchParams(url.split('?')[1]);
-
   function findViewFor(workspace: string | null): EmbeddedView | undefined {
     const isOthers = workspace && attachment?.workspace && workspace !== attachment.workspace;
     return isOthers ? undefined : attachment?.view;
@@ -60,7 +58,7 @@ export async function startCdpBridge() {
   server.on('upgrade', (request, stream, head) => {
     // A client may go away at any moment; the socket then closes, which is all that matters.
     stream.on('error', () => {});
-    const query = readQuery(request);
+    const query = new URLSearchParams(request.url?.split('?')[1]);
     const isAdmitted =
       isFromProgram(request) && getPath(request) === BRIDGE_SOCKET_PATH && isSameToken(query.get('token') ?? '', token);
     if (!isAdmitted) return refuseUpgrade(stream, 403);
