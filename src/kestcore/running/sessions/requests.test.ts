@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
@@ -43,6 +43,19 @@ for (const [index, { data, isAllowed }] of [
     assert.equal(existsSync(file) && readFileSync(file, 'utf8'), isAllowed && 'pear');
   });
 }
+
+test('a request that replaces a file shows what goes, though the agent names only the new text', async () => {
+  writeFileSync(join(chat.workspace, 'long.txt'), 'one\ntwo\n');
+  const sent = await chat.send('write long.txt pear');
+  const request = await chat.waitForRequest();
+  assert.match(request.file_changes?.[0]?.file_diff ?? '', /-one\n-two\n\+pear/);
+  await chat.confirm(request, 'allow');
+  await chat.outcomeOf(sent);
+  const row = (await chat.rows()).find(
+    ({ type, content }) => type === 'acp_tool_call' && JSON.stringify(content).includes('long.txt'),
+  );
+  assert.match(JSON.stringify(row?.content), /"old_text":"one\\ntwo\\n"/);
+});
 
 for (const place of ['workspace', 'attached folder']) {
   test(`what was allowed does not bring back the ${place} that was moved away meanwhile`, async () => {

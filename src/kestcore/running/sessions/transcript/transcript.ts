@@ -11,6 +11,7 @@ import type { StreamFrameBody, StreamPayloads } from '../../../../common/records
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { keepOldTexts } from './old-texts.ts';
 import { callIn, errorRowId, overlay, RETRYING, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
@@ -105,9 +106,9 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
 
   /** Gives the call's id in the conversation, and all that is known of it. */
   function recordCall(reported: ToolCallUpdate, { isAsking = false } = {}) {
-    const changes = withTellingTitle(reported);
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
-    const id = `${turnId}:${changes.toolCallId}`;
+    const id = `${turnId}:${reported.toolCallId}`;
+    const changes = keepOldTexts(withTellingTitle(reported), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);

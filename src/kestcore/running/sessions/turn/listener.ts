@@ -8,6 +8,7 @@ import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
 import { permissionRequest } from '../requests/permission.ts';
 import { createRequestDesk } from '../requests/request-desk.ts';
+import { readOldTexts } from '../transcript/old-texts.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
 import { createTranscript } from '../transcript/transcript.ts';
 
@@ -57,7 +58,10 @@ export function createTurnListener(
     },
     async requestPermission({ toolCall, options }, withdrawn) {
       if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
-      const { id, call } = transcript.recordCall(toolCall, { isAsking: true });
+      let { id, call } = transcript.recordCall(toolCall, { isAsking: true });
+      const content = await readOldTexts(call);
+      if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
+      if (content) ({ id, call } = transcript.recordCall({ ...toolCall, content }, { isAsking: true }));
       const once = options.find(({ kind }) => kind === 'allow_once');
       if (once && context.doors.gather(conversation).ownTools.some((tools) => isCallOf(tools, call))) {
         return { outcome: { outcome: 'selected', optionId: once.optionId } };
