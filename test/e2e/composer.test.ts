@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import type { Route } from 'playwright-core';
@@ -44,8 +44,8 @@ async function leave(): Promise<void> {
   await composer.waitFor({ state: 'detached' });
 }
 
-async function openNewChat(assistantId = assistant.id): Promise<Chat> {
-  const conversation = await createConversation(backend, { name: 'A chat', assistant: { id: assistantId } });
+async function openNewChat(assistantId = assistant.id, extra = {}): Promise<Chat> {
+  const conversation = await createConversation(backend, { name: 'A chat', assistant: { id: assistantId }, extra });
   const chat = createChat(backend, socket, conversation);
   await open(chat);
   return chat;
@@ -495,7 +495,16 @@ test('each conversation keeps its own draft', async () => {
 });
 
 test('the slash menu inserts a command of the agent and exports without overwriting a file', async () => {
-  const chat = await openNewChat();
+  // What is exported from a chat without a project must outlast the chat.
+  const passing = await openNewChat();
+  await enter('/exp');
+  await composer.getByRole('option', { name: 'Save to file' }).click();
+  await composer.getByText(/^Save path: .*Desktop/).waitFor();
+  assert.equal(await composer.getByText(passing.workspace).count(), 0);
+
+  const workspace = join(app.userDataDir, 'exported');
+  mkdirSync(workspace);
+  const chat = await openNewChat(assistant.id, { workspace, custom_workspace: true });
   await enter('say hello');
   await waitForTranscript(chat, 'say hello', 'hello');
   await text.fill('/');

@@ -4,14 +4,14 @@ import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { closeDialogs } from '../../base/kit/feedback.ts';
-import { rememberLastPage } from '../../base/navigation/last-page.ts';
-import { isOpen, setGlobalNavigate } from '../../base/navigation/navigation.ts';
+import { forgetPage, rememberLastPage } from '../../base/navigation/last-page.ts';
+import { conversationPath, isOpen, setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
-import { eventBus } from '../../state/events/event-bus.ts';
+import { eventBus, useEventBusListener } from '../../state/events/event-bus.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
@@ -45,6 +45,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);
   useEffect(() => rememberLastPage(path), [path]);
+  useEventBusListener('conversation.deleted', (id) => forgetPage(conversationPath(id)));
   useEffect(() => {
     setGlobalNavigate(navigate);
     return () => setGlobalNavigate(undefined);

@@ -15,6 +15,11 @@ export function rememberLastPage(path: string): void {
   }
 }
 
+/** There is no way back to what was deleted. */
+export function forgetPage(path: string): void {
+  if (getLastNonSettingsPath() === path) rememberLastPage(HOME_PATH);
+}
+
 export function getLastNonSettingsPath(): string {
   try {
     const path = lastPath ?? sessionStorage.getItem(LAST_NON_SETTINGS_PATH_KEY);

@@ -16,12 +16,15 @@ export interface PreparedExport {
 export async function prepareExport(conversationId: string): Promise<PreparedExport | undefined> {
   const conversation = await getConversationOrNull(conversationId);
   if (!conversation) return undefined;
+  const { workspace = '', is_temporary_workspace: isTemporary } = conversation.extra;
+  // A temporary folder goes with its chat, and many export one before they delete it.
+  const directory = (!isTemporary && workspace.trim()) || (await findDesktopFolder()) || workspace.trim();
   const messages = await fetchAllConversationMessages(conversationId);
   const now = new Date();
   return {
     text: buildConversationExportText(conversation, messages, now),
     filename: proposeExportFileName(conversation, messages, now),
-    directory: conversation.extra.workspace?.trim() || (await findDesktopFolder()),
+    directory,
   };
 }
 
