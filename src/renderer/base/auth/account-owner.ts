@@ -9,14 +9,16 @@ const KEPT_KEYS = /^(__kestui_theme|i18nextLng|orvel\.rezu\..*)$/;
  * storage and loads anew. Tells whether it does.
  */
 export function handWindowTo(accountId: string, forgetUser: () => void): boolean {
-  if ((readStored(OWNER_KEY) ?? '') === accountId) return false;
+  const isOwner = (readStored(OWNER_KEY) ?? '') === accountId;
+  // Another tab may have handed the browser over already, while this one still holds words of the former account.
+  if (isOwner && holdTabFor(accountId)) return false;
   writeStored(OWNER_KEY, accountId);
   // Storage that is refused holds nothing of anybody, and would have us reload without end.
   if (readStored(OWNER_KEY) !== accountId) return false;
   forgetUser();
   // Views write their state as they go, so the storage is emptied last.
   addEventListener('pagehide', () => {
-    for (const key of Object.keys(localStorage)) {
+    for (const key of isOwner ? [] : Object.keys(localStorage)) {
       if (key !== OWNER_KEY && !KEPT_KEYS.test(key)) localStorage.removeItem(key);
     }
     sessionStorage.clear();
@@ -27,4 +29,16 @@ export function handWindowTo(accountId: string, forgetUser: () => void): boolean
     location.reload();
   });
   return true;
+}
+
+/** Tells whether this tab holds nothing of another account. */
+function holdTabFor(accountId: string): boolean {
+  try {
+    const owner = sessionStorage.getItem(OWNER_KEY) ?? accountId;
+    sessionStorage.setItem(OWNER_KEY, accountId);
+    return owner === accountId;
+  } catch {
+    // Refused storage holds nothing.
+    return true;
+  }
 }
