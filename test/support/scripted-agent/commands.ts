@@ -105,6 +105,15 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       await call.end('completed', [{ type: 'diff', path, newText: content }]);
       await say(`I wrote ${file}.`);
     },
+    /** As agents do it that may write unasked. */
+    async replace(file = 'marker.txt', ...words) {
+      const [path, newText] = [join(session.cwd, file), words.join(' ')];
+      const content: acp.ToolCallContent[] = [{ type: 'diff', path, oldText: null, newText }];
+      const call = await startCall({ title: `Write ${file}`, kind: 'edit', status: 'pending', content });
+      await pause(200);
+      await client.request('fs/write_text_file', { sessionId, path, content: newText });
+      await call.end('completed', content);
+    },
     async propose() {
       const call = await startCall({ title: 'Ready to code?', kind: 'switch_mode', rawInput: { plan: PROPOSAL } });
       const { outcome } = await client.request('session/request_permission', {

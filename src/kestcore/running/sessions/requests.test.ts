@@ -44,18 +44,22 @@ for (const [index, { data, isAllowed }] of [
   });
 }
 
-test('a request that replaces a file shows what goes, though the agent names only the new text', async () => {
-  writeFileSync(join(chat.workspace, 'long.txt'), 'one\ntwo\n');
-  const sent = await chat.send('write long.txt pear');
-  const request = await chat.waitForRequest();
-  assert.match(request.file_changes?.[0]?.file_diff ?? '', /-one\n-two\n\+pear/);
-  await chat.confirm(request, 'allow');
-  await chat.outcomeOf(sent);
-  const row = (await chat.rows()).find(
-    ({ type, content }) => type === 'acp_tool_call' && JSON.stringify(content).includes('long.txt'),
-  );
-  assert.match(JSON.stringify(row?.content), /"old_text":"one\\ntwo\\n"/);
-});
+for (const command of ['write', 'replace']) {
+  test(`"${command}" shows the lines that go with an old file, though the agent names only the new text`, async () => {
+    const file = join(chat.workspace, `${command}.txt`);
+    writeFileSync(file, 'one\ntwo\n');
+    const sent = await chat.send(`${command} ${command}.txt pear`);
+    if (command === 'write') {
+      const request = await chat.waitForRequest();
+      assert.match(request.file_changes?.[0]?.file_diff ?? '', /-one\n-two\n\+pear/);
+      await chat.confirm(request, 'allow');
+    }
+    await chat.outcomeOf(sent);
+    assert.equal(readFileSync(file, 'utf8'), 'pear');
+    const card = (await chat.rows()).findLast(({ type }) => type === 'acp_tool_call');
+    assert.match(JSON.stringify(card?.content), /"old_text":"one\\ntwo\\n"/);
+  });
+}
 
 for (const place of ['workspace', 'attached folder']) {
   test(`what was allowed does not bring back the ${place} that was moved away meanwhile`, async () => {

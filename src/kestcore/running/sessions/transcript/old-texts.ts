@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
-import { readText } from '../../../data/files/content.ts';
+import { readWhole } from '../../../data/files/content.ts';
 
 /**
  * Some agents give the new text alone, also for a file that they replace, and it would look as if it were new. Reads the
@@ -7,11 +8,16 @@ import { readText } from '../../../data/files/content.ts';
  */
 export async function readOldTexts({ content }: ToolCallUpdate): Promise<ToolCallContent[] | undefined> {
   if (!content?.some(lacksOldText)) return undefined;
-  const read = content.map(async (item) =>
-    // What cannot be read is no text, or no file yet.
-    lacksOldText(item) ? { ...item, oldText: await readText(item.path).catch(() => undefined) } : item,
+  return Promise.all(
+    content.map(async (item) => (lacksOldText(item) ? { ...item, oldText: await readAnyText(item.path) } : item)),
   );
-  return Promise.all(read);
+}
+
+/** Also in an older encoding, as spreadsheets write it. Nothing when there is no file yet, or none with text. */
+async function readAnyText(path: string): Promise<string | undefined> {
+  const bytes = await readWhole(path).catch(() => undefined);
+  if (!bytes || bytes.includes(0)) return undefined;
+  return bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
 }
 
 /** Its next report of the same change would leave them out again. */

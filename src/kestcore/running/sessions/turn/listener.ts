@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CursorUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { CursorUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
 import { isCallOf } from '../agent/own-tools.ts';
@@ -49,12 +49,21 @@ export function createTurnListener(
     }
   }
 
+  /** Also where nobody is asked. What has been written by the time it is read says nothing of what was there. */
+  async function addOldTexts({ toolCallId, content, status }: ToolCallUpdate): Promise<void> {
+    if (isKestrix || status === 'completed' || status === 'failed') return;
+    const known = await readOldTexts({ toolCallId, content });
+    const isEarlier = known?.some((item) => item.type === 'diff' && item.oldText && item.oldText !== item.newText);
+    if (isEarlier) transcript.recordCall({ toolCallId, content: known });
+  }
+
   const listener: TurnListener = {
     turnId: turn.id,
     update(update) {
       turn.onSignOfLife();
       if (update.sessionUpdate === 'cursor_update') noteForkPoint(update);
       else transcript.record(update);
+      if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') void addOldTexts(update);
     },
     async requestPermission({ toolCall, options }, withdrawn) {
       if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
