@@ -218,6 +218,7 @@ test('a task goes on in a new conversation when its own was archived or deleted'
   const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
   await sessions.ensure(home.id);
   await sessions.setOption(home.id, 'model', 'large');
+  await sessions.setOption(home.id, 'mode', 'plan');
   const used = [home.id];
   for (const lose of [() => conversations.setArchived(home.id, true), () => conversations.remove(used.at(-1) ?? '')]) {
     await lose();
@@ -225,7 +226,11 @@ test('a task goes on in a new conversation when its own was archived or deleted'
     await waitForEnds(id, used.push(conversation_id) - 1);
     assert.equal(new Set(used).size, used.length);
     assert.partialDeepStrictEqual(schedules.get(id), { metadata: { conversation_id }, state: { last_status: 'ok' } });
-    assert.equal(conversations.get(conversation_id).extra.current_model_id, 'large');
+    // What was allowed there holds here, and no more.
+    assert.partialDeepStrictEqual(conversations.get(conversation_id).extra, {
+      current_model_id: 'large',
+      session_mode: 'plan',
+    });
   }
 });
 

@@ -38,6 +38,7 @@ export function inheritedExtra(extra: ConversationExtra): ConversationExtra {
     'teamId',
     'cron_job_id',
     'cronJobId',
+    'is_cron_home',
     'source',
     'channel_chat_id',
     'fork',

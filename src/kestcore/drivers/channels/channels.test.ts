@@ -196,7 +196,7 @@ test('a Telegram bot that another program polls shows as not connected', async (
 test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
   await using bot = await startPairedBot();
   for (const [text, answer] of [
-    ['ask', /Which colour\?\n1. Red\n2. Blue/],
+    ['ask', /Which colour\?\n1. Red \(Warm\)\n2. Blue \(Cool\)/],
     ['2', /Which sizes/],
     ['1, 3', /"colour":"blue","sizes":\["S","L"\]/],
     ['secret', /only be answered in Orvel Rure/],

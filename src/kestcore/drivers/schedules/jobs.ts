@@ -1,6 +1,6 @@
 import type { Assistant } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
-import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
+import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../common/records/cron.ts';
 import { withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import type { ScheduleContext } from './parts.ts';
@@ -23,10 +23,14 @@ export function commitJob(
   return job;
 }
 
-/** For runs in new conversations that are set up as this one is. */
+/**
+ * For runs that are set up as this conversation is. A task that goes on in it has its permissions, also when a new
+ * conversation has to take its place. One that begins a new conversation each time has nobody there to ask.
+ */
 export function copyAgentConfig(
   { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
   { assistant, model, extra }: ApiConversation,
+  execution_mode: CronExecutionMode = 'existing',
 ): CronAgentConfig {
   // A conversation of a former installation knows only its agent.
   const used =
@@ -35,7 +39,10 @@ export function copyAgentConfig(
   return withoutAbsent({
     name: used?.name,
     assistant_id: used?.id,
-    mode: agents.find(extra.agent_id ?? '')?.yolo_id ?? 'yolo',
+    mode:
+      execution_mode === 'existing'
+        ? (extra.session_mode ?? 'default')
+        : (agents.find(extra.agent_id ?? '')?.yolo_id ?? 'yolo'),
     model_id: model?.model ?? extra.current_model_id,
     model: model ?? undefined,
     config_options: extra.thought_level ? { thought_level: extra.thought_level } : undefined,
@@ -51,7 +58,7 @@ export function readAgentConfig(
 ): CronAgentConfig {
   const { agent_config } = metadata;
   if (!home || (agent_config && target.execution_mode !== 'existing')) return agent_config ?? {};
-  return { ...agent_config, ...copyAgentConfig(context, home) };
+  return { ...agent_config, ...copyAgentConfig(context, home, target.execution_mode) };
 }
 
 export function requireAssistant({ assistants }: Pick<ScheduleContext, 'assistants'>, id: string): Assistant {

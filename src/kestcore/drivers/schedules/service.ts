@@ -40,7 +40,7 @@ export function createScheduleService(context: ScheduleContext) {
     checkSchedule(schedule, clock.now());
     const home = conversation_id ? conversations.get(conversation_id) : undefined;
     const agent_type = home && !draft.agent_config ? home.extra.backend : await checkAgentConfig(draft.agent_config);
-    const agent_config = draft.agent_config ?? (home && copyAgentConfig(context, home));
+    const agent_config = draft.agent_config ?? (home && copyAgentConfig(context, home, execution_mode));
     if (store.find(id)) throw new ApiError('CONFLICT', 'A scheduled task with this id exists');
     const job: CronJob = {
       id,
@@ -63,7 +63,7 @@ export function createScheduleService(context: ScheduleContext) {
       created_by: draft.created_by ?? 'user',
     };
     if (home && execution_mode === 'existing' && !home.extra.cron_job_id) {
-      conversations.patchExtra(home.id, { cron_job_id: job.id }, { announce: true });
+      conversations.patchExtra(home.id, { cron_job_id: job.id, is_cron_home: true }, { announce: true });
     }
     store.save(job);
     broadcast('cron.job-created', job);

@@ -135,9 +135,12 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
     return lines(...told, 'Reply "yes" to allow it once, or "no".');
   }
-  const choices = question.options?.map(({ label }, index) => `${index + 1}. ${label}`) ?? [];
-  const how = question.multi_select ? 'Reply with one or more numbers.' : 'Reply with a number.';
-  return lines(question.question, ...choices, choices.length > 0 && how);
+  const choices = question.options?.map(
+    ({ label, description }, index) => `${index + 1}. ${label}${description ? ` (${description})` : ''}`,
+  );
+  const numbers = question.multi_select ? 'one or more numbers' : 'a number';
+  const how = `Reply with ${numbers}${question.is_other === false ? '' : ', or in your own words'}.`;
+  return lines(question.question, ...(choices ?? []), choices?.length ? how : undefined);
 }
 
 /** A command is told whole, since its end may do the harm; so are the names of files. */
@@ -151,7 +154,7 @@ function describeCall({ action, command_type, description, raw_input, file_chang
   if (isFileEdit && raw_input) {
     return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
   }
-  return command_type ?? description;
+  return typeof raw_input?.plan === 'string' ? raw_input.plan : (command_type ?? description);
 }
 
 function shorten(text: string): string {

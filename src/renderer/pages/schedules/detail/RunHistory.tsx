@@ -20,7 +20,8 @@ export function RunHistory({ job }: { job: CronJob }) {
   const { conversations, isLoading, refetch } = useCronJobConversations(job.id);
   /** Nothing outside batch mode. */
   const [picked, setPicked] = useState<string[]>();
-  const ids = conversations.map(({ id }) => id);
+  // The person's own chat, in which the task goes on, is no run to tidy away.
+  const ids = conversations.flatMap(({ id, extra }) => (extra.is_cron_home ? [] : id));
   if (picked && ids.length === 0) setPicked(undefined);
   const selected = picked?.filter((id) => ids.includes(id));
   const nextRun = job.enabled && job.state.next_run_at_ms;
@@ -82,7 +83,7 @@ export function RunHistory({ job }: { job: CronJob }) {
             <span className={styles.time}>{formatCronTime(getConversationActivityTime(run), i18n.language)}</span>
           </>
         );
-        return selected ? (
+        return selected && ids.includes(run.id) ? (
           <Checkbox
             key={run.id}
             className={styles.run}
