@@ -270,6 +270,11 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
     await row.locator('[data-cron-status="active"]').waitFor();
     await chat.waitUntilIdle();
   }
+
+  // It is the person's own chat, and no run that could be deleted with others.
+  await app.visit(`/scheduled/${job?.id}`);
+  await main.getByRole('link', { name }).waitFor();
+  assert.equal(await main.getByRole('button', { name: 'Batch Manage' }).count(), 0);
 });
 
 test('a task without a time zone gets the local one when the window starts', async () => {
