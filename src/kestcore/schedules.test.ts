@@ -206,9 +206,19 @@ test("a run waits behind the user's turn, and deleting the task spares the user'
   assert.partialDeepStrictEqual(messages.latest(home.id, 'text')?.content, { content: 'done' });
 
   await schedules.update(id, { execution_mode: 'new_conversation' });
+  assert.equal(schedules.get(id).metadata.agent_config?.mode, 'yolo');
   const own = await schedules.runNow(id);
-  await schedules.remove(id);
+  await waitForEnds(id, 2);
+  const asking = await schedules.runNow(id);
+  await waitForEnds(id, 3);
+  assert.deepEqual(
+    schedules.listConversations(id).map(({ extra }) => extra.is_cron_run),
+    [true, true, false],
+  );
+  // The agent of a run may be told to end the task.
+  await schedules.remove(id, asking.conversation_id);
   assert.equal(conversations.find(own.conversation_id), undefined);
+  assert.equal(conversations.get(asking.conversation_id).extra.cron_job_id, undefined);
   assert.equal(conversations.get(home.id).extra.cron_job_id, undefined);
 });
 

@@ -57,8 +57,8 @@ export interface ConversationExtra {
   media_studio?: { kind: 'image' | 'video' };
   cron_job_id?: string;
   cronJobId?: string;
-  /** The person's own, to which the task was added. */
-  is_cron_home?: boolean;
+  /** Told only among the conversations of a task: a run has made it, and it goes with the task. */
+  is_cron_run?: boolean;
   /** The chat platform on which the conversation is held, and the chat there. */
   source?: string;
   channel_chat_id?: string;

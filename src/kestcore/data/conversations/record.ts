@@ -38,7 +38,6 @@ export function inheritedExtra(extra: ConversationExtra): ConversationExtra {
     'teamId',
     'cron_job_id',
     'cronJobId',
-    'is_cron_home',
     'source',
     'channel_chat_id',
     'fork',

@@ -42,12 +42,20 @@ export function copyAgentConfig(
     mode:
       execution_mode === 'existing'
         ? (extra.session_mode ?? 'default')
-        : (agents.find(extra.agent_id ?? '')?.yolo_id ?? 'yolo'),
+        : findUnattendedMode({ agents, assistants }, used?.id),
     model_id: model?.model ?? extra.current_model_id,
     model: model ?? undefined,
     config_options: extra.thought_level ? { thought_level: extra.thought_level } : undefined,
     workspace: extra.is_temporary_workspace ? undefined : extra.workspace,
   });
+}
+
+export function findUnattendedMode(
+  { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
+  assistantId: string | undefined,
+): string {
+  const assistant = assistants.list().find(({ id }) => id === assistantId);
+  return agents.find(assistant?.agent_id ?? '')?.yolo_id ?? 'yolo';
 }
 
 /** Who would carry out the next run. In its conversation a task goes along with what the user changes there. */

@@ -4,7 +4,14 @@ import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
 import { errorMessage, withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { TOLERATED_DELAY_MS } from './alarm.ts';
-import { commitJob, copyAgentConfig, readAgentConfig, requireAssistant, requireJob } from './jobs.ts';
+import {
+  commitJob,
+  copyAgentConfig,
+  findUnattendedMode,
+  readAgentConfig,
+  requireAssistant,
+  requireJob,
+} from './jobs.ts';
 import { checkSchedule, findNextRun } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import { createRuns } from './runs.ts';
@@ -63,7 +70,7 @@ export function createScheduleService(context: ScheduleContext) {
       created_by: draft.created_by ?? 'user',
     };
     if (home && execution_mode === 'existing' && !home.extra.cron_job_id) {
-      conversations.patchExtra(home.id, { cron_job_id: job.id, is_cron_home: true }, { announce: true });
+      conversations.patchExtra(home.id, { cron_job_id: job.id }, { announce: true });
     }
     store.save(job);
     broadcast('cron.job-created', job);
@@ -85,6 +92,15 @@ export function createScheduleService(context: ScheduleContext) {
       },
       metadata: { ...former.metadata, ...withoutAbsent({ agent_config, agent_type, conversation_title }) },
     };
+    const config = job.metadata.agent_config;
+    // In a new conversation there is nobody to ask.
+    if (
+      config &&
+      !agent_config &&
+      execution_mode === 'new_conversation' &&
+      former.target.execution_mode !== execution_mode
+    )
+      job.metadata.agent_config = { ...config, mode: findUnattendedMode(context, config.assistant_id) };
     const state: CronJob['state'] = withoutAbsent({ max_retries, queue_enabled });
     if (own.schedule || job.enabled !== former.enabled) {
       state.next_run_at_ms = job.enabled ? findNextRun(job.schedule, clock.now()) : undefined;
@@ -95,8 +111,8 @@ export function createScheduleService(context: ScheduleContext) {
     return updated;
   }
 
-  /** Conversations that runs made go with the task; one that was there before stays. */
-  async function remove(id: string): Promise<void> {
+  /** Conversations that runs made go with the task. One that was there before stays, and so does the one that asks for it. */
+  async function remove(id: string, askingId?: string): Promise<void> {
     const { metadata } = requireJob(context, id);
     const used = store.listConversations(id);
     runs.abandon(id);
@@ -105,7 +121,7 @@ export function createScheduleService(context: ScheduleContext) {
     broadcast('cron.job-removed', { job_id: id });
     for (const { id: usedId, isOwn } of [...used, { id: metadata.conversation_id ?? '', isOwn: false }]) {
       const conversation = conversations.find(usedId);
-      if (conversation && isOwn) await conversations.remove(usedId);
+      if (conversation && isOwn && usedId !== askingId) await conversations.remove(usedId);
       else if (conversation?.extra.cron_job_id === id) {
         conversations.patchExtra(usedId, { cron_job_id: undefined, cronJobId: undefined }, { announce: true });
       }
@@ -195,7 +211,11 @@ export function createScheduleService(context: ScheduleContext) {
     saveSkill,
     get: (id: string) => requireJob(context, id),
     runNow,
-    listConversations: (id: string) => store.listConversations(id).flatMap((used) => conversations.find(used.id) ?? []),
+    listConversations: (id: string) =>
+      store.listConversations(id).flatMap(({ id: usedId, isOwn }) => {
+        const used = conversations.find(usedId);
+        return used ? { ...used, extra: { ...used.extra, is_cron_run: isOwn } } : [];
+      }),
     hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
     deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),
   };

@@ -99,11 +99,11 @@ export function createScheduleTools(
     async ({ id }, { signal }) => {
       const service = await load();
       await confirm(
-        'Delete a scheduled task and the conversations of its runs',
+        'Delete a scheduled task and the conversations of its runs, except this one',
         { name: service.get(id).name },
         signal,
       );
-      await service.remove(id);
+      await service.remove(id, conversationId);
       return toToolResult({ deleted: id });
     },
   );

@@ -21,7 +21,7 @@ export function RunHistory({ job }: { job: CronJob }) {
   /** Nothing outside batch mode. */
   const [picked, setPicked] = useState<string[]>();
   // The person's own chat, in which the task goes on, is no run to tidy away.
-  const ids = conversations.flatMap(({ id, extra }) => (extra.is_cron_home ? [] : id));
+  const ids = conversations.flatMap(({ id, extra }) => (extra.is_cron_run ? id : []));
   if (picked && ids.length === 0) setPicked(undefined);
   const selected = picked?.filter((id) => ids.includes(id));
   const nextRun = job.enabled && job.state.next_run_at_ms;
@@ -60,7 +60,7 @@ export function RunHistory({ job }: { job: CronJob }) {
   return (
     <Section title={t('cron.detail.history')} action={ids.length > 0 && controls}>
       {isLoading && <Skeleton />}
-      {!isLoading && ids.length === 0 && (
+      {!isLoading && conversations.length === 0 && (
         <p className={styles.quiet}>
           {t('cron.detail.noHistory')}
           {nextRun ? ` · ${t('cron.nextRunAt', { time: formatCronTime(nextRun, i18n.language) })}` : ''}
