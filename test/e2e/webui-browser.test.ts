@@ -170,6 +170,21 @@ test('what was written in a tab that was closed waits for the next one, until th
   assert.deepEqual(left, []);
 });
 
+test('a browser asks before a half-written assistant goes with its page', async () => {
+  await using page = await openSignedIn();
+  await visit(page, '/assistants');
+  await button(page, 'Create Assistant').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  const name = page.getByPlaceholder('Enter a name for this agent');
+  await name.fill('Half a name');
+  const asked = page.waitForEvent('dialog');
+  void page.reload().catch(() => {});
+  const dialog = await asked;
+  assert.equal(dialog.type(), 'beforeunload');
+  await dialog.dismiss();
+  assert.equal(await name.inputValue(), 'Half a name');
+});
+
 test('a page hears each thing once, though it has two sockets', async () => {
   await using page = await browser.open('about:blank');
   const sockets: string[][] = [];

@@ -23,6 +23,8 @@ export function handWindowTo(accountId: string, forgetUser: () => void): boolean
     }
     sessionStorage.clear();
   });
+  // Nobody may stay on a page of the former account to finish a form.
+  addEventListener('beforeunload', (event) => event.stopImmediatePropagation(), { capture: true });
   // After the login page has noted the name to remember.
   setTimeout(() => {
     history.replaceState(null, '', '#/');

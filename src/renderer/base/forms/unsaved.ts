@@ -12,10 +12,13 @@ let question: DialogHandle | undefined;
 const losses = new Set<() => boolean>();
 let isExitGuarded = false;
 
+const wouldExitLose = () => losses.values().some((wouldLose) => wouldLose());
+
 function guardExit(hasLoss: () => boolean): () => void {
   losses.add(hasLoss);
-  // A page in a browser has no application to end.
   if (!isExitGuarded && isDesktopApp()) void ipcBridge.application.guardExit.invoke();
+  // A browser asks in its own words.
+  else if (!isExitGuarded) addEventListener('beforeunload', (event) => wouldExitLose() && event.preventDefault());
   isExitGuarded = true;
   return () => void losses.delete(hasLoss);
 }
@@ -44,7 +47,7 @@ export function confirmLoss(hasLoss: boolean, leave: () => void): void {
 
 /** Answers a way out of the application that began outside the page: at once, and after a "no" when the person agrees. */
 export function askBeforeExit(hasWebWork: boolean, answer: (isAllowed: boolean) => void): void {
-  const hasLoss = hasWebWork || losses.values().some((wouldLose) => wouldLose());
+  const hasLoss = hasWebWork || wouldExitLose();
   if (hasLoss) answer(false);
   confirmLoss(hasLoss, () => answer(true));
 }
