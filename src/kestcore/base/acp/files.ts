@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { ReadTextFileRequest, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
+import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
 import { hasErrorCode } from '../../../common/values.ts';
 import { makeFoldersFor } from '../folders.ts';
 import { replaceFile } from '../replace-file.ts';
@@ -16,8 +16,11 @@ export function createSessionFiles(
   listProjectFolders: () => readonly string[],
   onWrite: (path: string, content: string) => void,
 ) {
+  /** The texts that the user was asked about, by path. */
+  const asked = new Map<string, string | undefined>();
+
   /** Nothing when there is no such file. */
-  async function read({ path, line, limit }: ReadTextFileRequest): Promise<string | undefined> {
+  async function read({ path, line, limit }: Omit<ReadTextFileRequest, 'sessionId'>): Promise<string | undefined> {
     try {
       const lines = (await readFile(resolve(workspace, path), 'utf8')).split('\n');
       const first = Math.max((line ?? 1) - 1, 0);
@@ -28,12 +31,29 @@ export function createSessionFiles(
     }
   }
 
-  async function write({ path, content }: WriteTextFileRequest): Promise<void> {
+  /**
+   * While the user decides, the files may be edited, and what was allowed was to replace the text of that moment. Gives the
+   * function that forgets it, for when nothing was allowed.
+   */
+  async function noteAsked({ content }: ToolCallUpdate): Promise<() => void> {
+    const files = (content ?? []).flatMap((item) => (item.type === 'diff' ? resolve(workspace, item.path) : []));
+    for (const path of files) asked.set(path, await read({ path }).catch(() => undefined));
+    return () => {
+      for (const path of files) asked.delete(path);
+    };
+  }
+
+  async function write({ path, content }: Omit<WriteTextFileRequest, 'sessionId'>): Promise<void> {
     const file = resolve(workspace, path);
+    const before = asked.get(file);
+    asked.delete(file);
+    if (before !== undefined && (await read({ path: file })) !== before) {
+      throw new Error(`${path} has changed since you asked; read it again`);
+    }
     await makeFoldersFor(file, [workspace, ...listProjectFolders()]);
     replaceFile(file, content);
     onWrite(file, content);
   }
 
-  return { read, write };
+  return { read, write, noteAsked };
 }

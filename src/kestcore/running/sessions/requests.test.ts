@@ -44,6 +44,17 @@ for (const [index, { data, isAllowed }] of [
   });
 }
 
+test('what is saved while a request waits is not replaced by what was allowed before', async () => {
+  const file = join(chat.workspace, 'shared.txt');
+  writeFileSync(file, 'one');
+  const sent = await chat.send('write shared.txt pear');
+  const request = await chat.waitForRequest();
+  writeFileSync(file, 'one and mine');
+  await chat.confirm(request, 'allow');
+  await chat.outcomeOf(sent);
+  assert.equal(readFileSync(file, 'utf8'), 'one and mine');
+});
+
 for (const command of ['write', 'replace']) {
   test(`"${command}" shows the lines that go with an old file, though the agent names only the new text`, async () => {
     const file = join(chat.workspace, `${command}.txt`);

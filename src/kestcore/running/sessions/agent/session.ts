@@ -153,8 +153,13 @@ export async function startAgentSession(
 
   const detach = connection.attach(sessionId, {
     update,
-    requestPermission: async (...call) =>
-      requireListener()?.requestPermission(...call) ?? { outcome: { outcome: 'cancelled' } },
+    async requestPermission(request, withdrawn) {
+      const forgetFiles = await files.noteAsked(request.toolCall);
+      const answer = await requireListener()?.requestPermission(request, withdrawn);
+      const chosen = answer?.outcome.outcome === 'selected' ? answer.outcome.optionId : undefined;
+      if (!request.options.some(({ optionId, kind }) => optionId === chosen && kind.startsWith('allow'))) forgetFiles();
+      return answer ?? { outcome: { outcome: 'cancelled' } };
+    },
     elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },
     tools: { files, terminals },
   });

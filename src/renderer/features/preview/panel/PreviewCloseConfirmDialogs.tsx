@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Modal } from '../../../base/kit/index.ts';
+import styles from './panel.module.css';
 import type { GuardedActions } from './use-guarded-actions.ts';
 
 const DIALOG_WIDTH = 440;
@@ -32,13 +33,13 @@ export function PreviewCloseConfirmDialogs({ actions, onCloseAnswered }: Preview
         onCancel={actions.cancelClose}
         afterClose={onCloseAnswered}
         footer={
-          <>
+          <div className={styles.answers}>
             <Button onClick={actions.cancelClose}>{t('common.cancel')}</Button>
             <Button onClick={actions.closeWithoutSave}>{t('preview.closeWithoutSave')}</Button>
             <Button type="primary" loading={isSaving} onClick={saveAndClose}>
               {t('preview.saveAndClose')}
             </Button>
-          </>
+          </div>
         }
       >
         {count > 1 ? t('preview.closeTabsMessage', { count }) : t('preview.closeTabMessage')}
