@@ -446,14 +446,15 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForText('half a thought');
 
   // Who sends an earlier prompt again, or leaves while leafing, finds their own words.
-  await text.press('ArrowUp');
-  await text.press('ArrowUp');
-  await waitForText('say 好');
+  async function recall(): Promise<void> {
+    await text.press('ArrowUp');
+    await text.press('ArrowUp');
+    await waitForText('say 好');
+  }
+  await recall();
   await text.press('Enter');
   await waitForText('half a thought');
-  await text.press('ArrowUp');
-  await text.press('ArrowUp');
-  await waitForText('say 好');
+  await recall();
   await page.getByText('New Chat').first().click();
   await page.getByTestId('guid-input').waitFor();
   await page.goBack();

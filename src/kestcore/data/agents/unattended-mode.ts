@@ -9,7 +9,16 @@ export function isUnattendedMode(mode: string): boolean {
   return UNATTENDED_MODES.includes(mode);
 }
 
-export function findUnattendedMode(agentId: string, options: readonly ConfigOption[] = []): string | undefined {
-  const modes = options.find(({ category }) => category === 'mode')?.options ?? [];
+export function findModeOption(options: readonly ConfigOption[] = []): ConfigOption | undefined {
+  return options.find(({ category }) => category === 'mode');
+}
+
+/** The first one in which the agent asks, if it has any. */
+export function findAskingMode({ options }: ConfigOption): string | undefined {
+  return options.find(({ value }) => !isUnattendedMode(value))?.value;
+}
+
+export function findUnattendedMode(agentId: string, options?: readonly ConfigOption[]): string | undefined {
+  const modes = findModeOption(options)?.options ?? [];
   return modes.find(({ value }) => isUnattendedMode(value))?.value ?? EXPECTED_MODES[agentId];
 }

@@ -1,4 +1,4 @@
-import type { AssistantDefault, AssistantPreferences } from '../../../common/records/assistant.ts';
+import type { AssistantDefault, AssistantDetail, AssistantPreferences } from '../../../common/records/assistant.ts';
 import type { ConversationOverrides } from '../../../common/records/conversation.ts';
 import type { Definition } from './definition.ts';
 
@@ -25,6 +25,14 @@ export function resolveDefaults(
       (hasFixedSkills ? disabled_builtin_skills : last.last_disabled_builtin_skill_ids),
     mcp_ids: wishes.mcp_ids ?? pick(defaults.mcps, last.last_mcp_ids),
   };
+}
+
+/**
+ * For a conversation that somebody else begins, such as an agent or a guest: not the mode that the user has used last with
+ * the assistant. An agent without this one keeps its own default.
+ */
+export function chooseFirstMode({ defaults: { permission } }: Pick<AssistantDetail, 'defaults'>): string | undefined {
+  return permission.mode === 'fixed' ? permission.value : 'default';
 }
 
 /** The preferences after these choices were used. A choice that is absent leaves the former one. */

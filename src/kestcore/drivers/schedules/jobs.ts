@@ -42,7 +42,7 @@ export function copyAgentConfig(
     mode:
       execution_mode === 'existing'
         ? (extra.session_mode ?? 'default')
-        : findUnattendedMode({ agents, assistants }, used?.id),
+        : unattendedModeOf({ agents, assistants }, used?.id),
     model_id: model?.model ?? extra.current_model_id,
     model: model ?? undefined,
     config_options: extra.thought_level ? { thought_level: extra.thought_level } : undefined,
@@ -50,7 +50,7 @@ export function copyAgentConfig(
   });
 }
 
-export function findUnattendedMode(
+export function unattendedModeOf(
   { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
   assistantId: string | undefined,
 ): string {

@@ -4,14 +4,7 @@ import type { CronAgentConfig, CronJob } from '../../../common/records/cron.ts';
 import { errorMessage, withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { TOLERATED_DELAY_MS } from './alarm.ts';
-import {
-  commitJob,
-  copyAgentConfig,
-  findUnattendedMode,
-  readAgentConfig,
-  requireAssistant,
-  requireJob,
-} from './jobs.ts';
+import { commitJob, copyAgentConfig, readAgentConfig, requireAssistant, requireJob, unattendedModeOf } from './jobs.ts';
 import { checkSchedule, findNextRun } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import { createRuns } from './runs.ts';
@@ -92,15 +85,11 @@ export function createScheduleService(context: ScheduleContext) {
       },
       metadata: { ...former.metadata, ...withoutAbsent({ agent_config, agent_type, conversation_title }) },
     };
-    const config = job.metadata.agent_config;
+    const kept = agent_config ? undefined : former.metadata.agent_config;
     // In a new conversation there is nobody to ask.
-    if (
-      config &&
-      !agent_config &&
-      execution_mode === 'new_conversation' &&
-      former.target.execution_mode !== execution_mode
-    )
-      job.metadata.agent_config = { ...config, mode: findUnattendedMode(context, config.assistant_id) };
+    if (kept && execution_mode === 'new_conversation' && former.target.execution_mode !== execution_mode) {
+      job.metadata.agent_config = { ...kept, mode: unattendedModeOf(context, kept.assistant_id) };
+    }
     const state: CronJob['state'] = withoutAbsent({ max_retries, queue_enabled });
     if (own.schedule || job.enabled !== former.enabled) {
       state.next_run_at_ms = job.enabled ? findNextRun(job.schedule, clock.now()) : undefined;

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import { type MemberAvailability, TEAM_ERROR_CODES, TEAM_USER_ID } from '../../../common/records/team.ts';
 import { ApiError } from '../../base/errors.ts';
+import { findModeOption } from '../../data/agents/unattended-mode.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Engine } from './engine.ts';
 import { findProviderModel, followMode } from './members.ts';
@@ -116,16 +116,15 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
 
   async function adoptMode(mode: string): Promise<void> {
     await runtimes.awaitStart(slotId);
-    const isMode = ({ category }: ConfigOption) => category === 'mode';
     if (hasAgent()) {
-      const option = (await sessions.ensure(conversationId)).config_options.find(isMode);
+      const option = findModeOption((await sessions.ensure(conversationId)).config_options);
       const next = option && followMode(option, mode, option.current_value);
       if (next) await sessions.setOption(conversationId, option.id, next);
       return;
     }
     const { agentId } = conversations.getLaunchable(conversationId).launch;
     const { session_mode } = conversations.get(conversationId).extra;
-    const next = followMode(agents.find(agentId)?.config_options?.find(isMode), mode, session_mode);
+    const next = followMode(findModeOption(agents.find(agentId)?.config_options), mode, session_mode);
     if (next) conversations.patchExtra(conversationId, { session_mode: next });
   }
 

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { ApiModelRef } from '../../../common/records/model.ts';
 import { ApiError } from '../../base/errors.ts';
-import { isUnattendedMode } from '../../data/agents/unattended-mode.ts';
+import { findAskingMode, findModeOption, isUnattendedMode } from '../../data/agents/unattended-mode.ts';
+import { chooseFirstMode } from '../../data/assistants/defaults.ts';
 import type { StoredSlot, StoredTeam } from '../../data/teams/store.ts';
 import type { TeamParts } from './parts.ts';
 
@@ -60,10 +61,8 @@ export async function createMember(
   const asked = request.model === 'default' ? undefined : request.model;
   const { model: wanted, provider_id } = parts.assistants.setUp(assistant.id, undefined, { model: asked }).choices;
   const model = assistant.agent?.type === 'kestrix' ? findProviderModel(parts, wanted, provider_id) : undefined;
-  const own = parts.assistants.get(assistant.id).defaults.permission;
-  // Not the mode that was used last with this assistant: an agent may add the member, and nobody would be asked again.
-  const first = own.mode === 'fixed' ? own.value : 'default';
-  const modes = parts.agents.find(assistant.agent_id)?.config_options?.find(({ category }) => category === 'mode');
+  const first = chooseFirstMode(parts.assistants.get(assistant.id));
+  const modes = findModeOption(parts.agents.find(assistant.agent_id)?.config_options);
   const permission = (team.session_mode && followMode(modes, team.session_mode, first)) || first;
   const conversation_overrides = { model: model?.model ?? wanted, permission };
   const conversation = await parts.conversations.create(
@@ -85,7 +84,7 @@ export async function createMember(
 export function followMode(modes: ConfigOption | undefined, mode: string, current = ''): string | undefined {
   if (!modes || modes.options.some(({ value }) => value === mode)) return mode;
   if (isUnattendedMode(mode) || !isUnattendedMode(current)) return undefined;
-  return modes.options.find(({ value }) => !isUnattendedMode(value))?.value;
+  return findAskingMode(modes);
 }
 
 /** Search hits and notifications know a member by the title of its conversation. */

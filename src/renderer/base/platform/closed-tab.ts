@@ -7,7 +7,10 @@ const COPY_PREFIX = 'orvel.session.tab/';
 const TAB_KEY = 'orvel.tab';
 const WRITTEN_KEYS = /^(orvel\.(drafts|home|media|question|form)|conversation-command-queue\/)/;
 
-/** A browser throws the storage of a tab away when it closes. The words in it wait for the next tab that is opened. */
+/**
+ * A browser throws the storage of a tab away when it closes. The words in it wait for the next tab that is opened, which
+ * takes them once.
+ */
 export function takeOverClosedTab(): void {
   if (sessionStorage.getItem(TAB_KEY)) return;
   sessionStorage.setItem(TAB_KEY, String(Date.now()));

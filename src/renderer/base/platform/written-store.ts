@@ -32,13 +32,10 @@ export function createWrittenStore<State>(key: string, read: (left: unknown) => 
   return store;
 }
 
-let hasTakenOver = false;
-
 /** Of the window. The desktop has only one. Throws where storage is refused. */
 export function getTabStorage(): Storage {
   if (isDesktopApp()) return localStorage;
-  if (!hasTakenOver) takeOverClosedTab();
-  hasTakenOver = true;
+  takeOverClosedTab();
   return sessionStorage;
 }
 

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { resolveChannelAssistant, resolveChannelModel } from '../../../../common/channel-assistant.ts';
 import type { ChannelPlatformSettings } from '../../../../common/records/channel.ts';
 import { toApiModelOptional } from '../../../../common/records/model.ts';
-import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
+import { findAskingMode, findModeOption, isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
+import { chooseFirstMode } from '../../../data/assistants/defaults.ts';
 import { CATALOGUE } from '../catalogue.ts';
 import type { ChannelContext } from '../parts.ts';
 import type { UserRow } from '../store.ts';
@@ -24,14 +25,12 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
     }
     store.saveSession({ ...session, last_activity: nowMs });
   } else {
-    const { permission } = assistants.get(assistant.id).defaults;
     const request = {
       name: `${CATALOGUE[user.platform_type].name} · ${user.display_name || user.platform_user_id}`,
       assistant: {
         id: assistant.id,
         conversation_overrides: {
-          // Not the mode that the owner used last with this assistant. An agent without this one keeps its own default.
-          permission: permission.mode === 'fixed' ? permission.value : 'default',
+          permission: chooseFirstMode(assistants.get(assistant.id)),
           model: model?.model,
         },
       },
@@ -67,9 +66,9 @@ function chooseAssistant({ assistants, providers }: ChannelContext, settings: Ch
 
 /** The agent's own configuration may start it in that mode, or somebody may have chosen it in a window. */
 async function leaveUnattendedMode({ sessions }: ChannelContext, id: string): Promise<void> {
-  const mode = (await sessions.ensure(id)).config_options.find(({ category }) => category === 'mode');
+  const mode = findModeOption((await sessions.ensure(id)).config_options);
   if (!mode || !isUnattendedMode(mode.current_value)) return;
-  const asking = mode.options.find(({ value }) => !isUnattendedMode(value));
+  const asking = findAskingMode(mode);
   if (!asking) throw new Error('This assistant never asks before it acts, so it cannot be used from a chat.');
-  await sessions.setOption(id, mode.id, asking.value);
+  await sessions.setOption(id, mode.id, asking);
 }

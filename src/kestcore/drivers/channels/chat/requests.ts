@@ -135,12 +135,13 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
     return lines(...told, 'Reply "yes" to allow it once, or "no".');
   }
-  const choices = question.options?.map(
-    ({ label, description }, index) => `${index + 1}. ${label}${description ? ` (${description})` : ''}`,
+  const { options = [] } = question;
+  const choices = options.map(({ label, description }, index) =>
+    [`${index + 1}. ${label}`, description && `(${description})`].filter(Boolean).join(' '),
   );
   const numbers = question.multi_select ? 'one or more numbers' : 'a number';
   const how = `Reply with ${numbers}${question.is_other === false ? '' : ', or in your own words'}.`;
-  return lines(question.question, ...(choices ?? []), choices?.length ? how : undefined);
+  return lines(question.question, ...choices, choices.length > 0 && how);
 }
 
 /** A command is told whole, since its end may do the harm; so are the names of files. */

@@ -10,7 +10,7 @@ import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract
 import { prepareModel } from '../model/ask.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { startMcpServers } from '../tools/mcp.ts';
-import type { SeenFiles } from '../tools/tool.ts';
+import { createSeenFiles } from '../tools/seen-files.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
 import { needsPermission } from './permissions.ts';
@@ -34,7 +34,7 @@ export async function startSession(
     reportServers?.();
   });
   hasServerNews = false;
-  const seenFiles: SeenFiles = new Map();
+  const seenFiles = createSeenFiles();
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 

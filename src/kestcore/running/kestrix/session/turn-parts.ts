@@ -5,7 +5,8 @@ import type {
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable';
 import type { PromptMeta } from '../../../base/acp/kestrix-contract.ts';
-import type { SeenFiles, Tool } from '../tools/tool.ts';
+import type { SeenFiles } from '../tools/seen-files.ts';
+import type { Tool } from '../tools/tool.ts';
 import type { Journal } from './journal.ts';
 
 export interface Turn extends PromptMeta {

@@ -1,7 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
+import { linesOf } from './seen-files.ts';
 import { defineTool } from './tool.ts';
-import { digestOf, locate, readText } from './workspace.ts';
+import { locate, readText } from './workspace.ts';
 
 const MAX_PAGE_LENGTH = 60_000;
 const MAX_ENTRIES = 1_000;
@@ -25,10 +26,7 @@ export const readFileTool = defineTool(
       async run() {
         const text = await readText(place.path);
         const { page, next } = pageOf(text, offset, limit);
-        const digest = digestOf(text);
-        const seen = seenFiles.get(place.path);
-        const lineCount = seen?.digest === digest ? seen.lineCount : 0;
-        if (offset <= lineCount + 1) seenFiles.set(place.path, { digest, lineCount: Math.max(lineCount, next - 1) });
+        seenFiles.addPage(place.path, text, offset, next);
         return page;
       },
     };
@@ -59,7 +57,7 @@ export const listDirectoryTool = defineTool(
 
 function pageOf(text: string, firstLine: number, limit: number): { page: string; next: number } {
   if (text === '') return { page: '[The file is empty]', next: 1 };
-  const lines = text.split(/(?<=\n)/);
+  const lines = linesOf(text);
   if (firstLine > lines.length) throw new Error(`The file has only ${lines.length} lines`);
   let page = '';
   let next = firstLine;

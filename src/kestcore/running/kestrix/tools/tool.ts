@@ -1,14 +1,6 @@
 import type { ImageContent, PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
-
-/** How many lines from the start of this text the model has seen. */
-export interface SeenFile {
-  digest: string;
-  lineCount: number;
-}
-
-/** Of one session, by real paths. */
-export type SeenFiles = Map<string, SeenFile>;
+import type { SeenFiles } from './seen-files.ts';
 
 export interface ToolContext {
   workspace: string;

@@ -1,5 +1,4 @@
 import { isUtf8 } from 'node:buffer';
-import { hash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, relative, resolve } from 'node:path';
@@ -22,8 +21,6 @@ export async function locate(workspace: string, given: string) {
   const shown = way || (isTemporaryWorkspaceName(name) ? 'the workspace' : name);
   return { root, place: { path, isInWorkspace }, way, shown };
 }
-
-export const digestOf = (text: string) => hash('sha256', text);
 
 /** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */
 export async function readText(path: string): Promise<string> {

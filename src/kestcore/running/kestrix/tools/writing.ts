@@ -2,8 +2,8 @@ import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
-import { defineTool, type Operation, type SeenFile, type ToolContext } from './tool.ts';
-import { digestOf, locate, readText } from './workspace.ts';
+import { defineTool, type Operation, type ToolContext } from './tool.ts';
+import { locate, readText } from './workspace.ts';
 
 // A larger diff could not be read by anyone, and might be too long for one message.
 const MAX_DIFF_LENGTH = 2_000_000;
@@ -78,7 +78,7 @@ async function planChange(
   change: Change,
 ): Promise<Pick<Operation, 'preview' | 'run'>> {
   const oldText = await readIfPresent(file);
-  const isSeen = oldText !== undefined && hasSeenAll(seenFiles.get(file), oldText);
+  const isSeen = oldText !== undefined && seenFiles.hasWhole(file, oldText);
   const newText = change(oldText, isSeen);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
@@ -88,14 +88,10 @@ async function planChange(
       if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
       await makeFoldersFor(file, [root, ...projectFolders]);
       replaceFile(file, newText);
-      if (isSeen || !oldText) seenFiles.set(file, { digest: digestOf(newText), lineCount: Number.POSITIVE_INFINITY });
+      if (isSeen || !oldText) seenFiles.addWhole(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };
-}
-
-function hasSeenAll(seen: SeenFile | undefined, text: string): boolean {
-  return seen?.digest === digestOf(text) && seen.lineCount >= text.split(/(?<=\n)/).length;
 }
 
 async function readIfPresent(file: string): Promise<string | undefined> {
