@@ -17,12 +17,13 @@ const runOnce = makeOnce({
 /** Resolves with the id of the run's conversation, which the backend has completed before it answers. */
 export async function runNow(job: CronJob): Promise<string> {
   const { conversation_id: id, is_waiting } = await runOnce({ job_id: job.id });
-  if (is_waiting) toast.info(i18n.t('cron.runNowWaiting'));
-  else toast.success(i18n.t('cron.runNowSuccess'));
   // The run has begun whatever comes of this, and the conversation's page reads for itself.
   await prepareConversation(job, id).catch((error: unknown) =>
     console.error("[TaskDetailPage] Failed to read the run's conversation:", error),
   );
+  // Only now, as the way leads on at once: whoever reads it and comes back to the task is not fetched away.
+  if (is_waiting) toast.info(i18n.t('cron.runNowWaiting'));
+  else toast.success(i18n.t('cron.runNowSuccess'));
   return id;
 }
 
