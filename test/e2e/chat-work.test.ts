@@ -305,6 +305,15 @@ test('a message that is sent while reading further up brings the list to its end
   await chat.send('say Down here');
   await toBottom.waitFor({ state: 'detached' });
   await page.getByTestId('message-text-left').getByText('Down here').waitFor();
+
+  await chat.waitUntilIdle();
+  await page.getByTestId('message-list-scroller').press('Home');
+  await toBottom.waitFor();
+  await chat.input.fill('say From the box');
+  await chat.input.press('ControlOrMeta+Enter');
+  await page.getByRole('region', { name: 'Draft box' }).getByRole('button', { name: 'Send now' }).click();
+  await toBottom.waitFor({ state: 'detached' });
+  await page.getByTestId('message-text-left').getByText('From the box').waitFor();
 });
 
 test('a model whose provider is deleted takes no message, also no queued one, until another is chosen', async () => {

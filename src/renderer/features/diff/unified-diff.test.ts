@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createPatch } from 'diff';
-import { diffTexts, type FileDiffItem, parseUnifiedDiff, uniqueByPath } from './unified-diff.ts';
+import { diffTexts, type FileDiffItem, joinByPath, parseUnifiedDiff } from './unified-diff.ts';
+import { splitIntoFiles } from './viewer/file-diffs.ts';
 
 const summarize = (item: FileDiffItem) => `${item.fullPath} ${item.file_name} +${item.insertions} -${item.deletions}`;
 
@@ -41,7 +42,17 @@ test('two texts are compared under the whole path, also when they are long and s
   assert.equal(summarize(diffTexts('a', long('old'), long('new'))), 'a a +30000 -30000');
 });
 
-test('a file that was changed twice keeps its place and shows the later change', () => {
-  const items = [diffTexts('a', '', '1\n'), diffTexts('b', '', '1\n'), diffTexts('a', '1\n', '')];
-  assert.deepEqual(uniqueByPath(items).map(summarize), ['a a +0 -1', 'b b +1 -0']);
+test('a file that was changed twice keeps its place and shows both changes', () => {
+  const items = [diffTexts('a', '1\n2\n', ''), diffTexts('b', '', '1\n'), diffTexts('a', '', '3\n')];
+  const files = joinByPath(items);
+  assert.deepEqual(files.map(summarize), ['a a +1 -2', 'b b +1 -0']);
+  const shown = files[0]?.lines.flatMap(({ kind, text }) => (kind === 'hunk' ? [] : text));
+  assert.deepEqual(shown, ['-1', '-2', '+3']);
+  assert.deepEqual(
+    splitIntoFiles(files[0]?.diff ?? '').map(({ insertions, deletions }) => [insertions, deletions]),
+    [
+      [0, 2],
+      [1, 0],
+    ],
+  );
 });

@@ -68,9 +68,20 @@ export function readHeaders(lines: readonly string[]): string[] {
     );
 }
 
-/** A file that was changed several times keeps its first place and shows its last change. */
-export function uniqueByPath(items: readonly FileDiffItem[]): FileDiffItem[] {
-  return [...new Map(items.map((item) => [item.fullPath, item])).values()];
+/** A file that was changed several times keeps its first place and shows all of its changes, in their order. */
+export function joinByPath(items: readonly FileDiffItem[]): FileDiffItem[] {
+  const changesByPath = Map.groupBy(items, ({ fullPath }) => fullPath);
+  return [...changesByPath.values()].map((changes) => changes.reduce(joinChanges));
+}
+
+function joinChanges(earlier: FileDiffItem, later: FileDiffItem): FileDiffItem {
+  return {
+    ...earlier,
+    insertions: earlier.insertions + later.insertions,
+    deletions: earlier.deletions + later.deletions,
+    lines: [...earlier.lines, ...later.lines],
+    diff: earlier.diff.replace(/\n?$/, '\n') + later.diff,
+  };
 }
 
 function toItem(path: string | undefined, lines: DiffLine[], diff: string): FileDiffItem {

@@ -89,6 +89,8 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
       queue.prioritize(item.id);
       void onStop();
     }
+    // The list then follows, and so shows the message also when it leaves a little later.
+    eventBus.emit('chat.message.sent', id);
   }
 
   return {
