@@ -325,7 +325,8 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
     .locator('input[type=file]')
     .setInputFiles({ name: 'up.txt', mimeType: 'text/plain', buffer: Buffer.from('From the phone') });
   await button(page, 'Remove up.txt').waitFor();
-  await page.keyboard.press('Escape');
+  await page.goBack();
+  await page.getByTestId('mobile-action-sheet-model').waitFor({ state: 'detached' });
   await composer.locator('textarea').first().fill('slow 60 50');
   await composer.getByRole('button', { name: /^Send/ }).tap();
   await messages.getByText('word2 ').waitFor();
@@ -340,6 +341,10 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   const address = page.url();
   await page.goBack();
   await messages.getByText('TXT: 14 B').waitFor();
+  await button(page, 'Expand More').tap();
+  await page.locator('main[inert]').waitFor();
+  await page.goBack();
+  await page.locator('main[inert]').waitFor({ state: 'detached' });
   assert.equal(page.url(), address);
   await page.goBack();
   await page.getByTestId('guid-input').waitFor();

@@ -3,6 +3,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Drawer } from '../kit/index.ts';
+import { StepBack } from '../navigation/StepBack.tsx';
 import { EllipsisText } from '../widgets/EllipsisText.tsx';
 import { IconButton } from '../widgets/IconButton.tsx';
 import styles from './MobileActionSheet.module.css';
@@ -48,33 +49,36 @@ export function MobileActionSheet({ open, onClose, title, entries }: MobileActio
   }
 
   return (
-    <Drawer
-      open={open}
-      onClose={onClose}
-      placement="bottom"
-      closable={false}
-      destroyOnHidden
-      aria-label={title}
-      className={styles.sheet}
-      styles={DRAWER_STYLES}
-    >
-      <div className={styles.handle} />
-      {submenu ? (
-        <SubmenuPane submenu={submenu} onBack={goBack} onClose={onClose} />
-      ) : (
-        <div className={clsx(styles.pane, cameBack && styles.returning)}>
-          <h2 className={styles.title}>{title}</h2>
-          <div role="menu" className={styles.list}>
-            {entries.map((entry, index) => (
-              <Fragment key={entry.key}>
-                {entry.dividerBefore && index > 0 && <MenuDivider />}
-                <EntryRow entry={entry} onClick={() => activate(entry)} />
-              </Fragment>
-            ))}
+    <>
+      {open && <StepBack onBack={submenu ? goBack : onClose} />}
+      <Drawer
+        open={open}
+        onClose={onClose}
+        placement="bottom"
+        closable={false}
+        destroyOnHidden
+        aria-label={title}
+        className={styles.sheet}
+        styles={DRAWER_STYLES}
+      >
+        <div className={styles.handle} />
+        {submenu ? (
+          <SubmenuPane submenu={submenu} onBack={goBack} onClose={onClose} />
+        ) : (
+          <div className={clsx(styles.pane, cameBack && styles.returning)}>
+            <h2 className={styles.title}>{title}</h2>
+            <div role="menu" className={styles.list}>
+              {entries.map((entry, index) => (
+                <Fragment key={entry.key}>
+                  {entry.dividerBefore && index > 0 && <MenuDivider />}
+                  <EntryRow entry={entry} onClick={() => activate(entry)} />
+                </Fragment>
+              ))}
+            </div>
           </div>
-        </div>
-      )}
-    </Drawer>
+        )}
+      </Drawer>
+    </>
   );
 }
 

@@ -30,7 +30,8 @@ function isHeld(leave: () => void): boolean {
     holds.clear();
     leave();
   }
-  return [...holds].some((hold) => hold(release));
+  // What was opened last lies on top.
+  return [...holds].reverse().some((hold) => hold(release));
 }
 
 /** The address has changed already. */

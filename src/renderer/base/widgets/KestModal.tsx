@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next';
 import { blurActiveElement, focusFirstField } from '../keyboard/focus.ts';
 import { Button, Modal, type ModalProps } from '../kit/index.ts';
 import { createOwnClicks } from '../kit/own-clicks.ts';
+import { StepBack } from '../navigation/StepBack.tsx';
 import { isDesktopApp } from '../platform/platform.ts';
 import { useStore } from '../react/store.ts';
 import { fontScaleStore } from '../theme/zoom.ts';
@@ -94,46 +95,49 @@ export function KestModal({
   }, [visible]);
 
   return (
-    <Modal
-      centered
-      {...kitProps}
-      open={visible}
-      destroyOnHidden={unmountOnExit}
-      title={null}
-      closable={false}
-      footer={null}
-      width={width}
-      className={className}
-      style={panelStyle}
-      styles={{ wrapper: wrapStyle, mask: maskStyle, container: { padding: 0, borderRadius } }}
-      // The kit names its dialog only by its own header, which is switched off.
-      panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
-      wrapProps={ownClicks.wrapProps}
-    >
-      <div
-        ref={frame}
-        className={clsx(styles.frame, isStandard && styles.standard)}
-        style={{ height, minHeight, maxHeight, borderRadius }}
+    <>
+      {visible && kitProps.onCancel && <StepBack onBack={kitProps.onCancel} />}
+      <Modal
+        centered
+        {...kitProps}
+        open={visible}
+        destroyOnHidden={unmountOnExit}
+        title={null}
+        closable={false}
+        footer={null}
+        width={width}
+        className={className}
+        style={panelStyle}
+        styles={{ wrapper: wrapStyle, mask: maskStyle, container: { padding: 0, borderRadius } }}
+        // The kit names its dialog only by its own header, which is switched off.
+        panelRef={(panel) => panel?.setAttribute('aria-labelledby', titleId)}
+        wrapProps={ownClicks.wrapProps}
       >
-        <Header
-          {...toHeaderOptions(header ?? { title, showClose: showCustomClose })}
-          titleId={titleId}
-          onClose={kitProps.onCancel}
-        />
         <div
-          ref={focusFirstField}
-          className={styles.body}
-          style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}
+          ref={frame}
+          className={clsx(styles.frame, isStandard && styles.standard)}
+          style={{ height, minHeight, maxHeight, borderRadius }}
         >
-          {children}
+          <Header
+            {...toHeaderOptions(header ?? { title, showClose: showCustomClose })}
+            titleId={titleId}
+            onClose={kitProps.onCancel}
+          />
+          <div
+            ref={focusFirstField}
+            className={styles.body}
+            style={{ ...bodyStyle, padding: isStandard ? padding : undefined }}
+          >
+            {children}
+          </div>
+          {footer === undefined ? (
+            <Footer render={() => <DefaultButtons {...kitProps} confirmLoading={confirmLoading} />} />
+          ) : (
+            toFooter(footer)
+          )}
         </div>
-        {footer === undefined ? (
-          <Footer render={() => <DefaultButtons {...kitProps} confirmLoading={confirmLoading} />} />
-        ) : (
-          toFooter(footer)
-        )}
-      </div>
-    </Modal>
+      </Modal>
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/index.ts';
+import { StepBack } from '../../base/navigation/StepBack.tsx';
 import { useStore } from '../../base/react/store.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
@@ -23,7 +24,6 @@ import styles from './panel/panel.module.css';
 import { hasToolbar } from './panel/tab-rules.ts';
 import { useGuardedActions } from './panel/use-guarded-actions.ts';
 import { usePreviewKeyboardShortcuts } from './panel/use-shortcuts.ts';
-import { useStepBack } from './panel/use-step-back.ts';
 import { TabView } from './viewers/TabView.tsx';
 
 /** The open tabs and the view of the active one. It fills its parent. */
@@ -56,7 +56,6 @@ export function PreviewPanel() {
   });
 
   const closePanel = () => actions.close(tabs, preview.closePreview);
-  useStepBack(isMobile && preview.isOpen, closePanel);
 
   const isFocusInside = () => root.current?.contains(document.activeElement);
 
@@ -83,6 +82,7 @@ export function PreviewPanel() {
       aria-label={t('preview.preview')}
       data-testid="preview-panel"
     >
+      <StepBack onBack={closePanel} />
       <PreviewTabBar
         tabs={tabs}
         activeTabId={activeTab.id}

@@ -3,6 +3,7 @@ import { PanelLeftClose } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
+import { StepBack } from '../../../base/navigation/StepBack.tsx';
 import { useResizableSplit } from '../../../base/split/use-resizable-split.tsx';
 import type { Layout } from '../../../base/viewport/layout-context.ts';
 import { useWindowWidth } from '../../../base/viewport/viewport.ts';
@@ -46,6 +47,7 @@ export function SiderFrame({
 
   return (
     <>
+      {isOverlayOpen && <StepBack onBack={collapse} />}
       {isOverlayOpen && <div className={styles.backdrop} onClick={collapse} aria-hidden />}
       <aside
         className={clsx('layout-sider', styles.sider, isMobile && styles.overlay)}

@@ -41,7 +41,9 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
         onToggle={setOpen}
         onInspect={onInspect}
       >
-        <span className={styles.name}>{name}</span>
+        <span className={styles.name}>
+          {status === 'canceled' ? `${name} (${t('messages.canceledExecution')})` : name}
+        </span>
         {description && (
           <span className={styles.aside}>
             <bdi>{description}</bdi>

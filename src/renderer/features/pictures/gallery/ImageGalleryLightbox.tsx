@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
 import { Modal } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
+import { StepBack } from '../../../base/navigation/StepBack.tsx';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './gallery.module.css';
@@ -32,6 +33,7 @@ export function ImageGalleryLightbox(props: Props) {
   if (!image) return null;
   return (
     <Modal open centered footer={null} closable={false} width="94%" styles={MODAL_STYLES} onCancel={props.onClose}>
+      <StepBack onBack={props.onClose} />
       <Gallery image={image} {...props} />
     </Modal>
   );

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { focusFirstField } from '../../../base/keyboard/focus.ts';
 import { Drawer } from '../../../base/kit/index.ts';
+import { StepBack } from '../../../base/navigation/StepBack.tsx';
 import styles from './parts.module.css';
 
 interface SidePanelProps {
@@ -31,6 +32,7 @@ export function SidePanel({ title, widthPx, isBusy, buttons, onClose, children }
       // The second click of a double one that has opened it lands beside it.
       onClose={({ detail }) => isBusy || detail > 1 || onClose()}
     >
+      <StepBack onBack={() => isBusy || onClose()} />
       <div ref={focusFirstField} className={styles.stack}>
         {children}
       </div>
