@@ -297,8 +297,9 @@ test('a version cannot be adopted over the choice that another window made meanw
 test('the end of a reply moves nothing, and keeps the text that was drawn', async () => {
   const chat = await openChat();
   const turn = await chat.send('markdown ; say The end. ; wait');
-  await waitForText('The end.');
-  const reply = await messages.locator('[data-streaming="true"]').elementHandle();
+  const streaming = messages.locator('[data-streaming="true"]');
+  await streaming.getByText('The end.').waitFor();
+  const reply = await streaming.elementHandle();
   const heading = await messages.getByRole('heading', { name: 'Findings' }).elementHandle();
   const box = await reply?.boundingBox();
   await chat.call('POST', '/cancel', { turn_id: turn.turn_id });

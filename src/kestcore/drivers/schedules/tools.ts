@@ -57,7 +57,9 @@ export function createScheduleTools(
       const { time_zone = getTimeZone() } = input;
       const task = { ...input, time_zone, execution_mode };
       const manner =
-        execution_mode === 'existing' ? 'runs in this conversation, with its permissions' : 'runs unattended';
+        execution_mode === 'existing'
+          ? 'runs in this conversation, with its permissions'
+          : 'runs unattended, with full access';
       await confirm(`Create a scheduled task, which ${manner}`, task, signal);
       const job = await (await load()).create({
         name: input.name,

@@ -1,5 +1,6 @@
 import { RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { StepBack } from '../navigation/StepBack.tsx';
 import { ViewerTools } from './ViewerTools.tsx';
 
 const ACTIONS = [
@@ -10,7 +11,7 @@ const ACTIONS = [
   { name: 'onRotateRight', icon: RotateCw, labelKey: 'preview.rotateRight' },
 ] as const;
 
-type Actions = Record<(typeof ACTIONS)[number]['name'], () => void>;
+type Actions = Record<(typeof ACTIONS)[number]['name'] | 'onClose', () => void>;
 
 /** The `preview` of the kit's `Image`, with our own bar in place of the stock one. */
 export const VIEWER_OPTIONS = {
@@ -19,5 +20,10 @@ export const VIEWER_OPTIONS = {
 
 function ViewerActions({ actions }: { actions: Actions }) {
   const { t } = useTranslation();
-  return <ViewerTools tools={ACTIONS.map(({ name, icon, labelKey }) => [icon, t(labelKey), actions[name]])} />;
+  return (
+    <>
+      <StepBack onBack={actions.onClose} />
+      <ViewerTools tools={ACTIONS.map(({ name, icon, labelKey }) => [icon, t(labelKey), actions[name]])} />
+    </>
+  );
 }

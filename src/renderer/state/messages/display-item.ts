@@ -90,6 +90,10 @@ export function isMessageItem(item: DisplayItem): item is ChatMessage {
   return item.type !== 'tool_summary' && item.type !== 'file_summary' && !isOutputEntry(item);
 }
 
+export function isFromUser(item: DisplayItem): boolean {
+  return isMessageItem(item) && item.position === 'right';
+}
+
 export function isOutputEntry(item: DisplayItem): item is OutputEntry {
   return item.type === 'artifact' || item.type === 'media_generation' || item.type === 'image_output_group';
 }

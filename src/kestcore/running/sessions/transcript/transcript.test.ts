@@ -35,3 +35,23 @@ test('on a full disk no write throws, also not in a timer, and the frame that en
   transcript.fail(failure);
   assert.deepEqual([failure.code, frameTypes.at(-1)], ['KESTUI_DISK_FULL', 'error']);
 });
+
+test('what is said before and after a step of the plan are two texts', () => {
+  const texts: string[] = [];
+  const write = () => {};
+  const messages = {
+    timeOfNext: () => 1,
+    insert: ({ type }: { type: string }) => type === 'text' && texts.push(type),
+    update: write,
+    append: write,
+    settle: write,
+    find: () => undefined,
+  };
+  const writer = createRowWriter({ messages, sendFrame: write }, 'chat', 'turn');
+  const transcript = createTranscript(writer, { turnId: 'turn', isKestrix: false, keepPicture: () => undefined });
+  for (const text of ['Begun.', 'Halfway.', 'Done.']) {
+    transcript.record({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } });
+    transcript.record({ sessionUpdate: 'plan', entries: [] });
+  }
+  assert.equal(texts.length, 3);
+});

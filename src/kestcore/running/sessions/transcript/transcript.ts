@@ -134,6 +134,8 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   function recordPlan({ entries }: Plan): void {
+    // What is said after a step of the plan is no part of what was said before it.
+    endBlock();
     const content = { entries: entries.map(({ content, status }) => ({ content, status })), turn_id: turnId };
     const msgId = `${turnId}:plan`;
     put({ id: `plan:${msgId}`, msg_id: msgId, type: 'plan', content });

@@ -53,8 +53,12 @@ export function createTurnListener(
   async function addOldTexts({ toolCallId, content, status }: ToolCallUpdate): Promise<void> {
     if (isKestrix || status === 'completed' || status === 'failed') return;
     const known = await readOldTexts({ toolCallId, content });
-    const isEarlier = known?.some((item) => item.type === 'diff' && item.oldText && item.oldText !== item.newText);
-    if (isEarlier) transcript.recordCall({ toolCallId, content: known });
+    const earlier = known?.map((item) =>
+      item.type === 'diff' && item.oldText === item.newText ? { ...item, oldText: undefined } : item,
+    );
+    if (earlier?.some((item) => item.type === 'diff' && item.oldText)) {
+      transcript.recordCall({ toolCallId, content: earlier });
+    }
   }
 
   const listener: TurnListener = {

@@ -34,7 +34,7 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
 
   const isSingleStep = messages.length === 1 && toToolStepItems(first).length === 1;
   const isSingle = isSingleStep || (messages.length === 1 && first.type === 'thinking');
-  const { title, summary, failureCount, duration } = describeActivity(messages, running, t);
+  const { title, summary, failureCount, cancelCount, duration } = describeActivity(messages, running, t);
   return (
     <div
       className={styles.group}
@@ -59,6 +59,7 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
               {t('messages.toolFailedCount', { count: failureCount })}
             </span>
           )}
+          {cancelCount > 0 && <span className={styles.aside}>{t('messages.canceledExecution')}</span>}
         </Disclosure>
       )}
       {(isSingle || isOpen) && (

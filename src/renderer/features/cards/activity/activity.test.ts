@@ -71,12 +71,14 @@ test('the code block that an agent puts around an output is not shown, and one w
 });
 
 test('a group says what it does now, and afterwards what it did', () => {
-  const rows = [thought(70_000), call({ status: 'failed' }), thought(5900), call({ title: 'Read' })];
+  const refused = row('c', 'tool_call', { call_id: 'c', status: 'canceled' });
+  const rows = [thought(70_000), call({ status: 'failed' }), refused, thought(5900), call({ title: 'Read' })];
   assert.equal(describeActivity(rows, true, t).title, 'Read');
   assert.deepEqual(describeActivity(rows, false, t), {
     title: 'Thought complete',
     summary: 'Thought 2 times, ran 2 operations',
     failureCount: 1,
+    cancelCount: 1,
     duration: '1m 15s',
   });
   for (const untimed of [thought(), thought(-1), thought(1, 'thinking')]) {

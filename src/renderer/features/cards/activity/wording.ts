@@ -54,6 +54,8 @@ function beginsWithVerbOf(tool: string, description: string): boolean {
 export function describeActivity(rows: readonly ChatMessage[], isRunning: boolean, t: TFunction) {
   const thoughts = rows.flatMap((row) => (row.type === 'thinking' ? row.content : []));
   const steps = rows.flatMap(toToolStepItems);
+  const countSteps = (wanted: ToolStepItem['status']) => steps.filter(({ status }) => status === wanted).length;
+  const cancelCount = countSteps('canceled');
   const openThought = thoughts.findLast(({ status }) => status !== 'done');
   const openStep = steps.findLast(({ status }) => status === 'running' || status === 'pending');
   const thinking = openThought && (openThought.subject?.trim() || t('conversation.thinking.label'));
@@ -62,8 +64,10 @@ export function describeActivity(rows: readonly ChatMessage[], isRunning: boolea
   const done = t(isComplete ? 'conversation.thinking.complete' : 'conversation.stream.activityLabel');
   return {
     title: isRunning ? doing : done,
-    summary: t('conversation.stream.activitySummary', { thoughts: thoughts.length, tools: steps.length }),
-    failureCount: steps.filter(({ status }) => status === 'error').length,
+    summary: t('conversation.stream.activitySummary', { thoughts: thoughts.length, tools: steps.length - cancelCount }),
+    failureCount: countSteps('error'),
+    /** Refused, or cut off. */
+    cancelCount,
     duration: isRunning ? undefined : formatThinkingTime(thoughts, t),
   };
 }

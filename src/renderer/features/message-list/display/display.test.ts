@@ -31,6 +31,26 @@ const CASES: [string, ChatMessage[], string][] = [
     'tool(a x b y) c',
   ],
   [
+    'the last words of a turn stay, whatever the agent does after them',
+    [reply('a'), toolCall('x'), question('q'), reply('b'), toolCall('y'), reply('c'), toolCall('z')],
+    'a tool(x) q tool(b y) c tool(z)',
+  ],
+  [
+    'turns that no question parts keep their last words too',
+    [
+      reply('a', 'A', { backend_turn_id: '1' }),
+      toolCall('x'),
+      reply('b', 'B', { backend_turn_id: '2' }),
+      toolCall('y'),
+    ],
+    'a tool(x) b tool(y)',
+  ],
+  [
+    'a text that is too long for a remark stays between the tool calls',
+    [toolCall('x'), reply('a', 'word '.repeat(100)), toolCall('y'), reply('b')],
+    'tool(x) a tool(y) b',
+  ],
+  [
     'a new turn starts a new group',
     [toolCall('x', { backend_turn_id: '1' }), toolCall('y', { backend_turn_id: '2' })],
     'tool(x) tool(y)',
@@ -62,6 +82,11 @@ const CASES: [string, ChatMessage[], string][] = [
 for (const [name, rows, expected] of CASES) {
   test(name, () => assert.equal(buildDisplayItems(rows, [], []).map(sketch).join(' '), expected));
 }
+
+test('in a running turn a remark folds with the next tool call', () => {
+  const items = buildDisplayItems([question('q'), toolCall('x'), reply('a'), toolCall('y')], [], [], true);
+  assert.equal(items.map(sketch).join(' '), 'q tool(x a y)');
+});
 
 test('flags tell the finished turn from the running one', () => {
   const rows = [

@@ -1,6 +1,7 @@
 import {
   type DisplayFlags,
   type DisplayItem,
+  isFromUser,
   isMessageItem,
   isOutputEntry,
 } from '../../../state/messages/display-item.ts';
@@ -85,10 +86,6 @@ function computeCopyRows(items: readonly DisplayItem[], isProcessing: boolean): 
   }
   if (lastId && !isProcessing) turnTextsById.set(lastId, texts);
   return turnTextsById;
-}
-
-function isFromUser(item: DisplayItem): boolean {
-  return isMessageItem(item) && item.position === 'right';
 }
 
 function isFilled(text: string): boolean {

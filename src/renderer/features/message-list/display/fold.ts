@@ -1,12 +1,16 @@
 import type { ChatMessage } from '../../../../common/records/message.ts';
-import type { DisplayItem, ToolSummaryItem } from '../../../state/messages/display-item.ts';
+import { type DisplayItem, isFromUser, type ToolSummaryItem } from '../../../state/messages/display-item.ts';
 
 const MICROCOMPACT_TIP_PATTERN = /^Microcompact:\s*cleared\s+\d+\s+tool results\b/i;
 
+/** What is said between tool calls is shorter, unless it is an answer. */
+const MAX_REMARK_LENGTH = 400;
+
 type Foldable = ToolSummaryItem | ChatMessage<'text' | 'tips'>;
 
-/** What the assistant said before and between its tool calls goes into their group; the answer stays a row. */
-export function foldActivityRuns(items: readonly DisplayItem[]): DisplayItem[] {
+/** What the assistant remarked before and between its tool calls goes into their group; an answer stays a row. */
+export function foldActivityRuns(items: readonly DisplayItem[], isProcessing: boolean): DisplayItem[] {
+  const answers = findAnswers(items, isProcessing);
   const folded: DisplayItem[] = [];
   let run: Foldable[] = [];
   let runTurnId: string | undefined;
@@ -18,7 +22,7 @@ export function foldActivityRuns(items: readonly DisplayItem[]): DisplayItem[] {
   }
 
   for (const item of items) {
-    if (isActivityFoldable(item)) {
+    if (isActivityFoldable(item) && !answers.has(item)) {
       const turnId = membersOf(item).find((row) => row.backend_turn_id)?.backend_turn_id;
       if (turnId && runTurnId && turnId !== runTurnId) closeRun();
       runTurnId = turnId ?? runTurnId;
@@ -30,6 +34,26 @@ export function foldActivityRuns(items: readonly DisplayItem[]): DisplayItem[] {
   }
   closeRun();
   return folded;
+}
+
+/** The last words of each finished turn, whatever the agent did after them, and all that is too long for a remark. */
+function findAnswers(items: readonly DisplayItem[], isProcessing: boolean): Set<DisplayItem> {
+  const answers = new Set<DisplayItem>();
+  let turnId: string | undefined;
+  // The running turn has yet to say its last words.
+  let isAnswered = isProcessing;
+  for (const item of items.toReversed()) {
+    if (isFromUser(item)) {
+      isAnswered = false;
+    } else if (item.type === 'text' && item.content.content.trim()) {
+      const ownTurnId = item.backend_turn_id ?? turnId;
+      if (turnId && ownTurnId !== turnId) isAnswered = false;
+      if (!isAnswered || item.content.content.length > MAX_REMARK_LENGTH) answers.add(item);
+      isAnswered = true;
+      turnId = ownTurnId;
+    }
+  }
+  return answers;
 }
 
 export function isActivityFoldable(item: DisplayItem): item is Foldable {

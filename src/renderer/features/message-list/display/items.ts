@@ -14,11 +14,16 @@ import {
 import { byCreation, isListed, type Rows } from '../../../state/messages/rows.ts';
 import { foldActivityRuns, toToolSummary } from './fold.ts';
 
-export function buildDisplayItems(rows: Rows, artifacts: readonly Artifact[], outputs: OutputEntry[]) {
+export function buildDisplayItems(
+  rows: Rows,
+  artifacts: readonly Artifact[],
+  outputs: OutputEntry[],
+  isProcessing = false,
+) {
   const notices = artifacts.filter(isOpenNotice).map((artifact): ArtifactItem => {
     return { type: 'artifact', id: artifact.id, artifact, created_at: artifact.created_at };
   });
-  return foldActivityRuns(placeOutputEntries([...groupRows(rows), ...notices], outputs));
+  return foldActivityRuns(placeOutputEntries([...groupRows(rows), ...notices], outputs), isProcessing);
 }
 
 function isOpenNotice({ kind, status }: Artifact): boolean {

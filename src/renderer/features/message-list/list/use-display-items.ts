@@ -29,7 +29,7 @@ export function useDisplayItems(conversationId: string, isProcessing: boolean, h
       modelName: modelNames.get(item.job.profileId),
     }));
     const outputs = dropCoveredImageSlots(buildArtifactItems(artifacts, rows, hasMoreBefore), mediaItems);
-    const items = buildDisplayItems(rows, artifacts, groupImageOutputs(outputs));
+    const items = buildDisplayItems(rows, artifacts, groupImageOutputs(outputs), isProcessing);
     const flagsOf = deriveDisplayFlags({ items, rows, isProcessing, streamingId: streaming?.id });
     return { rows, items, flagsOf, isWaiting: isProcessing && isAwaitingReply(items) };
   }, [history, streaming, artifacts, jobs, loadError, modelNames, isProcessing, hasMoreBefore]);

@@ -43,6 +43,8 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const executionMode = kind === 'team' ? 'existing' : typed.executionMode;
   const keepsConversation = editJob && [openTaskForm(editJob).executionMode, executionMode].includes('existing');
   const isAssistantEditable = kind === 'standalone' && !keepsConversation;
+  // An ongoing conversation keeps its own.
+  const hasFullAccess = isAssistantEditable || (kind === 'standalone' && executionMode === 'new_conversation');
   // One that was chosen before the mode would not be saved.
   const assistantId = keepsConversation ? opened.assistantId : typed.assistantId;
   const form: TaskForm = { ...typed, executionMode, assistantId };
@@ -104,7 +106,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         error={isAssistantLost && isAssistantEditable ? lostText : errorOf(gaps.assistant)}
         onChange={change}
       />
-      {isAssistantEditable && assistant && (
+      {hasFullAccess && assistant && (
         <Field label={t('agentMode.permission')} hint={t('agentMode.permissionMenu.kestrixFull')}>
           {({ id }) => <output id={id}>{t('agentMode.permissionMenu.full')}</output>}
         </Field>
