@@ -325,8 +325,12 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
     .locator('input[type=file]')
     .setInputFiles({ name: 'up.txt', mimeType: 'text/plain', buffer: Buffer.from('From the phone') });
   await button(page, 'Remove up.txt').waitFor();
+  assert.equal(await composer.getByTestId('mode-selector').count(), 0);
+  await page.getByTestId('mobile-action-sheet-permission').tap();
+  await page.getByTestId('mobile-action-sheet-option-yolo').tap();
   await page.goBack();
   await page.getByTestId('mobile-action-sheet-model').waitFor({ state: 'detached' });
+  await composer.locator('[data-selected-mode="yolo"]').waitFor();
   await composer.locator('textarea').first().fill('slow 60 50');
   await composer.getByRole('button', { name: /^Send/ }).tap();
   await messages.getByText('word2 ').waitFor();

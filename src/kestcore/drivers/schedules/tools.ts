@@ -5,6 +5,9 @@ import { toToolResult } from '../../base/tool-server/service.ts';
 import type { ScheduleContext } from './parts.ts';
 import type { ScheduleService } from './service.ts';
 
+/** Where nobody can be asked. */
+const UNATTENDED = 'runs unattended, with full access';
+
 const text = z.string().trim().min(1);
 const fields = {
   name: text,
@@ -56,11 +59,8 @@ export function createScheduleTools(
       // The user may sit at another computer than this one, in another zone.
       const { time_zone = getTimeZone() } = input;
       const task = { ...input, time_zone, execution_mode };
-      const manner =
-        execution_mode === 'existing'
-          ? 'runs in this conversation, with its permissions'
-          : 'runs unattended, with full access';
-      await confirm(`Create a scheduled task, which ${manner}`, task, signal);
+      const place = execution_mode === 'existing' ? 'runs in this conversation, with its permissions' : UNATTENDED;
+      await confirm(`Create a scheduled task, which ${place}`, task, signal);
       const job = await (await load()).create({
         name: input.name,
         prompt: input.prompt,
@@ -82,7 +82,8 @@ export function createScheduleTools(
     async ({ id, ...changes }, { signal }) => {
       const service = await load();
       const former = service.get(id);
-      await confirm(`Change the scheduled task "${former.name}"`, changes, signal);
+      const manner = former.target.execution_mode === 'new_conversation' ? `, which ${UNATTENDED}` : '';
+      await confirm(`Change the scheduled task "${former.name}"${manner}`, changes, signal);
       const { name, prompt, enabled, time_zone } = changes;
       const kept = former.schedule.kind === 'cron' ? former.schedule : undefined;
       const expression = changes.schedule ?? (time_zone && kept?.expr);

@@ -6,6 +6,7 @@ import { MenuHeading, MenuItem } from '../../base/menus/menu.tsx';
 import { Popup } from '../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../base/menus/RuntimeSelectorPill.tsx';
 import { findChoice } from '../../base/menus/select-option.ts';
+import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import styles from './AgentModeSelector.module.css';
 import type { PermissionMode } from './permission-modes.ts';
 import { type AgentModeSource, useAgentMode } from './use-agent-mode.ts';
@@ -20,14 +21,16 @@ const LEVEL_ICONS = { request: Hand, assist: ShieldCheck, full: ShieldAlert };
 
 const getIcon = (mode: PermissionMode | undefined) => LEVEL_ICONS[mode?.level ?? 'assist'];
 
-/** How much the agent may do without asking. */
+/** How much the agent may do without asking. On a phone the sheet has it too, and here stands only a mode that asks less. */
 export function AgentModeSelector({ agent_name, compactLeadingIcon, ...source }: AgentModeSelectorProps) {
   const { t } = useTranslation();
+  const isMobile = useIsMobile();
   const { modes, shownMode, selectedMode, isPending, isBusy, isBlocked, canSwitch, selectMode } = useAgentMode(source);
   if (!canSwitch && !isBlocked) return null;
 
   const { backend } = source;
   const selected = findChoice(modes, selectedMode);
+  if (isMobile && (selected?.level === 'request' || selected === modes[0])) return null;
   const Icon = getIcon(selected);
   const pill = {
     testId: backend ? `agent-mode-selector-${backend}` : 'agent-mode-selector',

@@ -146,10 +146,10 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
             <>
               {props.tools}
               <SkillPicker value={selectedSkills} onChange={setSelectedSkills} loadedSkills={props.loadedSkills} />
-              {/* The last one: an agent may tell its modes late, and nothing jumps then. */}
-              {props.permissionTools}
             </>
           )}
+          {/* The last one: an agent may tell its modes late, and nothing jumps then. */}
+          {props.permissionTools}
         </div>
         <div className={styles.actions}>
           {!isCompact && props.rightTools}

@@ -5,6 +5,8 @@ import type { Skill } from '../../../data/skills/service.ts';
 
 const RETOLD_ROWS = 100;
 const RETOLD_LENGTH = 40_000;
+/** An agent that knows of the gap can ask, and does not take what it was told first for unsaid. */
+const LEFT_OUT = '[The beginning of the conversation is left out here]';
 /** Of all preloaded skills together, since they travel with every request to the model. */
 const PRELOADED_LENGTH = 24_000;
 
@@ -37,13 +39,16 @@ export function quoteSkill({ name, folder, text }: Skill): string {
 
 /** The end of what was said in a conversation, but for one turn. */
 export function retell(messages: MessageService, conversationId: string, exceptTurnId?: string, sinceMs = 0): string {
-  return messages
+  const rows = messages
     .listOfType(conversationId, 'text', RETOLD_ROWS)
+    .filter(({ created_at }) => created_at >= sinceMs);
+  const text = rows
     .filter((row) => !row.hidden && (exceptTurnId === undefined || row.backend_turn_id !== exceptTurnId))
-    .filter(({ status, created_at }) => status !== 'pending' && created_at >= sinceMs)
+    .filter(({ status }) => status !== 'pending')
     .map((row) => `${speakerOf(row)}: ${textOf(row)}`)
-    .join('\n\n')
-    .slice(-RETOLD_LENGTH);
+    .join('\n\n');
+  const isWhole = rows.length < RETOLD_ROWS && text.length <= RETOLD_LENGTH;
+  return isWhole ? text : `${LEFT_OUT}\n\n${text.slice(-RETOLD_LENGTH)}`;
 }
 
 /** Not every agent may read outside its workspace. A skill that does not fit is still listed with its place. */

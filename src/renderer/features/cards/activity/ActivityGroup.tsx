@@ -14,7 +14,7 @@ import styles from './activity.module.css';
 import { ThinkingBlock } from './ThinkingBlock.tsx';
 import { ToolStepRow } from './ToolStepRow.tsx';
 import { toToolStepItems } from './tool-steps.ts';
-import { describeActivity } from './wording.ts';
+import { describeActivity, thinkingPreviewLine } from './wording.ts';
 
 interface ActivityGroupProps {
   messages: ChatMessage[];
@@ -35,6 +35,7 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
   const isSingleStep = messages.length === 1 && toToolStepItems(first).length === 1;
   const isSingle = isSingleStep || (messages.length === 1 && first.type === 'thinking');
   const { title, summary, failureCount, cancelCount, duration } = describeActivity(messages, running, t);
+  const remark = messages.findLast((row) => row.type === 'text');
   return (
     <div
       className={styles.group}
@@ -48,6 +49,7 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
           data-testid="message-activity-toggle"
           title={title}
           icon={running ? <StatusDot tone="info" isBusy /> : <ListTree size={14} aria-hidden />}
+          preview={remark && thinkingPreviewLine(remark.content.content, false)}
           suffix={duration && `· ${duration}`}
           isOpen={isOpen}
           onToggle={setOpen}

@@ -102,7 +102,7 @@ function Tab({
         type="button"
         role="tab"
         className={styles.tabLabel}
-        title={tab.title}
+        title={tab.metadata?.file_path ?? tab.title}
         aria-selected={isActive}
         tabIndex={isActive ? 0 : -1}
         onClick={() => onSwitchTab(tab.id)}

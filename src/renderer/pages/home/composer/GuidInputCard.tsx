@@ -62,14 +62,12 @@ export function GuidInputCard({ text, choices, focusRequestKey, isWaiting, hasAs
         <UploadProgressList source="sendbox" conversationId={null} />
         <div className={styles.row}>
           <GuidAddMenu choices={choices} onPickFiles={fileSelector.openFileSelector} onUploaded={attachUploads} />
-          {!isMobile && (
-            <AgentModeSelector
-              backend={choices.backend}
-              dynamicModes={choices.modes}
-              initialMode={choices.mode}
-              onModeSelect={choices.setMode}
-            />
-          )}
+          <AgentModeSelector
+            backend={choices.backend}
+            dynamicModes={choices.modes}
+            initialMode={choices.mode}
+            onModeSelect={choices.setMode}
+          />
           <span className={styles.space} />
           {!isMobile && hasAssistant && (
             <GuidModelSelector
