@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { createConversation } from '../../test/support/conversations.ts';
 import { MCP_SERVER_PATH } from '../../test/support/mcp-server.ts';
 import { startOAuthMcpServer } from '../../test/support/oauth-mcp-server.ts';
 import { STUB_MODEL, startProviderStub } from '../../test/support/provider-stub.ts';
@@ -10,7 +11,7 @@ import { startScriptedBackend } from '../../test/support/scripted-backend.ts';
 import { registerScriptedAgent } from '../../test/support/scripted-conversation.ts';
 import { skillFile } from '../../test/support/skills.ts';
 import { createTemporaryFolder, writeFiles } from '../../test/support/temporary-folder.ts';
-import type { Assistant } from '../common/records/assistant.ts';
+import type { Assistant, AssistantDetail } from '../common/records/assistant.ts';
 import type { ApiConversation, ConversationOverrides } from '../common/records/conversation.ts';
 import type { McpConnectionTest, McpServer } from '../common/records/mcp.ts';
 import type { ModelProvider } from '../common/records/provider.ts';
@@ -186,4 +187,16 @@ test('a running conversation gets a renewed token, and a withdrawn grant asks fo
   assert.partialDeepStrictEqual(await oauth(backend, 'login', 'http://remote.test/mcp'), {
     error: 'A sign-in needs HTTPS, which http://remote.test does not use',
   });
+});
+
+test("a studio's chat, which needs no servers, leaves those that its assistant uses elsewhere", async () => {
+  await using backend = await startScriptedBackend();
+  const { id } = await addServer(backend, 'http://127.0.0.1:9/mcp');
+  const { assistant } = await registerScriptedAgent(backend);
+  const open = (mcp_ids: string[], extra = {}) =>
+    createConversation(backend, { assistant: { id: assistant.id, conversation_overrides: { mcp_ids } }, extra });
+  await open([id]);
+  await open([], { media_studio: { kind: 'image' } });
+  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
+  assert.deepEqual(preferences.last_mcp_ids, [id]);
 });

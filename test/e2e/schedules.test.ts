@@ -36,6 +36,15 @@ async function choose(label: string, option: string): Promise<void> {
   await page.locator('.ant-select-dropdown:visible .ant-select-item').getByText(option, { exact: true }).click();
 }
 
+/** Types into the list that has the focus. */
+async function find(text: string): Promise<void> {
+  await page.keyboard.type(text);
+  await page
+    .locator('.ant-select-item-option-active')
+    .filter({ hasText: new RegExp(`^${text}`, 'i') })
+    .waitFor();
+}
+
 test('a task is made in the editor, run at once, found again from its conversation, and deleted with it', async () => {
   await app.visit('/scheduled');
   await button('New task').click();
@@ -43,14 +52,20 @@ test('a task is made in the editor, run at once, found again from its conversati
   await button('Save').click();
   await dialog.getByText('Please select an assistant').waitFor();
   await dialog.getByLabel('Name').fill('Morning news');
-  await choose('Assistant', 'Scripted');
+  await dialog.getByLabel('Assistant', { exact: true }).focus();
+  await find('scrip');
+  await page.keyboard.press('Enter');
   await dialog.getByLabel('Prompt').fill('say Three headlines. ; wait');
   await choose('Frequency', 'Daily');
-  await choose('Minutes', '05');
+  await dialog.getByLabel('Time', { exact: true }).focus();
+  for (const typed of ['10', '15']) {
+    await find(typed);
+    await page.keyboard.press('Tab');
+  }
   await button('Save').click();
 
-  await main.getByRole('link', { name: /Morning news.*Every day at 09:05/ }).click();
-  assert.partialDeepStrictEqual(await listJobs(), [{ schedule: { expr: '5 9 * * *' } }]);
+  await main.getByRole('link', { name: /Morning news.*Every day at 10:15/ }).click();
+  assert.partialDeepStrictEqual(await listJobs(), [{ schedule: { expr: '15 10 * * *' } }]);
   await button('Run now').click();
   await main.getByRole('heading', { name: /Morning news \d\d/ }).waitFor();
   await chat.messages.getByText('Three headlines.', { exact: true }).waitFor();

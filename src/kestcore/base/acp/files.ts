@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
@@ -16,19 +17,27 @@ export function createSessionFiles(
   listProjectFolders: () => readonly string[],
   onWrite: (path: string, content: string) => void,
 ) {
-  /** The texts that the user was asked about, by path. */
-  const asked = new Map<string, string | undefined>();
+  /** What was in the files that the user was asked about, by path. */
+  const asked = new Map<string, Buffer | undefined>();
 
   /** Nothing when there is no such file. */
-  async function read({ path, line, limit }: Omit<ReadTextFileRequest, 'sessionId'>): Promise<string | undefined> {
+  async function load(path: string): Promise<Buffer | undefined> {
     try {
-      const lines = (await readFile(resolve(workspace, path), 'utf8')).split('\n');
-      const first = Math.max((line ?? 1) - 1, 0);
-      return lines.slice(first, first + (limit ?? lines.length)).join('\n');
+      return await readFile(resolve(workspace, path));
     } catch (error) {
       if (hasErrorCode(error, 'ENOENT')) return undefined;
       throw error;
     }
+  }
+
+  /** Nothing when there is no such file. */
+  async function read({ path, line, limit }: Omit<ReadTextFileRequest, 'sessionId'>): Promise<string | undefined> {
+    const bytes = await load(path);
+    // Written back, an older encoding would have lost every letter beyond ASCII.
+    if (bytes && !isUtf8(bytes)) throw new Error(`${path} is not a UTF-8 text file`);
+    const lines = bytes?.toString().split('\n');
+    const first = Math.max((line ?? 1) - 1, 0);
+    return lines?.slice(first, first + (limit ?? lines.length)).join('\n');
   }
 
   /**
@@ -37,7 +46,7 @@ export function createSessionFiles(
    */
   async function noteAsked({ content }: ToolCallUpdate): Promise<() => void> {
     const files = (content ?? []).flatMap((item) => (item.type === 'diff' ? resolve(workspace, item.path) : []));
-    for (const path of files) asked.set(path, await read({ path }).catch(() => undefined));
+    for (const path of files) asked.set(path, await load(path).catch(() => undefined));
     return () => {
       for (const path of files) asked.delete(path);
     };
@@ -47,7 +56,7 @@ export function createSessionFiles(
     const file = resolve(workspace, path);
     const before = asked.get(file);
     asked.delete(file);
-    if (before !== undefined && (await read({ path: file })) !== before) {
+    if (before && !(await load(file))?.equals(before)) {
       throw new Error(`${path} has changed since you asked; read it again`);
     }
     await makeFoldersFor(file, [workspace, ...listProjectFolders()]);

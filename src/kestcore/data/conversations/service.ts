@@ -164,7 +164,9 @@ export function createConversationService(parts: ConversationParts): Conversatio
       const shared = besideId === undefined ? undefined : workspaceOf(besideId);
       insert(id, fields, launch, shared ?? (folder ? projects.openFolder(folder) : projects.openTemporary()));
       const used = { ...choices, provider_id: fields.model?.provider_id };
-      if (fields.assistant && isUsersChoice) assistants.remember(fields.assistant.id, launch.agentId, used);
+      // A studio orders by itself and needs no tools, which the assistant's other chats do.
+      if (fields.assistant && isUsersChoice && !request.extra.media_studio)
+        assistants.remember(fields.assistant.id, launch.agentId, used);
     });
     announce(id, 'created');
     return get(id);

@@ -35,14 +35,17 @@ export function describeMode(
   };
 }
 
-/** On a phone each agent's modes keep their own names. */
+/** On a phone, where there is room for more words. */
 export function describeModeInSheet(mode: SelectChoice, backend: string | undefined, t: TFunction): SelectChoice {
-  const key = `agentMode.managedDescription.${mode.value}`;
-  const description =
-    backend === 'codex' ? t(key, { defaultValue: mode.description ?? '' }) : describeMode(mode, backend, t).description;
-  return { value: mode.value, label: translateModeLabel(mode, t), description };
+  const { value, label, description } = describeMode(mode, backend, t);
+  const key = `agentMode.managedDescription.${value}`;
+  return {
+    value,
+    label,
+    description: backend === 'codex' ? t(key, { defaultValue: mode.description ?? '' }) : description,
+  };
 }
 
-export function translateModeLabel({ value, label }: SelectChoice, t: TFunction): string {
+function translateModeLabel({ value, label }: SelectChoice, t: TFunction): string {
   return t(`agentMode.${value}`, { defaultValue: label });
 }

@@ -7,12 +7,16 @@ import { useArmed } from '../../../base/react/armed.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
+import { CollapsibleContent } from '../parts/CollapsibleContent.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
 import { ProposedChange } from './ProposedChange.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
+
+/** Of what is approved: some 15 lines. A scroll bar, which phones hide, would not tell that there is more. */
+const SHOWN_HEIGHT = 280;
 
 interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
   /** What is approved is shown openly: the command, or the changes to files. */
@@ -56,9 +60,19 @@ export function PermissionCard(props: PermissionCardProps) {
           </p>
         )}
         {children}
-        {command && <CodeText>{command}</CodeText>}
+        {command && (
+          <CollapsibleContent maxHeight={SHOWN_HEIGHT}>
+            <div className={styles.whole}>
+              <CodeText>{command}</CodeText>
+            </div>
+          </CollapsibleContent>
+        )}
         {changes?.map((change) => (
-          <ProposedChange key={change.file_name + change.file_diff} {...change} />
+          <CollapsibleContent key={change.file_name + change.file_diff} maxHeight={SHOWN_HEIGHT}>
+            <div className={styles.whole}>
+              <ProposedChange {...change} />
+            </div>
+          </CollapsibleContent>
         ))}
         {detail && detail.text !== command && (
           <Details>

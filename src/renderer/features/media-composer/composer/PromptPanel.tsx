@@ -12,6 +12,7 @@ import { TextFocusContext, useTextFocus } from '../../../base/menus/text-focus.t
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { useEventBusListener } from '../../../state/events/event-bus.ts';
 import { hasMediaStudio, mediaSettingsPath, useMediaProfiles } from '../../../state/media/profiles.ts';
 import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
@@ -75,6 +76,7 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
     setMentionIndex(0);
   }
 
+  useEventBusListener('sendbox.focus', (id) => id === draftKey && text.current?.focus());
   const configure = () => navigate(mediaSettingsPath(kind));
 
   async function generate(): Promise<void> {

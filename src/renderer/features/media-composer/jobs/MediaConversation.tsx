@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { MediaKind, MediaRequest } from '../../../../common/records/media.ts';
 import { Alert, Button } from '../../../base/kit/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../../../base/widgets/states.tsx';
+import { eventBus } from '../../../state/events/event-bus.ts';
 import { useMediaJobs } from '../../../state/media/jobs.ts';
 import { hasMediaStudio } from '../../../state/media/profiles.ts';
 import { PromptPanel } from '../composer/PromptPanel.tsx';
@@ -54,7 +55,10 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
               <JobCard
                 key={job.id}
                 job={job}
-                onReference={(path) => addReferences(conversationId, [path])}
+                onReference={(path) => {
+                  addReferences(conversationId, [path]);
+                  eventBus.emit('sendbox.focus', conversationId);
+                }}
                 onChanged={refresh}
               />
             ))}

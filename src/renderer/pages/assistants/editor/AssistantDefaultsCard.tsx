@@ -6,7 +6,7 @@ import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import { isManagedProviderId } from '../../../../common/records/model.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import type { SelectChoice } from '../../../base/menus/select-option.ts';
-import { translateModeLabel } from '../../../features/agent-options/permission-modes.ts';
+import { describeMode } from '../../../features/agent-options/permission-modes.ts';
 import {
   parseRuntimeModelInfo,
   parseRuntimeModeOptions,
@@ -25,10 +25,7 @@ export function AssistantDefaultsCard({ editor, runtimeKey }: { editor: Assistan
   const { form, change, availableSkills, availableMcpServers } = editor;
   const agent = useManagedAgents().find(({ id }) => id === form.editAgent);
   const models = useModelOptions(agent, runtimeKey);
-  const permissions = parseRuntimeModeOptions(agent).options.map((mode) => ({
-    ...mode,
-    label: translateModeLabel(mode, t),
-  }));
+  const permissions = parseRuntimeModeOptions(agent).options.map((mode) => describeMode(mode, runtimeKey, t));
   const levels = parseRuntimeThoughtLevel(agent)?.options;
   const builtinAutoSkills = listAutoSkills(availableSkills);
   const skillNames = new Set([...form.pendingSkills, ...availableSkills].map(({ name }) => name));

@@ -45,14 +45,15 @@ export function AssistantField(props: AssistantFieldProps) {
   const options = assistants.map((assistant) => {
     const obstacle =
       isKestrixAssistant(assistant) && providers.length === 0 ? t('cron.page.form.kestrixNoProvider') : undefined;
+    const { name } = toAssistantDisplayInfo(assistant, i18n.language);
     const label = (
       <span className={styles.assistant}>
         <AssistantAvatar assistant={assistant} shape="bare" size={16} />
-        {toAssistantDisplayInfo(assistant, i18n.language).name}
+        {name}
         {obstacle && <span className={styles.note}>{obstacle}</span>}
       </span>
     );
-    return { value: assistant.id, label, title: obstacle, disabled: obstacle !== undefined };
+    return { value: assistant.id, name, label, title: obstacle, disabled: obstacle !== undefined };
   });
   const hint = isEditable ? warning : t('cron.page.form.assistantLockedExistingConversation');
 
@@ -62,6 +63,7 @@ export function AssistantField(props: AssistantFieldProps) {
         <KestSelect<string>
           {...control}
           disabled={!isEditable}
+          showSearch={{ optionFilterProp: 'name' }}
           placeholder={t('cron.page.form.assistantPlaceholder')}
           value={form.assistantId}
           options={lostName ? [{ value: form.assistantId, label: lostName, disabled: true }, ...options] : options}
