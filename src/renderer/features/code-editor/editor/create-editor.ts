@@ -11,6 +11,7 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { clamp } from '../../../base/values/clamp.ts';
+import { followIndentation } from './indentation.ts';
 import { getLineBreaks, keepLineBreaks, readWithBreaks, replaceLineBreaks } from './line-breaks.ts';
 import { SHARED_LOOK } from './look.ts';
 import { findReplacement, takeApart } from './text-change.ts';
@@ -21,6 +22,7 @@ const BASIC_SETUP: Extension = [
   highlightActiveLineGutter(),
   highlightSpecialChars(),
   history(),
+  followIndentation,
   indentOnInput(),
   bracketMatching(),
   closeBrackets(),
