@@ -58,10 +58,9 @@ test('a task is made in the editor, run at once, found again from its conversati
   await dialog.getByLabel('Prompt').fill('say Three headlines. ; wait');
   await choose('Frequency', 'Daily');
   await dialog.getByLabel('Time', { exact: true }).focus();
-  for (const typed of ['10', '15']) {
-    await find(typed);
-    await page.keyboard.press('Tab');
-  }
+  await find('10');
+  await page.keyboard.press('Tab');
+  await find('15');
   await button('Save').click();
 
   await main.getByRole('link', { name: /Morning news.*Every day at 10:15/ }).click();
@@ -79,6 +78,17 @@ test('a task is made in the editor, run at once, found again from its conversati
   await page.getByRole('tooltip').getByRole('button', { name: 'Delete' }).click();
   await main.getByText('No scheduled tasks').waitFor();
   await page.locator('aside').getByText('Morning news').waitFor({ state: 'detached' });
+});
+
+test('what is to become a task by chat goes to an assistant that writes, not to the picture studio of last time', async () => {
+  await app.visit('/guid');
+  await main.getByRole('button', { name: 'More', exact: true }).click();
+  await button('Image Studio').click();
+  await page.getByTestId('media-composer').waitFor();
+  await app.visit('/scheduled');
+  await button('New task').click();
+  await page.getByRole('menuitem', { name: 'Create via chat' }).click();
+  await waitFor('the prompt', async () => (await page.getByTestId('guid-input').inputValue()).includes('/cron'));
 });
 
 test('a schedule that the editor cannot say survives a new name, runs by the clock, and its runs can be deleted', async () => {

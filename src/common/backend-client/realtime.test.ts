@@ -67,6 +67,16 @@ test('a line on which nothing comes any more, as after a sleep, is replaced; one
   assert.deepEqual([sockets.length, lost.mock.callCount()], [2, 1]);
 });
 
+test('a browser that comes to another network does not trust the open line, and misses nothing', (t) => {
+  const { wsEmitter, renewWs, latest, sockets } = openPage(t);
+  const reconnected = t.mock.fn();
+  wsEmitter(REALTIME_RECONNECTED_EVENT).on(reconnected);
+  latest().accept();
+  renewWs();
+  latest().accept();
+  assert.deepEqual([sockets.length, reconnected.mock.callCount()], [2, 1]);
+});
+
 test('a handshake that is neither answered nor refused is given up and tried again', (t) => {
   const { wsSend, sockets } = openPage(t);
   wsSend('hello', 1);

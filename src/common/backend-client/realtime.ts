@@ -22,7 +22,7 @@ const LOGGED_PAYLOAD_LENGTH = 200;
 const UNLOGGED_EVENTS = new Set(['message.stream', 'fs', 'scm']);
 
 /** This window's one socket to the backend. It opens at first use, and never in the host. */
-export const { ensureWs, wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
+export const { ensureWs, renewWs, wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
 
 export function createRealtimeSocket() {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -70,12 +70,22 @@ export function createRealtimeSocket() {
     return next;
   }
 
-  /** The goodbye of a dead line takes its time, and nothing waits for it. */
+  /**
+   * For a browser that has come to another network: its socket may call itself open and be dead. The goodbye of a dead
+   * line takes its time, and nothing waits for it.
+   */
+  function renewWs(): void {
+    if (isWebUiBrowserMode() && socket?.readyState === WebSocket.OPEN) {
+      const former = socket;
+      socket = undefined;
+      former.close();
+    }
+    ensureWs();
+  }
+
   function replace(lost: WebSocket): void {
     if (socket !== lost) return;
-    socket = undefined;
-    lost.close();
-    ensureWs();
+    renewWs();
     dispatch(REALTIME_LOST_EVENT, undefined);
   }
 
@@ -146,5 +156,5 @@ export function createRealtimeSocket() {
     return wsMappedEmitter(name, (payload: Payload) => payload);
   }
 
-  return { ensureWs, wsSend, wsEmitter, wsMappedEmitter };
+  return { ensureWs, renewWs, wsSend, wsEmitter, wsMappedEmitter };
 }

@@ -1,4 +1,4 @@
-import { ensureWs } from '../../../common/backend-client/realtime.ts';
+import { ensureWs, renewWs } from '../../../common/backend-client/realtime.ts';
 import { bridge } from '../../../common/bridge/bridge.ts';
 import { getHostApi } from '../../../common/host-interface.ts';
 import { createBrowserTransport } from './browser.ts';
@@ -15,6 +15,6 @@ export function installBridgeTransport(): void {
   bridge.adapter(transport);
   globalThis.__websocketReconnect = transport.reconnect;
   // Who finds a network again, or unlocks the phone, wants to see what is so now.
-  addEventListener('online', ensureWs);
+  addEventListener('online', renewWs);
   document.addEventListener('visibilitychange', ensureWs);
 }

@@ -34,10 +34,12 @@ export function GuidPage() {
   const locale = toAssistantLocale(i18n.language);
   const { assistants, isLoading: isLoadingAssistants } = useAssistantList();
   const [askedId, setAskedId] = useState<string>();
+  /** What another page has begun is work for an assistant that writes: a studio would make a picture of it. */
+  const [isBegun, setBegun] = useState(false);
   const { commercial } = useAuth();
   const assistant = pickAssistant(assistants, askedId, getRememberedAssistantId(), {
     commercial,
-    hasStudio: hasMediaStudio(),
+    hasStudio: hasMediaStudio() && !isBegun,
     shownId: useStore(handChoicesStore, ({ assistantId }) => assistantId),
   });
   const { detail, isCurrent, load } = useAssistantDetail(assistant?.id, locale);
@@ -75,8 +77,10 @@ export function GuidPage() {
       handChoicesStore.set({});
       clearFirstDrafts();
     }
+    const isForWriter = !isKept && Boolean(state.prefillPrompt || state.workspace);
+    setBegun(isForWriter);
     if (isArrival && isKept) setAskedId(handChoicesStore.get().assistantId);
-    if (state.selectedAssistantId || state.resetAssistant) setAskedId(state.selectedAssistantId);
+    if (state.selectedAssistantId || state.resetAssistant || isForWriter) setAskedId(state.selectedAssistantId);
     bringBackChoices();
     const next = applyRouteState(draft, state, isArrival);
     draftStore.set(isKept ? next : { ...next, startId: generateId() });

@@ -1,7 +1,8 @@
 import type { TFunction } from 'i18next';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
-import { Input } from '../../../base/kit/index.ts';
+import { Input, type SelectProps } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import styles from './editor.module.css';
@@ -188,17 +189,10 @@ function TimeField({ value, onChange }: { value: string; onChange(time: string):
     <Field label={t('cron.page.custom.time')}>
       {({ id }) => (
         <div className={styles.time} dir="ltr">
-          <KestSelect<string>
-            id={id}
-            showSearch
-            value={hour}
-            options={HOURS}
-            onChange={(chosen) => onChange(`${chosen}:${minute}`)}
-          />
+          <TwoDigits id={id} value={hour} options={HOURS} onChange={(chosen) => onChange(`${chosen}:${minute}`)} />
           :
-          <KestSelect<string>
+          <TwoDigits
             aria-label={t('cron.page.custom.minutes')}
-            showSearch
             value={minute}
             options={MINUTES}
             onChange={(chosen) => onChange(`${hour}:${chosen}`)}
@@ -206,6 +200,24 @@ function TimeField({ value, onChange }: { value: string; onChange(time: string):
         </div>
       )}
     </Field>
+  );
+}
+
+/** What was typed counts also when the person goes on with the mouse. */
+function TwoDigits({ options = [], onChange, ...select }: SelectProps<string>) {
+  const [typed, setTyped] = useState('');
+  const found = options.find(({ value }) => typed && value === typed.trim().padStart(2, '0'));
+  return (
+    <KestSelect<string>
+      {...select}
+      showSearch={{ onSearch: setTyped }}
+      options={options}
+      onChange={(chosen, option) => {
+        setTyped('');
+        onChange?.(chosen, option);
+      }}
+      onBlur={() => found && onChange?.(String(found.value), found)}
+    />
   );
 }
 
