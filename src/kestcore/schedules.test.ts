@@ -311,6 +311,8 @@ test('a suggested skill becomes a card, and once saved it steers later runs', as
   await waitForEnds(id, 2);
   const turnId = messages.latest(conversation_id, 'text')?.backend_turn_id ?? '';
   assert.match(readReply(messages, conversation_id, turnId), /Use three bullets/);
+  await client.call('DELETE', `/api/cron/jobs/${id}/skill`);
+  assert.deepEqual(await client.call('GET', `/api/cron/jobs/${id}/skill`), { has_skill: false });
 });
 
 test('a failed turn, and one cut off by the end of the backend, mark the task as failing', async (t) => {

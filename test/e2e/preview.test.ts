@@ -154,6 +154,17 @@ test('what was typed can be undone after a look at another file', async () => {
   await waitForEditor('three, and more');
 });
 
+test('undo in the composer stops there, and does not go on in the file beside it', async () => {
+  await openChat({ 'todo.txt': 'pears' });
+  await openLink('todo.txt');
+  await typeAtEnd(' and plums');
+  await view.input.click();
+  await page.keyboard.type('ab');
+  for (let press = 0; press < 6; press += 1) await page.keyboard.press('Control+z');
+  assert.equal(await view.input.inputValue(), '');
+  assert.equal(await editor.textContent(), 'pears and plums');
+});
+
 test('who folds the panel is asked about the unsaved file with that file in front', async () => {
   const { readFile } = await openChat({ 'a.txt': 'one', 'b.txt': 'other' });
   await openLink('a.txt');

@@ -27,6 +27,7 @@ export const cron = {
     httpGet<{ has_skill?: boolean } | undefined, OfJob>(atSkill),
     (answer) => answer?.has_skill === true,
   ),
+  readSkill: withResponseMap(httpGet<{ content?: string } | undefined, OfJob>(atSkill), (answer) => answer?.content),
   deleteSkill: httpDelete<void, OfJob>(atSkill),
   onJobCreated: backendEvent('cron.job-created'),
   onJobUpdated: backendEvent('cron.job-updated'),

@@ -20,7 +20,10 @@ export function scheduleRoutes(list: ScheduleStore['list'], load: () => Promise<
       (await load()).runNow(params.id, body.id),
     ),
     route('GET', `${JOB}/conversations`, {}, async ({ params }) => (await load()).listConversations(params.id)),
-    route('GET', `${JOB}/skill`, {}, async ({ params }) => ({ has_skill: (await load()).hasSkill(params.id) })),
+    route('GET', `${JOB}/skill`, {}, async ({ params }) => {
+      const content = (await load()).readSkill(params.id);
+      return { has_skill: content !== undefined, content };
+    }),
     route('POST', `${JOB}/skill`, { body: skillBody }, async ({ params, body }) =>
       (await load()).saveSkill(params.id, body.content),
     ),

@@ -205,7 +205,7 @@ export function createScheduleService(context: ScheduleContext) {
         const used = conversations.find(usedId);
         return used ? { ...used, extra: { ...used.extra, is_cron_run: isOwn } } : [];
       }),
-    hasSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill !== undefined,
+    readSkill: (id: string) => store.readSkill(requireJob(context, id).id).skill,
     deleteSkill: (id: string) => store.writeSkill(requireJob(context, id).id, undefined),
   };
 }

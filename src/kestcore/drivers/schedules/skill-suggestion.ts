@@ -12,10 +12,13 @@ description: One sentence.
 The steps, the sources and the form of the result.
 [/SKILL_SUGGEST]`;
 
+/** The task may have been changed since. */
+const SAVED = 'Follow the skill that the user saved for this task, as far as it fits what you are asked to do now:';
+
 /** What the agent is told before the prompt of a run. A task is invited to suggest a skill until it has done so once. */
 export function guideRun(name: string, { skill, wasSuggested }: { skill?: string; wasSuggested: boolean }): string {
   const lead = `This is a run of the scheduled task "${name}". Do it now; it is already scheduled, and nobody may be watching.`;
-  const advice = skill ? `Follow the skill that the user saved for this task:\n${skill}` : !wasSuggested && INVITATION;
+  const advice = skill ? `${SAVED}\n${skill}` : !wasSuggested && INVITATION;
   return ['<scheduled_task>', lead, advice, '</scheduled_task>'].filter(Boolean).join('\n');
 }
 

@@ -93,7 +93,12 @@ export function formatDuration(durationMs: number, t: TFunction): string {
 export function thinkingPreviewLine(text: string, isActive: boolean): string {
   const lines = text
     .split(/\r\n?|\n/)
-    .map((line) => line.trim().replace(/^(#{1,6}\s+)?([-*+]\s+)?(>\s*)?(\d+\.\s+)?/, ''))
+    .map((line) =>
+      line
+        .trim()
+        .replace(/^(#{1,6}\s+)?([-*+]\s+)?(>\s*)?(\d+\.\s+)?/, '')
+        .replaceAll(/\*\*|`/g, ''),
+    )
     .filter((line) => line !== '' && line !== '---');
   const [first = '', second = first] = lines;
   const isLeadIn = first.length <= MAX_LEAD_IN_LENGTH && /[:：]$/.test(first);

@@ -1,7 +1,7 @@
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete';
 import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } from '@codemirror/commands';
 import { bracketMatching, foldKeymap, indentOnInput } from '@codemirror/language';
-import { Compartment, type Extension, Transaction } from '@codemirror/state';
+import { Compartment, type Extension, Prec, Transaction } from '@codemirror/state';
 import {
   EditorView,
   highlightActiveLine,
@@ -28,6 +28,17 @@ const BASIC_SETUP: Extension = [
   closeBrackets(),
   keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...historyKeymap, ...foldKeymap, indentWithTab]),
 ];
+
+/** The browser undoes over the whole page: when the composer is empty, it would go on in the file beside it. */
+const UNDO_WITH_FOCUS: Extension = Prec.highest(
+  EditorView.domEventHandlers({
+    beforeinput(event, view) {
+      if (view.hasFocus || !event.inputType.startsWith('history')) return false;
+      event.preventDefault();
+      return true;
+    },
+  }),
+);
 
 const REMEMBERED_EDITORS = 20;
 
@@ -59,6 +70,7 @@ export function createEditor(
     doc: parts.lines,
     extensions: [
       left ? historyField.init(() => left.past) : [],
+      UNDO_WITH_FOCUS,
       BASIC_SETUP,
       SHARED_LOOK,
       keepLineBreaks(left?.breaks ?? parts.breaks),

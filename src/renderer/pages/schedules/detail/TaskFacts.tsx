@@ -1,9 +1,13 @@
-import { Info } from 'lucide-react';
+import { Info, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import useSWR from 'swr';
+import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
-import { Switch } from '../../../base/kit/index.ts';
+import { Popconfirm, Switch, toast } from '../../../base/kit/index.ts';
 import { translateEffort } from '../../../base/menus/select-option.ts';
+import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
@@ -61,7 +65,46 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
             </Fact>
           ),
       )}
+      <SavedSkill job_id={job.id} />
     </dl>
+  );
+}
+
+/** What later runs are told to follow. The person may have seen it only on the card that offered it. */
+function SavedSkill({ job_id }: { job_id: string }) {
+  const { t } = useTranslation();
+  const { data: skill, mutate } = useSWR(['cron-saved-skill', job_id], () =>
+    ipcBridge.cron.readSkill.invoke({ job_id }),
+  );
+  if (!skill) return null;
+
+  async function remove(): Promise<void> {
+    try {
+      await ipcBridge.cron.deleteSkill.invoke({ job_id });
+      await mutate();
+    } catch (error) {
+      toast.error(getErrorMessage(error));
+    }
+  }
+
+  return (
+    <Fact label={t('settings.capabilitiesTab.skills')}>
+      <details className={styles.skill}>
+        <summary>{t('cron.skill.preview')}</summary>
+        <p className={styles.prompt} dir="auto">
+          {skill}
+        </p>
+      </details>
+      <Popconfirm
+        title={t('settings.skillsHub.deleteConfirmTitle')}
+        okText={t('common.delete')}
+        cancelText={t('common.cancel')}
+        okButtonProps={{ danger: true }}
+        onConfirm={remove}
+      >
+        <IconButton icon={Trash2} label={t('settings.skillsHub.deleteConfirmTitle')} size="small" isDanger />
+      </Popconfirm>
+    </Fact>
   );
 }
 
