@@ -247,6 +247,18 @@ test('a model that waits for the next turn can be taken back', async () => {
   await shown('model=small').waitFor();
 });
 
+test('a Stop that does not get through says so, and the next one stops', async () => {
+  await chat.open(agent);
+  await chat.send('say Busy. ; wait');
+  await shown(/^Busy\.$/).waitFor();
+  await page.route('**/cancel', (route) => route.abort());
+  await chat.stopButton.click();
+  await page.getByText('Connection failed').waitFor();
+  await page.unroute('**/cancel');
+  await chat.stopButton.click();
+  await chat.waitUntilIdle();
+});
+
 test('the title is renamed in place, and a conversation that is gone leads home with what was being written', async () => {
   const { id, name } = await chat.open(agent);
   const rename = page.locator('main').getByPlaceholder('Please enter a new name');

@@ -1,8 +1,10 @@
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
+import { isConnectionFailure } from '../../../base/values/error-message.ts';
 import { takesMidturnMessages } from '../../../state/conversations/runtime-view.ts';
 import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
+import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import type { CommandDraft, QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
@@ -53,9 +55,16 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   }
 
   async function onStop(): Promise<void> {
-    await (team ? team.onStop() : stopActiveTurn(id)).catch((error: unknown) =>
-      console.warn('[ChatSendBox] stop request failed', error),
-    );
+    try {
+      await (team ? team.onStop() : stopActiveTurn(id));
+    } catch (error) {
+      console.warn('[ChatSendBox] stop request failed', error);
+      if (isConnectionFailure(error)) {
+        // The agent goes on.
+        toast.error(getAgentErrorMessage(error, t));
+        return;
+      }
+    }
     queue.resetActiveExecution('stop');
   }
 

@@ -178,7 +178,11 @@ interface ChoiceProps<Value> {
 }
 
 function Choice<Value extends string | number>({ label, ...select }: ChoiceProps<Value>) {
-  return <Field label={label}>{(control) => <KestSelect<Value> {...control} {...select} />}</Field>;
+  return (
+    <Field label={label}>
+      {(control) => <KestSelect<Value> {...control} {...select} showSearch={{ optionFilterProp: 'label' }} />}
+    </Field>
+  );
 }
 
 /** Not the browser's time input, which has twelve hours in some languages. */
