@@ -1,6 +1,5 @@
 import { RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { StepBack } from '../navigation/StepBack.tsx';
 import { ViewerTools } from './ViewerTools.tsx';
 
 const ACTIONS = [
@@ -21,9 +20,9 @@ export const VIEWER_OPTIONS = {
 function ViewerActions({ actions }: { actions: Actions }) {
   const { t } = useTranslation();
   return (
-    <>
-      <StepBack onBack={actions.onClose} />
-      <ViewerTools tools={ACTIONS.map(({ name, icon, labelKey }) => [icon, t(labelKey), actions[name]])} />
-    </>
+    <ViewerTools
+      onClose={actions.onClose}
+      tools={ACTIONS.map(({ name, icon, labelKey }) => [icon, t(labelKey), actions[name]])}
+    />
   );
 }

@@ -15,7 +15,7 @@ import { ProposedChange } from './ProposedChange.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
-/** Of what is approved: some 15 lines. A scroll bar, which phones hide, would not tell that there is more. */
+/** Some 15 lines. */
 const SHOWN_HEIGHT = 280;
 
 interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
@@ -61,18 +61,14 @@ export function PermissionCard(props: PermissionCardProps) {
         )}
         {children}
         {command && (
-          <CollapsibleContent maxHeight={SHOWN_HEIGHT}>
-            <div className={styles.whole}>
-              <CodeText>{command}</CodeText>
-            </div>
-          </CollapsibleContent>
+          <Proposal>
+            <CodeText>{command}</CodeText>
+          </Proposal>
         )}
         {changes?.map((change) => (
-          <CollapsibleContent key={change.file_name + change.file_diff} maxHeight={SHOWN_HEIGHT}>
-            <div className={styles.whole}>
-              <ProposedChange {...change} />
-            </div>
-          </CollapsibleContent>
+          <Proposal key={change.file_name + change.file_diff}>
+            <ProposedChange {...change} />
+          </Proposal>
         ))}
         {detail && detail.text !== command && (
           <Details>
@@ -110,5 +106,14 @@ export function PermissionCard(props: PermissionCardProps) {
         </Note>
       )}
     </section>
+  );
+}
+
+/** What is to be approved. A scroll bar, which phones hide, would not tell that there is more. */
+function Proposal({ children }: PropsWithChildren) {
+  return (
+    <CollapsibleContent maxHeight={SHOWN_HEIGHT}>
+      <div className={styles.whole}>{children}</div>
+    </CollapsibleContent>
   );
 }

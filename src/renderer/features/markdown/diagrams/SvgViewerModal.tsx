@@ -2,7 +2,6 @@ import { Scan, X, ZoomIn, ZoomOut } from 'lucide-react';
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { StepBack } from '../../../base/navigation/StepBack.tsx';
 import { clamp } from '../../../base/values/clamp.ts';
 import { ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
 import styles from './SvgViewerModal.module.css';
@@ -61,7 +60,6 @@ export function SvgViewerModal({ svg, ariaLabel, panelBackground, onClose }: Svg
       onKeyDown={(event) => event.stopPropagation()}
       onClick={(event) => event.target === event.currentTarget && close()}
     >
-      <StepBack onBack={close} />
       <div
         className={styles.panel}
         dir="ltr"
@@ -73,6 +71,7 @@ export function SvgViewerModal({ svg, ariaLabel, panelBackground, onClose }: Svg
       />
       <ViewerTools
         className={styles.tools}
+        onClose={close}
         tools={[
           [ZoomOut, t('preview.zoomOut'), () => zoom(1 / ZOOM.buttonFactor)],
           [ZoomIn, t('preview.zoomIn'), () => zoom(ZOOM.buttonFactor)],

@@ -1,7 +1,6 @@
 import { Copy, Download, RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Image } from '../../../base/kit/index.ts';
-import { StepBack } from '../../../base/navigation/StepBack.tsx';
 import { ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
 
 interface ImageViewerProps {
@@ -23,20 +22,18 @@ export function ImageViewer({ src, alt, onCopy, onSave, onClose }: ImageViewerPr
         onOpenChange: onClose,
         countRender: () => null,
         actionsRender: (_, { actions }) => (
-          <>
-            <StepBack onBack={onClose} />
-            <ViewerTools
-              tools={[
-                [ZoomIn, t('preview.zoomIn'), actions.onZoomIn],
-                [ZoomOut, t('preview.zoomOut'), actions.onZoomOut],
-                [Scan, t('preview.zoomReset'), actions.onReset],
-                [RotateCcw, t('preview.rotateLeft'), actions.onRotateLeft],
-                [RotateCw, t('preview.rotateRight'), actions.onRotateRight],
-                [Copy, t('messages.copyImage'), onCopy],
-                [Download, t('settings.media.saveAs'), onSave],
-              ]}
-            />
-          </>
+          <ViewerTools
+            onClose={onClose}
+            tools={[
+              [ZoomIn, t('preview.zoomIn'), actions.onZoomIn],
+              [ZoomOut, t('preview.zoomOut'), actions.onZoomOut],
+              [Scan, t('preview.zoomReset'), actions.onReset],
+              [RotateCcw, t('preview.rotateLeft'), actions.onRotateLeft],
+              [RotateCw, t('preview.rotateRight'), actions.onRotateRight],
+              [Copy, t('messages.copyImage'), onCopy],
+              [Download, t('settings.media.saveAs'), onSave],
+            ]}
+          />
         ),
       }}
     />

@@ -6,7 +6,7 @@ import {
   isOutputEntry,
 } from '../../../state/messages/display-item.ts';
 import type { Rows } from '../../../state/messages/rows.ts';
-import { isActivityFoldable } from './fold.ts';
+import { isActivityFoldable, isFilled } from './fold.ts';
 
 interface Conversation {
   items: readonly DisplayItem[];
@@ -86,8 +86,4 @@ function computeCopyRows(items: readonly DisplayItem[], isProcessing: boolean): 
   }
   if (lastId && !isProcessing) turnTextsById.set(lastId, texts);
   return turnTextsById;
-}
-
-function isFilled(text: string): boolean {
-  return /\S/.test(text);
 }

@@ -45,7 +45,7 @@ function findAnswers(items: readonly DisplayItem[], isProcessing: boolean): Set<
   for (const item of items.toReversed()) {
     if (isFromUser(item)) {
       isAnswered = false;
-    } else if (item.type === 'text' && item.content.content.trim()) {
+    } else if (item.type === 'text' && isFilled(item.content.content)) {
       const ownTurnId = item.backend_turn_id ?? turnId;
       if (turnId && ownTurnId !== turnId) isAnswered = false;
       if (!isAnswered || item.content.content.length > MAX_REMARK_LENGTH) answers.add(item);
@@ -84,6 +84,10 @@ export function toToolSummary(first: ChatMessage, others: ChatMessage[]): ToolSu
     sourceMessageIds,
     created_at: first.created_at,
   };
+}
+
+export function isFilled(text: string): boolean {
+  return /\S/.test(text);
 }
 
 function foldRun(run: Foldable[]): DisplayItem[] {
