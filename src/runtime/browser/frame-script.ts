@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { parseRecord } from '../values.ts';
 import { type Connection, ignoreIfGone, type Session } from './connection.ts';
 
@@ -20,23 +21,25 @@ export async function runInFrames(connection: Connection, page: Session, script:
 
   function watch(session: Session): Promise<unknown> {
     session.on('Runtime.bindingCalled', ({ name, payload }) => name === BINDING && hear(parseRecord(payload)));
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      const frame = connection.adopt(session, sessionId);
-      Promise.all([watch(frame), frame.send('Runtime.runIfWaitingForDebugger')]).catch(ignoreIfGone);
-    });
+    session.on('Target.attachedToTarget', (event) => void start(session, event).catch(ignoreIfGone));
     return Promise.all([
       session.send('Page.enable', {}),
       session.send('Runtime.enable'),
       prepare?.(session),
       session.send('Runtime.addBinding', { name: BINDING, executionContextName: world }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world }),
-      session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'iframe' }],
-      }),
+      // Without a filter: the browser stops workers and worklets too, and who is not told of them can't start them.
+      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ]);
+  }
+
+  async function start(parent: Session, event: Protocol.Target.AttachedToTargetEvent): Promise<void> {
+    const { sessionId, targetInfo } = event;
+    const target = connection.adopt(parent, sessionId);
+    const isFrame = targetInfo.type === 'iframe';
+    await Promise.all([isFrame && watch(target), target.send('Runtime.runIfWaitingForDebugger')]);
+    // A service worker never rests while somebody is attached.
+    if (!isFrame) await parent.send('Target.detachFromTarget', { sessionId });
   }
   await watch(page);
 }
