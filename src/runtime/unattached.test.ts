@@ -4,6 +4,7 @@ import { findTestBrowser, startTestDesktop } from '../../test/support/desktop.ts
 import { startServer } from '../../test/support/site.ts';
 import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
 import { waitFor } from '../../test/support/wait-for.ts';
+import type { ViewReport } from './types.ts';
 import { createViews } from './views/views.ts';
 
 // Never import Playwright here: a second client starts what the runtime has left standing.
@@ -15,11 +16,14 @@ const START = `(() => {
   const late = new Promise((resolve) => setTimeout(resolve, 15_000, 'never'));
   return Promise.race([Promise.all([worker, worklet]).then(String), late]);
 })()`;
+const COPY_BUTTONS = `<body style="margin: 0"><style>button { display: block; width: 300px; height: 50px }</style>
+  <button onclick="navigator.clipboard.writeText('plain')"></button>
+  <button onclick="navigator.clipboard.write([new ClipboardItem({ 'text/plain': 'item' })])"></button>`;
 
 const site = await startServer(({ url }, response) => {
   const script = url === '/frame' ? `${START}.then((result) => parent.postMessage(result, '*'))` : '';
   response.setHeader('content-type', 'text/html');
-  response.end(`<!doctype html><title>Page</title><script>${script}</script>`);
+  response.end(`<!doctype html><title>Page</title>${COPY_BUTTONS}<script>${script}</script>`);
 });
 const folder = createTemporaryFolder();
 const profileFolder = `${folder.path}/profile`;
@@ -50,4 +54,19 @@ test('workers and worklets start in an embedded view and its frames', async () =
   const view = await openPage();
   assert.equal(await view.evaluate(START), 'worker,worklet');
   assert.equal(await view.evaluate(START_IN_FRAME), 'worker,worklet');
+});
+
+test('a copy button of a page copies, and only after a click', async () => {
+  const view = await openPage();
+  const copied: string[] = [];
+  view.on('report', (report: ViewReport) => report.type === 'copied' && copied.push(report.value));
+  const refusal = await view.evaluate(`navigator.clipboard.writeText('unasked').catch(({ name }) => name)`);
+  assert.equal(refusal, 'NotAllowedError');
+  for (const y of [25, 75]) {
+    const click = { x: 100, y, modifiers: 0, button: 0, clicks: 1 };
+    await view.sendInput({ kind: 'down', buttons: 1, ...click });
+    await view.sendInput({ kind: 'up', buttons: 0, ...click });
+  }
+  await waitFor('both texts', () => copied.length === 2);
+  assert.deepEqual(copied, ['plain', 'item']);
 });

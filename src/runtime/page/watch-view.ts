@@ -38,6 +38,13 @@ export function watchView(post: (json: string) => void): void {
     });
   }
 
+  // From `adaptPage`. Cancelled means copied.
+  addEventListener('view-copy', (event) => {
+    if (!(event instanceof CustomEvent) || !navigator.userActivation.isActive) return;
+    event.preventDefault();
+    report('copied', String(event.detail));
+  });
+
   if (window !== window.top) return;
   const told = { title: '', favicon: '' };
   function readHead(): void {

@@ -5,7 +5,9 @@ import { runInFrames } from '../browser/frame-script.ts';
 import type { ViewReport, ViewSource } from '../types.ts';
 
 // Not imported, because the page's code is checked against the browser's types and ours against those of Node.js.
-const WATCHER = String(createRequire(import.meta.url)('../page/watch-view.ts').watchView);
+const requirePageScript = createRequire(import.meta.url);
+const WATCHER = String(requirePageScript('../page/watch-view.ts').watchView);
+const ADAPTER = `(${requirePageScript('../page/adapt-page.ts').adaptPage})()`;
 const WATCHED = ['title', 'favicon', 'cursor', 'copied'] as const;
 const LEVELS: Record<string, number> = { debug: 0, verbose: 0, warning: 2, error: 3, assert: 3 };
 
@@ -50,6 +52,7 @@ export async function watchFrames(
     });
     return Promise.all([
       session.send('Log.enable'),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: ADAPTER }),
       session.send('Page.setInterceptFileChooserDialog', { enabled: true }),
     ]);
   }

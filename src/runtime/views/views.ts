@@ -56,8 +56,8 @@ export function createViews(options: ViewsOptions): Views {
     const { browser, downloadPath } = connection;
     const context = isKept ? undefined : await browser.send('Target.createBrowserContext', {});
     await Promise.all([
-      // Whatever is not in the list is denied.
-      browser.send('Browser.grantPermissions', { ...context, permissions: [] }),
+      // Whatever is not in the list is denied. Many pages ask for this one before they copy.
+      browser.send('Browser.grantPermissions', { ...context, permissions: ['clipboardSanitizedWrite'] }),
       browser.send('Browser.setDownloadBehavior', {
         ...context,
         behavior: 'allowAndName',
