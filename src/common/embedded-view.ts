@@ -35,6 +35,9 @@ interface Place {
 export type PageInput =
   | (Place & { kind: 'down' | 'up' | 'move'; modifiers: number; buttons: number; button: number; clicks: number })
   | (Place & { kind: 'wheel'; modifiers: number; deltaX: number; deltaY: number })
+  /** Files that are dragged over the page. Their paths are known only when they are dropped. */
+  | (Place & { kind: 'drag'; modifiers: number })
+  | (Place & { kind: 'drop'; modifiers: number; paths: string[] })
   | { kind: 'key-down' | 'key-up'; key: string; code: string; keyCode: number; modifiers: number; text?: string }
   | { kind: 'text' | 'composition'; text: string };
 

@@ -324,6 +324,9 @@ export type ViewInput =
       clicks: number;
     }
   | { kind: 'wheel'; x: number; y: number; modifiers: number; deltaX: number; deltaY: number }
+  /** Files that are dragged over the page. Beside it, they have left. */
+  | { kind: 'drag'; x: number; y: number; modifiers: number }
+  | { kind: 'drop'; x: number; y: number; modifiers: number; paths: string[] }
   | { kind: 'key-down' | 'key-up'; key: string; code: string; keyCode: number; modifiers: number; text?: string }
   | { kind: 'text' | 'composition'; text: string };
 

@@ -9,7 +9,7 @@ import { callHost } from '../support/host-calls.ts';
 import { NEEDS_BUS, startPanel, startSessionBus } from '../support/session-bus.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
-import { NOTE_SCRIPT, ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
+import { FORM_ROWS, NOTE_SCRIPT, ROW_HEIGHT, startWebSite } from '../support/web-site.ts';
 
 const home = createTemporaryFolder();
 writeFiles(home.path, { 'shop/README.md': 'A shop' });
@@ -59,6 +59,16 @@ test('a page that forbids framing takes typed, composed and pasted text, a choic
   );
   await browser.clickRow('file');
   await site.takeNote('file from the disk');
+
+  writeFiles(home.path, { 'dropped.txt': 'dropped' });
+  const zone = await browser.screen.boundingBox();
+  assert.ok(zone);
+  const place = { x: zone.x + 30, y: zone.y + (FORM_ROWS.indexOf('file') + 0.5) * ROW_HEIGHT };
+  const data = { items: [], files: [join(home.path, 'dropped.txt')], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await session.send('Input.dispatchDragEvent', { type, ...place, data });
+  }
+  await site.takeNote('file dropped');
 
   await browser.clickRow('confirm');
   await panel.getByRole('alertdialog', { name: 'Really?' }).getByRole('button', { name: 'Confirm' }).click();

@@ -4,6 +4,9 @@ import type { ViewInput } from '../types.ts';
 const MOUSE_EVENTS = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' } as const;
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const [ALT, COMMAND, SHIFT] = [1, 4, 8];
+const COPY = 1;
+/** Until the drop, a page learns only that there are files. */
+const UNNAMED_FILES = ['file'];
 
 /** On macOS the system turns these keys into edits, and it never sees ours. */
 const MAC_EDITS: Record<number, Record<string, string>> = {
@@ -39,6 +42,14 @@ function send(page: Session, input: ViewInput, zoom: number): Promise<unknown> {
       const { x, y, modifiers, deltaX, deltaY } = input;
       const wheel = { x: x / zoom, y: y / zoom, modifiers, deltaX, deltaY };
       return page.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...wheel });
+    }
+    case 'drag':
+    case 'drop': {
+      const { kind, x, y, modifiers } = input;
+      const data = { items: [], files: kind === 'drop' ? input.paths : UNNAMED_FILES, dragOperationsMask: COPY };
+      const place = { x: x / zoom, y: y / zoom, modifiers };
+      // For the browser, each move may be the first.
+      return page.send('Input.dispatchDragEvent', { type: kind === 'drop' ? 'drop' : 'dragEnter', ...place, data });
     }
     case 'key-down':
     case 'key-up': {

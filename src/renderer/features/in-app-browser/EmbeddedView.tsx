@@ -132,7 +132,7 @@ export function EmbeddedView({
     view.current = connection;
     begin(connection);
     const stopForwarding = forwardInput(canvas.current, keys.current, (input) => {
-      hasInput.current ||= input.kind !== 'move' && input.kind !== 'wheel';
+      hasInput.current ||= !['move', 'wheel', 'drag'].includes(input.kind);
       connection.send({ type: 'input', input });
     });
     const sizes = new ResizeObserver(() => sendSize());

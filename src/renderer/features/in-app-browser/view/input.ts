@@ -1,4 +1,6 @@
 import type { PageInput } from '../../../../common/embedded-view.ts';
+import { toastFailure } from '../../../base/forms/feedback.ts';
+import { findPaths } from './requests.ts';
 
 const LINE_HEIGHT_PX = 40;
 /** With a shortcut's modifier, searches and layout of ours that are no business of somebody who works in a page. */
@@ -50,6 +52,23 @@ export function forwardInput(surface: HTMLElement, keys: HTMLTextAreaElement, se
     send({ kind: 'wheel', ...locate(event), deltaX: event.deltaX * unit, deltaY: event.deltaY * unit });
   }
 
+  function dragFiles(event: DragEvent): void {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    send({ kind: 'drag', ...locate(event) });
+  }
+
+  const endDrag = () => send({ kind: 'drag', x: -1, y: -1, modifiers: 0 });
+
+  function dropFiles(event: DragEvent): void {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    const place = locate(event);
+    findPaths(event.dataTransfer.files)
+      .then((paths) => (paths.length > 0 ? send({ kind: 'drop', ...place, paths }) : endDrag()))
+      .catch(toastFailure('common.failed'));
+  }
+
   function sendKey(kind: 'key-down' | 'key-up', event: KeyboardEvent): void {
     const { key, code, keyCode } = event;
     if (event.isComposing || keyCode === COMPOSING_KEY_CODE || key === 'Dead') return;
@@ -97,6 +116,9 @@ export function forwardInput(surface: HTMLElement, keys: HTMLTextAreaElement, se
   surface.addEventListener('mouseleave', (event) => sendMouse('move', event), options);
   surface.addEventListener('contextmenu', (event) => event.preventDefault(), options);
   surface.addEventListener('wheel', turnWheel, options);
+  surface.addEventListener('dragover', dragFiles, options);
+  surface.addEventListener('dragleave', endDrag, options);
+  surface.addEventListener('drop', dropFiles, options);
   keys.addEventListener('keydown', (event) => sendKey('key-down', event), options);
   keys.addEventListener('keyup', (event) => sendKey('key-up', event), options);
   keys.addEventListener('compositionupdate', ({ data }) => send({ kind: 'composition', text: data }), options);

@@ -15,9 +15,13 @@ export function copyForPage(text: string): void {
 export function chooseFilesForPage(multiple: boolean, onChosen: (paths: string[]) => void): void {
   const input = Object.assign(document.createElement('input'), { type: 'file', multiple });
   input.addEventListener('change', () => {
-    Promise.all(Array.from(input.files ?? [], (file) => getHostApi()?.getPathForFile?.(file)))
-      .then((paths) => onChosen(paths.flatMap((path) => path || [])))
-      .catch(toastFailure('common.failed'));
+    findPaths(input.files).then(onChosen).catch(toastFailure('common.failed'));
   });
   input.click();
+}
+
+/** Files that a page has made have none. */
+export async function findPaths(files: FileList | null): Promise<string[]> {
+  const paths = await Promise.all(Array.from(files ?? [], (file) => getHostApi()?.getPathForFile?.(file)));
+  return paths.flatMap((path) => path || []);
 }
