@@ -1,0 +1,67 @@
+// Runs before `npm start`, `npm test` and their like, on whatever Node.js the machine has: hence plain JavaScript, in a
+// syntax that also those can read which are too old. It brings the packages, and with them the Node.js that runs
+// everything else.
+const OLDEST_NODE = 18;
+if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
+  console.error(`Orvel Rure needs Node.js ${OLDEST_NODE} or newer, but this is ${process.versions.node}.`);
+  process.exit(1);
+}
+
+const { spawnSync } = require('node:child_process');
+const { createHash } = require('node:crypto');
+const { existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs');
+const { delimiter, join } = require('node:path');
+
+const root = join(__dirname, '..');
+const stamp = join(root, 'node_modules/.installed-lock');
+const ownNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
+
+// npm puts its folders in front, and the one of its compiler last. Behind it follows the PATH that the person has.
+const folders = (process.env.PATH || '').split(delimiter);
+const ownFolders = folders.slice(folders.findLastIndex((folder) => folder.endsWith('node-gyp-bin')) + 1);
+process.env.PATH = ownFolders.join(delimiter);
+
+const lockFile = readFileSync(join(root, 'package-lock.json'));
+// This file counts too, so that what an earlier one has left out is made up for.
+const wanted = createHash('sha256').update(lockFile).update(readFileSync(__filename)).digest('hex');
+if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
+  install(JSON.parse(String(lockFile)).packages);
+  writeFileSync(stamp, wanted);
+}
+
+function install(packages) {
+  // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
+  const verb = existsSync(stamp) ? 'install --no-save' : 'ci';
+  rmSync(stamp, { force: true });
+  const version = `v${packages['node_modules/node'].version}`;
+  const nodeRuns = () => String(spawnSync(ownNode, ['--version']).stdout).trim() === version;
+
+  // npm leaves out, without a word, what can't run on the Node.js that runs npm. It has to choose for ours.
+  const options = `${process.env.NODE_OPTIONS || ''} --require ./scripts/setup/as-own-node.cjs`;
+  const env = { ...process.env, NODE_OPTIONS: options, ORVEL_NODE_VERSION: version };
+  runNpm(`${verb} --include=dev --include=optional --ignore-scripts`, env);
+  // The only script that we need, and so the only one that runs, also for a person who has switched them off.
+  if (!nodeRuns()) runNpm('rebuild node --ignore-scripts=false', process.env);
+  if (!nodeRuns()) fail(`The Node.js that came with the packages does not run on this system: ${ownNode}`);
+
+  // npm goes on without a program that it could not fetch.
+  const missing = Object.keys(packages).filter((path) => isForHere(packages[path]) && !existsSync(join(root, path)));
+  if (missing.length > 0) fail(`These packages could not be fetched: ${missing.join(', ')}. Please try again.`);
+}
+
+function runNpm(command, env) {
+  const line = `npm ${command} --no-audit --no-fund --loglevel=error`;
+  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env });
+  if (status !== 0)
+    fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
+}
+
+/** True of programs that are made for this system. */
+function isForHere({ os = [], cpu = [], libc = [] }) {
+  return os.includes(process.platform) && cpu.includes(process.arch) && !libc.includes('musl');
+}
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
