@@ -6,6 +6,7 @@ import { PLATFORM_IDS } from './catalogue.ts';
 import type { ChannelService } from './service.ts';
 
 const SETTINGS = '/api/channel/settings/:platform';
+const BEAT_MS = 25_000;
 
 const text = z.string().trim().min(1);
 const values = z.record(z.string(), z.string().trim());
@@ -61,13 +62,19 @@ export function channelRoutes(load: () => Promise<ChannelService>): Route[] {
 
 async function streamLogin(response: ServerResponse, signal: AbortSignal): Promise<void> {
   const { logIn } = await import('./platforms/weixin.ts');
-  response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store' });
+  // The last one tells nginx to pass on each event as it comes.
+  const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-store', 'x-accel-buffering': 'no' };
+  response.writeHead(200, headers);
   const tell = (event: string, data: object) =>
     void response.write(`event: ${event}\ndata: ${JSON.stringify(data)}\n\n`);
+  // Proxies give up after a minute of silence, and people look for their phone.
+  const beat = setInterval(() => response.write(':\n\n'), BEAT_MS);
   try {
     tell('done', await logIn(tell, signal));
   } catch (error) {
     if (!signal.aborted) tell('error', { message: errorMessage(error) });
+  } finally {
+    clearInterval(beat);
   }
   response.end();
 }
