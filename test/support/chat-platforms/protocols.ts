@@ -1,44 +1,81 @@
-import { type Protocol, SECRET } from './stand-in.ts';
+import { type ChatMessage, type Protocol, SECRET } from './stand-in.ts';
 
 const withToken = { toCredentials: (token: string) => ({ token }), toTestBody: (token: string) => ({ token }) };
 
 const telegram: Protocol = {
   ...withToken,
   refusal: /Unauthorized/,
-  async answer({ path, body }, { check, poll, sent }) {
+  maxTextLength: 4_096,
+  tellsReplies: true,
+  refuse: (reason) => [400, { ok: false, error_code: 400, description: `Bad Request: ${reason}` }],
+  async answer({ path, body }, { check, findWriter, poll, post }) {
     const [, token, method] = /^\/bot(.*)\/(\w+)$/.exec(path) ?? [];
     const ok = (result: unknown): [number, object] => [200, { ok: true, result }];
     if (method === 'getMe' ? !check(token) : token !== SECRET)
       return [401, { ok: false, error_code: 401, description: 'Unauthorized' }];
     if (method === 'getMe') return ok({ id: 1, is_bot: true, username: 'helper_bot' });
-    if (method === 'sendMessage') return ok({ message_id: sent.push(body.text) });
+    if (method === 'sendMessage') {
+      const { text, entities = [], reply_parameters: reply, message_thread_id: thread } = body;
+      if (entities.some(({ offset = 0, length = 0 }) => length < 1 || offset + length > text.length))
+        return telegram.refuse('ENTITY_BOUNDS_INVALID');
+      const person = reply && findWriter(reply.message_id);
+      const showsPreviews = !body.link_preview_options?.is_disabled;
+      return ok({ message_id: post(text, { person, thread, showsPreviews }) });
+    }
     return ok(
-      (await poll(body.offset ?? 0)).map(({ place, message: { id, user, text, group, hasPicture } }) => ({
+      (await poll(body.offset ?? 0)).map(({ place, message }) => ({
         update_id: place,
-        message: {
-          message_id: id,
-          from: { id: user, is_bot: false, first_name: 'Ada' },
-          chat: group ? { id: -7, type: 'group' } : { id: user, type: 'private' },
-          [hasPicture ? 'caption' : 'text']: group === 'mentioning' ? `@helper_bot ${text}` : text,
-        },
+        message: { ...toTelegram(message), reply_to_message: findOriginal(message) },
       })),
     );
   },
 };
 
-const slack: Protocol = {
+function toTelegram({ id, user, text, group, thread, hasPicture }: ChatMessage) {
+  return {
+    message_id: id,
+    date: 1_800_000_000,
+    from: { id: user, is_bot: false, first_name: 'Ada' },
+    chat: group ? { id: -7, type: 'group' } : { id: user, type: 'private' },
+    ...(thread && { is_topic_message: true, message_thread_id: thread }),
+    [hasPicture ? 'caption' : 'text']: group === 'mentioning' ? `@helper_bot ${text}` : text,
+  };
+}
+
+/** In a topic, what replies to nothing replies to the notice of its beginning. */
+function findOriginal({ repliesTo, thread }: ChatMessage) {
+  if (!repliesTo) return thread && { message_id: thread, from: { id: 42 }, forum_topic_created: { name: 'Topic' } };
+  if ('user' in repliesTo) return toTelegram(repliesTo);
+  return { message_id: repliesTo.id, from: { id: 1, is_bot: true }, text: repliesTo.text };
+}
+
+/** An app hears and says only what its scopes allow. */
+export const createSlack = (scopes = ['chat:write', 'im:history', 'app_mentions:read']): Protocol => ({
   ...withToken,
   // The test does not see the app token, so it is that one which enabling must check.
   toCredentials: (secret) => ({ token: SECRET, app_token: secret }),
   refusal: /invalid_auth/,
-  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+  maxTextLength: 40_000,
+  refuse: (reason) => [200, { ok: false, error: reason }],
+  answer({ path, body, bearer }, { check, post, socketUrl }) {
     if (path === '/auth.test' ? !check(bearer) : bearer !== SECRET) return [200, { ok: false, error: 'invalid_auth' }];
-    if (path === '/chat.postMessage') sent.push(body.text);
-    return [200, { ok: true, user: 'helper_bot', user_id: 'UBOT', url: socketUrl }];
+    const headers = { 'x-oauth-scopes': scopes.join(',') };
+    if (path !== '/chat.postMessage')
+      return [200, { ok: true, user: 'helper_bot', user_id: 'UBOT', url: socketUrl }, headers];
+    if (!scopes.includes('chat:write')) return [200, { ok: false, error: 'missing_scope' }, headers];
+    const [, person, text] = /^(?:<@U(\d+)> )?(.*)$/s.exec(body.text) ?? [];
+    const showsPreviews = body.unfurl_links !== 'false' || body.unfurl_media !== 'false';
+    const thread = Number.parseInt(body.thread_ts, 10) || undefined;
+    const id = post(text ?? '', { person: person ? Number(person) : undefined, thread, showsPreviews });
+    return [200, { ok: true, ts: `${id}.0` }, headers];
   },
-  onSocket: (socket) => socket.send('{"type":"hello"}'),
-  toFrame({ id, user, text: typed, group, hasPicture }) {
-    const place = group ? { channel: 'C7', channel_type: 'channel' } : { channel: `D${user}`, channel_type: 'im' };
+  onSocket: (socket) => socket.send('{"type":"hello","num_connections":1}'),
+  toFrame({ id, user, text: typed, group, thread, hasPicture }) {
+    if (!scopes.includes(group ? 'app_mentions:read' : 'im:history')) return undefined;
+    // All that is said in the group belongs to one thread, unless another is named.
+    const place = group
+      ? { channel: 'C7', channel_type: 'channel', thread_ts: `${thread ?? 1}.0` }
+      : { channel: `D${user}`, channel_type: 'im' };
     // The name of a file looks like a host's to Slack.
     const text = typed.replace(/\w+\.md/g, '<http://$&|$&>');
     const said = group === 'mentioning' ? { type: 'app_mention', text: `<@UBOT> ${text}` } : { type: 'message', text };
@@ -46,43 +83,76 @@ const slack: Protocol = {
     const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0`, files };
     return JSON.stringify({ type: 'events_api', envelope_id: `e${id}`, payload: { event } });
   },
-};
+});
 
-const discord: Protocol = {
+// Bits of what a bot asks for, and of a message.
+const [GUILDS, GUILD_MESSAGES, DIRECT_MESSAGES, SUPPRESS_EMBEDS] = [1 << 0, 1 << 9, 1 << 12, 1 << 2];
+
+/** A bot is told of the servers to which it has been invited. */
+export const createDiscord = (servers = ['7']): Protocol => ({
   ...withToken,
   refusal: /Unauthorized/,
-  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+  maxTextLength: 2_000,
+  tellsReplies: true,
+  refuse: (message) => [400, { code: 50035, message }],
+  answer({ path, body, bearer }, { check, findWriter, post, socketUrl }) {
     if (path.includes('/users/') ? !check(bearer) : bearer !== SECRET)
       return [401, { code: 0, message: '401: Unauthorized' }];
-    if (path.endsWith('/messages')) sent.push(body.content);
+    if (path.endsWith('/messages')) {
+      const person = body.message_reference && findWriter(body.message_reference.message_id);
+      return [200, { id: `${post(body.content, { person, showsPreviews: !(body.flags & SUPPRESS_EMBEDS) })}` }];
+    }
     const session_start_limit = { total: 1000, remaining: 1000, reset_after: 1000, max_concurrency: 1 };
     return [200, { id: '1', username: 'helper_bot', url: socketUrl, shards: 1, session_start_limit }];
   },
-  onSocket(socket, { socketUrl }) {
+  onSocket(socket, stage) {
+    const ready = {
+      session_id: 's',
+      resume_gateway_url: stage.socketUrl,
+      guilds: servers.map((id) => ({ id, unavailable: true })),
+    };
     const send = (frame: object) => socket.send(JSON.stringify(frame));
     socket.on('message', (data) => {
-      const { op } = JSON.parse(String(data));
+      const { op, d } = JSON.parse(String(data));
       if (op === 1) send({ op: 11 });
-      if (op === 2) send({ op: 0, s: 1, t: 'READY', d: { session_id: 's', resume_gateway_url: socketUrl } });
+      if (op === 2) {
+        stage.intents = d.intents;
+        send({ op: 0, s: 1, t: 'READY', d: ready });
+        const roles = [{ id: '7' }, { id: '55', tags: { bot_id: '1' } }];
+        for (const id of d.intents & GUILDS ? servers : []) send({ op: 0, s: 1, t: 'GUILD_CREATE', d: { id, roles } });
+      }
       if (op === 6) send({ op: 0, s: 1, t: 'RESUMED', d: {} });
     });
     send({ op: 10, d: { heartbeat_interval: 40_000 } });
   },
-  toFrame({ id, user, text, group, hasPicture }) {
-    const said = group === 'mentioning' ? { content: `<@1> ${text}`, mentions: [{ id: '1' }] } : { content: text };
+  toFrame({ id, user, text, group, repliesTo, hasPicture }, { intents }) {
+    if (!(intents & (group ? GUILD_MESSAGES : DIRECT_MESSAGES))) return undefined;
+    const said = {
+      content: text,
+      ...(group === 'mentioning' && { content: `<@1> ${text}`, mentions: [{ id: '1' }] }),
+      ...(group === 'mentioning the role' && { content: `<@&55> ${text}`, mention_roles: ['55'] }),
+      referenced_message: repliesTo && {
+        id: `${repliesTo.id}`,
+        author: { id: 'user' in repliesTo ? `${repliesTo.user}` : '1' },
+        content: repliesTo.text,
+      },
+    };
     const place = group ? { guild_id: '7', channel_id: '70' } : { channel_id: `${user}0` };
     const attachments = hasPicture ? [{}] : [];
     const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' }, attachments };
     return JSON.stringify({ op: 0, s: id + 1, t: 'MESSAGE_CREATE', d });
   },
-};
+});
 
 const lark: Protocol = {
   toCredentials: (app_secret) => ({ app_id: 'cli_0123456789abcdef', app_secret }),
   toTestBody: (secret) => ({ token: '', extra_config: lark.toCredentials(secret) }),
   refusal: /app secret invalid/,
+  maxTextLength: 150_000,
+  tellsReplies: true,
+  refuse: (msg) => [400, { code: 230001, msg }],
   limit: [400, { code: 99991400, msg: 'request trigger frequency limit' }],
-  answer({ path, body, bearer }, { check, sent, socketUrl }) {
+  answer({ path, body, bearer }, { check, findWriter, post, socketUrl }) {
     if (path.includes('tenant_access_token')) {
       return [
         200,
@@ -96,16 +166,21 @@ const lark: Protocol = {
       return [200, { code: 0, data: { URL: `${socketUrl}?a=1&device_id=1&service_id=1`, ClientConfig } }];
     }
     if (bearer !== 't') return [400, { code: 99991661, msg: 'Missing access token' }];
-    if (path.includes('/messages')) sent.push(JSON.parse(body.content).text);
+    if (path.includes('/messages')) {
+      const original = /om_(\d+)\/reply$/.exec(path)?.[1];
+      const details = { person: original === undefined ? undefined : findWriter(original), showsPreviews: false };
+      return [200, { code: 0, data: { message_id: `om_${post(JSON.parse(body.content).text, details)}` } }];
+    }
     return [200, { code: 0, bot: { open_id: 'ou_bot', app_name: 'helper_bot' } }];
   },
   // Any frame answers a ping.
   onSocket: (socket) => socket.on('message', () => socket.send(Buffer.from([8, 0, 16, 0, 24, 1, 32, 0]))),
-  toFrame({ id, user, text, group, hasPicture }) {
+  toFrame({ id, user, text, group, repliesTo, hasPicture }) {
     const isMention = group === 'mentioning';
     const said = isMention ? `@_user_1 ${text}` : text;
     const message = {
       message_id: `om_${id}`,
+      parent_id: repliesTo && `om_${repliesTo.id}`,
       chat_id: group ? 'oc_7' : `oc_${user}`,
       chat_type: group ? 'group' : 'p2p',
       content: JSON.stringify(hasPicture ? { content: [[{ tag: 'img' }], [{ text: said }]] } : { text: said }),
@@ -125,11 +200,16 @@ const dingtalk: Protocol = {
   toCredentials: (client_secret) => ({ client_id: 'ding1', client_secret }),
   toTestBody: (app_secret) => ({ token: 'ding1', extra_config: { app_secret } }),
   refusal: /invalid clientId or secret/,
-  answer({ path, body }, { check, sent, socketUrl }) {
+  maxTextLength: 20_000,
+  refuse: (message) => [400, { message }],
+  answer({ path, body }, { check, post, socketUrl }) {
     if (path.endsWith('/accessToken') && !check(body.appSecret))
       return [400, { message: 'invalid clientId or secret' }];
-    if (path === '/webhook') sent.push(body.text.content);
-    if (path.includes('/robot/')) sent.push(JSON.parse(body.msgParam).content);
+    if (path === '/webhook' || path.includes('/robot/')) {
+      const said = body.text?.content ?? JSON.parse(body.msgParam).content;
+      const [, person, text] = /^(?:@user(\d+) )?(.*)$/s.exec(said) ?? [];
+      post(text ?? '', { person: person ? Number(person) : undefined, showsPreviews: false });
+    }
     return [200, { errcode: 0, accessToken: 't', expireIn: 7200, endpoint: socketUrl, ticket: 'k' }];
   },
   toFrame({ id, user, text, group }, { url }) {
@@ -140,6 +220,7 @@ const dingtalk: Protocol = {
       isInAtList: group && group === 'mentioning',
       senderId: `s${user}`,
       senderStaffId: `${user}`,
+      senderNick: `user${user}`,
       sessionWebhook: `${url}/webhook`,
       // That of a group has expired, so that the other way to answer is used too.
       sessionWebhookExpiredTime: group ? 1 : Date.now() + 3_600_000,
@@ -156,7 +237,9 @@ const dingtalk: Protocol = {
 const weixin: Protocol = {
   toCredentials: (bot_token) => ({ account_id: 'bot@im', bot_token }),
   refusal: /session has expired/,
-  async answer({ path, body, bearer }, { poll, sent, url }) {
+  maxTextLength: 20_000,
+  refuse: (errmsg) => [200, { ret: -2, errmsg }],
+  async answer({ path, body, bearer }, { poll, post, url }) {
     if (path.includes('get_bot_qrcode')) return [200, { qrcode: 'q', qrcode_img_content: 'https://login.example/q' }];
     if (path.includes('get_qrcode_status')) {
       // The login's last message is what the person did with the code.
@@ -166,7 +249,9 @@ const weixin: Protocol = {
     if (bearer !== SECRET) return [200, { errcode: -14, errmsg: 'session timeout' }];
     if (path.endsWith('/sendmessage')) {
       const { context_token, item_list } = body.msg;
-      return [200, { ret: context_token && sent.push(item_list[0].text_item.text) ? 0 : -2 }];
+      if (!context_token) return weixin.refuse('no context');
+      post(item_list[0].text_item.text, { showsPreviews: false });
+      return [200, { ret: 0 }];
     }
     const from = Number(body.get_updates_buf);
     const news = await poll(from);
@@ -182,7 +267,7 @@ const weixin: Protocol = {
   },
 };
 
-export const PROTOCOLS = { telegram, slack, discord, lark, dingtalk, weixin };
+export const PROTOCOLS = { telegram, slack: createSlack(), discord: createDiscord(), lark, dingtalk, weixin };
 
 function toField(number: number, bytes: Buffer): Buffer {
   const length = bytes.length < 128 ? [bytes.length] : [(bytes.length & 127) | 128, bytes.length >> 7];

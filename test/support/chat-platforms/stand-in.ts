@@ -13,8 +13,21 @@ export interface ChatMessage {
   text: string;
   /** Not on DingTalk, whose messages are either. */
   hasPicture?: boolean;
-  /** Left out, it is a direct message. */
-  group?: 'mentioning' | 'silent';
+  /** Left out, it is a direct message. The role is the one that Discord gives each bot. */
+  group?: 'mentioning' | 'mentioning the role' | 'silent';
+  /** Of Slack or a forum on Telegram, in a group. */
+  thread?: number;
+  /** Not on Slack and DingTalk, whose events don't tell. */
+  repliesTo?: ChatMessage | Post;
+}
+
+/** What the bot has written. */
+export interface Post {
+  id: number;
+  text: string;
+  /** Whom it plainly speaks to, in a group. */
+  person?: number;
+  thread?: number;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each platform reads the fields of its own protocol.
@@ -23,13 +36,22 @@ type Json = any;
 export interface Stage {
   url: string;
   socketUrl: string;
-  /** What the bot has written. */
-  sent: string[];
+  /** Takes a text of the bot and gives its id, or throws what the real service refuses. */
+  post(text: string, details: { person?: number; thread?: number; showsPreviews: boolean }): number;
+  /** Who has written this message, of those that the bot may reply to. */
+  findWriter(messageId: unknown): number;
+  /** Discord sends only what was asked for. */
+  intents: number;
   /** Counts a question about the credentials, and tells whether they are right. */
   check(secret: unknown): boolean;
   /** For platforms that are polled: the messages from this place on, after a short wait when there are none. */
   poll(from: number): Promise<{ place: number; message: ChatMessage }[]>;
 }
+
+/** The status, the body and further headers. */
+type Answer = [number, object, Record<string, string>?];
+
+class Refused extends Error {}
 
 /** One platform's wire protocol. */
 export interface Protocol {
@@ -38,22 +60,28 @@ export interface Protocol {
   toTestBody?(secret: string): object;
   /** Its words for wrong credentials. */
   refusal: RegExp;
-  /** The status and the body of the answer. */
-  answer(
-    request: { path: string; body: Json; bearer?: string },
-    stage: Stage,
-  ): [number, object] | Promise<[number, object]>;
+  maxTextLength: number;
+  /** Its events name the message that somebody replies to. */
+  tellsReplies?: boolean;
+  answer(request: { path: string; body: Json; bearer?: string }, stage: Stage): Answer | Promise<Answer>;
+  /** The answer to a message that the service does not take. */
+  refuse(reason: string): Answer;
   /** What it answers to too many calls, where that is not the status 429. */
-  limit?: [number, object];
+  limit?: Answer;
   onSocket?(socket: WebSocket, stage: Stage): void;
-  toFrame?(message: ChatMessage, stage: Stage): string | Buffer;
+  /** Nothing for a message that the service keeps from this bot. */
+  toFrame?(message: ChatMessage, stage: Stage): string | Buffer | undefined;
 }
 
 export type StandIn = Awaited<ReturnType<typeof startStandIn>>;
 
-/** A chat platform on loopback, for the platform's real client. */
+/** A chat platform on loopback, for the platform's real client. It refuses what the real one refuses. */
 export async function startStandIn(platform: string, protocol: Protocol) {
   const messages: ChatMessage[] = [];
+  const sent: string[] = [];
+  const posts: Post[] = [];
+  /** Those that the platform itself has opened, to show a preview. */
+  const openedLinks: string[] = [];
   const state = { checks: 0, isDown: false, limitedCalls: 0, holdsHandshakes: false };
   const heldHandshakes: (() => void)[] = [];
   let lastId = 0;
@@ -65,12 +93,22 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     const isLimited = state.limitedCalls > 0 && /message|webhook/i.test(path);
     if (isLimited) state.limitedCalls -= 1;
     const bearer = request.headers.authorization?.split(' ')[1];
-    const [status, answer] = isLimited
+    const [status, answer, headers] = isLimited
       ? (protocol.limit ?? [429, { ok: false, error_code: 429, retry_after: 1, parameters: { retry_after: 1 } }])
-      : await protocol.answer({ path, body, bearer }, stage);
+      : await answerStrictly({ path, body, bearer });
     if (state.isDown) return void response.destroy();
-    response.writeHead(status, { 'content-type': 'application/json', 'retry-after': '1' }).end(JSON.stringify(answer));
+    response
+      .writeHead(status, { 'content-type': 'application/json', 'retry-after': '1', ...headers })
+      .end(JSON.stringify(answer));
   });
+  async function answerStrictly(request: Parameters<Protocol['answer']>[0]): Promise<Answer> {
+    try {
+      return await protocol.answer(request, stage);
+    } catch (error) {
+      if (error instanceof Refused) return protocol.refuse(error.message);
+      throw error;
+    }
+  }
   function verifyClient(_: unknown, decide: (isAccepted: boolean) => void): void {
     if (state.holdsHandshakes) heldHandshakes.push(() => decide(false));
     else decide(true);
@@ -83,7 +121,21 @@ export async function startStandIn(platform: string, protocol: Protocol) {
   const stage: Stage = {
     url: `http://127.0.0.1:${port}`,
     socketUrl: `ws://127.0.0.1:${port}/`,
-    sent: [],
+    intents: 0,
+    post(text, { showsPreviews, ...details }) {
+      if (text.trim() === '') throw new Refused('message text is empty');
+      if (text.length > protocol.maxTextLength) throw new Refused('message is too long');
+      if (showsPreviews) openedLinks.push(...(text.match(/https?:\S+/g) ?? []));
+      lastId += 1;
+      sent.push(text);
+      posts.push({ id: lastId, text, ...details });
+      return lastId;
+    },
+    findWriter(messageId) {
+      const message = messages.find(({ id }) => id === Number(messageId));
+      if (!message) throw new Refused('message to be replied not found');
+      return message.user;
+    },
     check(secret) {
       state.checks += 1;
       return secret === SECRET;
@@ -111,7 +163,9 @@ export async function startStandIn(platform: string, protocol: Protocol) {
 
   return {
     env: { [`KESTCORE_${platform.toUpperCase()}_API_URL`]: stage.url },
-    sent: stage.sent,
+    sent,
+    posts,
+    openedLinks,
     state,
     write,
     setDown,
@@ -122,7 +176,7 @@ export async function startStandIn(platform: string, protocol: Protocol) {
         for (const frame of ['{}', 'null', 'not JSON', Buffer.from([255])]) socket.send(frame);
     },
     waitForText: (pattern: RegExp) =>
-      waitFor(`an answer like ${pattern}`, () => stage.sent.find((text) => pattern.test(text))),
+      waitFor(`an answer like ${pattern}`, () => sent.find((text) => pattern.test(text))),
     [Symbol.dispose](): void {
       setDown(true);
       stop();

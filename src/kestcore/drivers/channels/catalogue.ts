@@ -19,6 +19,7 @@ export const CATALOGUE: Record<PlatformId, CatalogueEntry> = {
     name: 'Telegram',
     requiredCredentials: ['token'],
     maxTextLength: 4_096,
+    hasMarkup: true,
     load: () => import('./platforms/telegram.ts'),
   },
   slack: {

@@ -1,83 +1,17 @@
 import assert from 'node:assert/strict';
-import { globSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
-import { startTestBackend } from '../../../../test/support/backend.ts';
-import { PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
-import { type Protocol, SECRET, startStandIn, WRONG_SECRET } from '../../../../test/support/chat-platforms/stand-in.ts';
-import { listConversations } from '../../../../test/support/conversations.ts';
+import type { WebSocket } from 'ws';
+import { startBot, startPairedBot } from '../../../../test/support/chat-platforms/bot.ts';
+import { createDiscord, createSlack, PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
+import { SECRET, WRONG_SECRET } from '../../../../test/support/chat-platforms/stand-in.ts';
 import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
-import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
-import type { ApiAuthorizedUser, ApiPairingRequest, ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
+import type { ApiAuthorizedUser, ApiPairingRequest } from '../../../common/api/channel-mappers.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
-import type { Confirmation } from '../../../common/records/confirmation.ts';
-import { READING_MS } from './chat/requests.ts';
 import { cutText } from './chat/text.ts';
 
-/** The real backend and the platform's real client, before a stand-in of the platform. */
-async function startBot(plugin_id: string, protocol: Protocol) {
-  const folder = createTemporaryFolder();
-  const standIn = await startStandIn(plugin_id, protocol);
-  const start = () => startTestBackend({ dataDir: folder.path, env: standIn.env });
-  let backend = await start();
-  let output = '';
-  const call = <Answer>(method: string, path: string, body?: object) =>
-    backend.call<Answer>(method, `/api/channel/${path}`, body);
-  const { assistant } = await registerScriptedAgent(backend);
-  await call('PUT', `settings/${plugin_id}/assistant`, { assistant_id: assistant.id });
-
-  const readStatus = async () =>
-    (await call<ApiPluginStatus[]>('GET', 'plugins')).find(({ type }) => type === plugin_id);
-  const waitForStatus = (wanted: string) =>
-    waitFor(`the status ${wanted}`, async () => (await readStatus())?.status === wanted);
-  const enable = (secret = SECRET) =>
-    call('POST', 'plugins/enable', { plugin_id, config: { credentials: protocol.toCredentials(secret) } });
-
-  async function pair(user = 42): Promise<void> {
-    standIn.write({ user, text: '/start' });
-    const { code } = await waitFor('the code', async () => (await call<ApiPairingRequest[]>('GET', 'pairings'))[0]);
-    await standIn.waitForText(new RegExp(code));
-    await call('POST', 'pairings/approve', { code });
-    await standIn.waitForText(/approved/);
-  }
-
-  async function crash(): Promise<void> {
-    await backend.stop('SIGKILL');
-    output += backend.getOutput();
-    backend = await start();
-    await waitForStatus('connected');
-  }
-
-  return {
-    ...standIn,
-    call,
-    readStatus,
-    waitForStatus,
-    enable,
-    pair,
-    crash,
-    getBackend: () => backend,
-    listConversations: async () => (await listConversations(backend)).items,
-    findFiles: (pattern: string) => globSync(`${folder.path}/**/${pattern}`).filter((path) => statSync(path).isFile()),
-    getOutput: () => output + backend.getOutput(),
-    async [Symbol.asyncDispose]() {
-      await backend.stop();
-      standIn[Symbol.dispose]();
-      folder.remove();
-    },
-  };
-}
-
-async function startPairedBot() {
-  const bot = await startBot('telegram', PROTOCOLS.telegram);
-  await bot.enable();
-  await bot.pair();
-  return bot;
-}
-
-/** The backend learns a little later than we that its question has arrived, on a busy machine much later. */
-const readQuestion = () => delay(READING_MS + 1_500);
+const greetAsSecond = (socket: WebSocket) => socket.send('{"type":"hello","num_connections":2}');
 
 for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
   test(`${plugin_id}: credentials are checked, only a paired user is served, and the bot outlasts outage and crash`, async () => {
@@ -112,10 +46,11 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
     assert.partialDeepStrictEqual(await bot.listConversations(), [{ extra: { source: plugin_id } }]);
     if (plugin_id !== 'weixin') {
       bot.write({ text: 'write a.txt pear', group: 'mentioning' });
-      await bot.waitForText(/Mention me in your answer/);
+      await bot.readQuestion(/Mention me in your answer/);
       bot.write({ text: 'no', group: 'mentioning' });
-      bot.write({ text: 'say in the group', group: 'mentioning' });
-      await bot.waitForText(/^in the group$/);
+      bot.write({ text: 'say https://site.example/?q=secret', group: 'mentioning' });
+      await bot.waitForText(/^https:/);
+      assert.deepEqual(bot.openedLinks, []);
     }
 
     if (plugin_id !== 'dingtalk') {
@@ -173,6 +108,78 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS).filter(([, { toFra
   });
 }
 
+test('a Slack app without its scopes says what is missing, and so does one that loses its access', async () => {
+  await using deaf = await startBot('slack', createSlack(['chat:write']));
+  await assert.rejects(deaf.enable(), /lacks the bot scopes im:history, app_mentions:read\./);
+  const slack = createSlack(['chat:write', 'im:history']);
+  let isRevoked = false;
+  await using half = await startBot('slack', {
+    ...slack,
+    answer: (request, stage) => (isRevoked ? slack.refuse('token_revoked') : slack.answer(request, stage)),
+  });
+  await half.enable();
+  assert.match((await half.readStatus())?.error ?? '', /lacks the bot scopes app_mentions:read\./);
+  await half.pair();
+
+  isRevoked = true;
+  half.write({ text: 'say kept' });
+  await half.waitForStatus('error');
+  assert.match((await half.readStatus())?.error ?? '', /token_revoked/);
+  isRevoked = false;
+  await half.enable();
+  await half.waitForText(/^kept$/);
+});
+
+for (const { name, plugin_id, protocol, error } of [
+  {
+    name: 'a Discord bot that nobody has invited',
+    plugin_id: 'discord',
+    protocol: createDiscord([]),
+    error: /in no Discord server/,
+  },
+  {
+    name: 'a Slack bot that shares its messages with another program',
+    plugin_id: 'slack',
+    protocol: { ...PROTOCOLS.slack, onSocket: greetAsSecond },
+    error: /only some of the messages/,
+  },
+]) {
+  test(`${name} says so, though it is connected`, async () => {
+    await using bot = await startBot(plugin_id, protocol);
+    await bot.enable();
+    const status = await bot.readStatus();
+    assert.equal(status?.connected, true);
+    assert.match(status.error ?? '', error);
+  });
+}
+
+test('a message that the platform refuses shows in the status until another one gets through', async () => {
+  const { lark } = PROTOCOLS;
+  let lacksPermission = true;
+  await using bot = await startBot('lark', {
+    ...lark,
+    answer: (request, stage) =>
+      lacksPermission && request.path.includes('/messages')
+        ? lark.refuse('Access denied. Required: im:message:send_as_bot')
+        : lark.answer(request, stage),
+  });
+  await bot.enable();
+  bot.write({ text: '/start' });
+  const readError = async () => (await bot.readStatus())?.error;
+  assert.match(await waitFor('the refusal', readError), /could not be sent.*im:message:send_as_bot/);
+  lacksPermission = false;
+  bot.write({ text: '/start' });
+  await waitFor('the end of the warning', async () => (await readError()) === undefined);
+});
+
+test("a long text that Telegram's own programs have cut is one message", async () => {
+  await using bot = await startPairedBot();
+  const text = `say ${'x'.repeat(9_000)} end`;
+  for (let start = 0; start < text.length; start += 4_096) bot.write({ text: text.slice(start, start + 4_096) });
+  await bot.waitForText(/ end$/);
+  assert.equal(bot.sent.slice(2).join(''), text.slice(4));
+});
+
 test("Discord's refusal of the intents is passed on", async () => {
   await using bot = await startBot('discord', { ...PROTOCOLS.discord, onSocket: (socket) => socket.close(4014) });
   await assert.rejects(bot.enable(), /MESSAGE CONTENT/);
@@ -191,108 +198,6 @@ test('a Telegram bot that another program polls shows as not connected', async (
     connected: false,
     error: conflict.description,
   });
-});
-
-test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
-  await using bot = await startPairedBot();
-  for (const [text, answer] of [
-    ['ask', /Which colour\?\n1. Red \(Warm\)\n2. Blue \(Cool\)/],
-    ['2', /Which sizes/],
-    ['1, 3', /"colour":"blue","sizes":\["S","L"\]/],
-    ['secret', /only be answered in Orvel Rure/],
-    ['no', /has 0 characters/],
-  ] as const) {
-    bot.write({ text });
-    await bot.waitForText(answer);
-    await readQuestion();
-  }
-});
-
-test('after a crash in mid-turn each message has one turn and one answer', async () => {
-  await using bot = await startPairedBot();
-  using socket = await bot.getBackend().openSocket();
-  bot.write({ text: 'say half ; wait' });
-  bot.write({ text: 'say queued' });
-  await socket.waitForEvent<{ type: string }>('message.stream', ({ type }) => type === 'content');
-  await bot.crash();
-  await bot.waitForText(/^queued$/);
-
-  assert.match(bot.sent.slice(2).join('|'), /^half\n\nThe answer was interrupted[^|]*\|queued$/);
-  const [conversation] = await bot.listConversations();
-  const { items } = await bot
-    .getBackend()
-    .call<{ items: { position: string }[] }>('GET', `/api/conversations/${conversation?.id}/messages`);
-  assert.equal(items.filter(({ position }) => position === 'right').length, 2);
-});
-
-test('a permission is asked in the chat and taken only from the user whose turn it is', async () => {
-  await using bot = await startPairedBot();
-  await bot.pair(43);
-  bot.write({ text: 'write a.txt pear', group: 'mentioning' });
-  await bot.waitForText(/asks for permission: Write a.txt/);
-  bot.write({ user: 99, text: 'yes', group: 'mentioning' });
-  bot.write({ user: 43, text: 'yes', group: 'mentioning' });
-  await bot.waitForText(/You said: yes/);
-  assert.deepEqual(bot.findFiles('a.txt'), []);
-  await readQuestion();
-  bot.write({ text: 'Yes', group: 'mentioning' });
-  await bot.waitForText(/I wrote a.txt/);
-
-  bot.write({ text: 'write b.txt plum' });
-  await bot.waitForText(/Write b.txt/);
-  // The one before, sent twice.
-  bot.write({ text: 'yes' });
-  await bot.waitForText(/came before this could be read.*Write b.txt/s);
-  await readQuestion();
-  bot.write({ text: 'No, rather c.txt' });
-  await bot.waitForText(/was not passed on.*Write b.txt/s);
-  bot.write({ text: 'no' });
-  await bot.waitForText(/I left b.txt alone/);
-});
-
-test("who writes while a window's request waits for its answer is told so, once, and answered after it", async () => {
-  await using bot = await startPairedBot();
-  bot.write({ text: 'say hello' });
-  await bot.waitForText(/^hello$/);
-  const [conversation] = await bot.listConversations();
-  const call = <Answer>(method: string, path: string, body?: object) =>
-    bot.getBackend().call<Answer>(method, `/api/conversations/${conversation?.id}/${path}`, body);
-  await call('POST', 'messages', { content: 'write a.txt pear ; write b.txt plum' });
-  bot.write({ text: 'say later' });
-  await bot.waitForText(/waits for an answer in Orvel Rure/);
-  for (const name of ['a.txt', 'b.txt']) {
-    const { call_id } = await waitFor(`the request for ${name}`, async () =>
-      (await call<Confirmation[]>('GET', 'confirmations')).find(({ title }) => title?.includes(name)),
-    );
-    await call('POST', `confirmations/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
-  }
-  await bot.waitForText(/^later$/);
-  assert.equal(bot.sent.filter((text) => /waits for an answer in Orvel Rure/.test(text)).length, 1);
-});
-
-test('a "yes" that was written while the platform was out of reach allows nothing that was asked meanwhile', async () => {
-  await using bot = await startPairedBot();
-  bot.write({ text: 'write a.txt pear ; write b.txt plum' });
-  await bot.waitForText(/Write a.txt/);
-  bot.setDown(true);
-  await bot.waitForStatus('reconnecting');
-  const [conversation] = await bot.listConversations();
-  const requests = `/api/conversations/${conversation?.id}/confirmations`;
-  const waitForRequest = (former?: string) =>
-    waitFor('a request', async () =>
-      (await bot.getBackend().call<Confirmation[]>('GET', requests)).find(({ id }) => id !== former),
-    );
-  const { id, call_id } = await waitForRequest();
-  await bot.getBackend().call('POST', `${requests}/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
-  await waitForRequest(id);
-  await readQuestion();
-  bot.write({ text: 'yes' });
-  bot.setDown(false);
-  await bot.waitForText(/came before this could be read.*Write b.txt/s);
-  assert.deepEqual(bot.findFiles('b.txt'), []);
-  await readQuestion();
-  bot.write({ text: 'yes' });
-  await bot.waitForText(/I wrote b.txt/);
 });
 
 test("a chat never runs unattended, gets no scheduling tools, and follows the platform's assistant", async () => {
@@ -343,6 +248,14 @@ test('a crowd of strangers gets a limited number of codes, and a used code is re
 test('a long answer is cut between words, and never inside a character', () => {
   assert.deepEqual(cutText('one two three four', { maxTextLength: 10 }), ['one two', 'three four']);
   assert.deepEqual(cutText('ab😀😀', { maxTextLength: 5 }), ['ab😀', '😀']);
+});
+
+test('a table is shown in letters of one width where there is code, and left alone in code', () => {
+  const table = '| Fruit | Kilos |\n|:--|--:|\n| fig | 1 |\n| pineapple | 12 |';
+  const shown = '```\nFruit     | Kilos\n----------|------\nfig       | 1\npineapple | 12\n```';
+  const text = (first: string) => `Here:\n\n${first}\n\nAs Markdown:\n\`\`\`md\n${table}\n\`\`\``;
+  assert.deepEqual(cutText(text(table), { maxTextLength: 1_000, hasMarkup: true }), [text(shown)]);
+  assert.deepEqual(cutText(table, { maxTextLength: 1_000 }), [table]);
 });
 
 test('code that needs several messages is code in each of them, where it would otherwise be read as markup', () => {

@@ -3,7 +3,7 @@ import { errorMessage } from '../../../common/values.ts';
 import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
 import { CATALOGUE, type PlatformId } from './catalogue.ts';
 import { openConversation } from './chat/conversation.ts';
-import { type ChatRequests, followRequests } from './chat/requests.ts';
+import { type ChatRequests, followRequests, isYesOrNo } from './chat/requests.ts';
 import { cutText, withoutThinking } from './chat/text.ts';
 import type { ChannelContext } from './parts.ts';
 import type { IncomingMessage, ReplyAddress } from './platform.ts';
@@ -11,6 +11,11 @@ import type { UserRow } from './store.ts';
 
 const BUSY =
   'The assistant is still at work on something else, or waits for an answer in Orvel Rure. Your message comes next.';
+const BUSY_ELSEWHERE = 'The assistant is still at work in another thread. Your message comes next.';
+const ASKED_ELSEWHERE = 'The question is in another thread. Please answer it there.';
+const ASKED_SOMEBODY_ELSE = 'That question was not for you, so your answer was not passed on.';
+const STOP = /^\/?stop[.!]?$/i;
+const STOPPED = 'The answer was stopped.';
 const INTERRUPTED = 'The answer was interrupted because Orvel Rure stopped. Write again to go on.';
 
 /** A message and how far it has come. Saved at each step, so that a restart neither loses nor repeats it. */
@@ -30,12 +35,18 @@ interface Chat {
   inOrder: ReturnType<typeof createSerialQueue>;
   ending: AbortController;
   signal: AbortSignal;
-  running?: Work['turn'];
+  /** What is not served yet, the first one being served. Its controller withdraws what has not begun. */
+  open: Map<Work, AbortController>;
   /** Those of the last turn, which still know a late answer. */
   requests?: ChatRequests;
 }
 
-type Send = (platform: PlatformId, address: ReplyAddress, text: string, signal: AbortSignal) => Promise<void>;
+type Send = (
+  platform: PlatformId,
+  address: ReplyAddress,
+  text: string,
+  signal: AbortSignal,
+) => Promise<string | undefined>;
 
 /** Serves the messages of authorised users, in each chat one after the other. */
 export function createChats(context: ChannelContext, send: Send) {
@@ -51,6 +62,7 @@ export function createChats(context: ChannelContext, send: Send) {
       inOrder: createSerialQueue(),
       ending,
       signal: AbortSignal.any([ending.signal, stopping]),
+      open: new Map(),
     };
     chats.set(key, chat);
     return chat;
@@ -63,30 +75,70 @@ export function createChats(context: ChannelContext, send: Send) {
 
   function accept(user: UserRow, incoming: IncomingMessage): void {
     const work = { user, message: { ...incoming, text: incoming.text.trim() } };
-    if (findChat(work).requests?.take(work.message.text)) return;
-    save(work, {});
-    enqueue(work);
+    const chat = findChat(work);
+    if (STOP.test(work.message.text)) stop(chat, work.message);
+    else if (!takeAnswer(chat, work.message)) {
+      save(work, {});
+      enqueue(work);
+    }
+  }
+
+  /** A wrong order needs a way out, also one that has not begun. */
+  function stop(chat: Chat, { thread, chatId, address }: IncomingMessage): void {
+    const open = [...chat.open.keys()];
+    const work = open.find(({ message }) => message.thread === thread) ?? open[0];
+    if (work?.turn) sessions.cancel(work.turn.conversationId, work.turn.turnId);
+    else if (work) chat.open.get(work)?.abort(new Error(STOPPED));
+    else {
+      // Somebody may have begun it in a window, or the agent went on by itself.
+      const conversationId = store.findSession(chat.user.id, chatId)?.conversation_id;
+      const isRunning = conversationId && sessions.cancel(conversationId, undefined).runtime.is_processing;
+      void say(chat, address, isRunning ? STOPPED : 'Nothing is running here.');
+    }
+  }
+
+  /** False for a message, which waits its turn. An answer counts only where it was asked for, and by whom. */
+  function takeAnswer(chat: Chat, { text, thread, repliesTo, address }: IncomingMessage): boolean {
+    // Ids are the platform's, so no question of another chat has this one.
+    const isForAnother = (other: Chat) =>
+      other !== chat && repliesTo !== undefined && other.requests?.isAsking(repliesTo);
+    if ([...chats.values()].some(isForAnother)) {
+      void say(chat, address, ASKED_SOMEBODY_ELSE);
+      return true;
+    }
+    const [served] = chat.open.keys();
+    // A thread may also have been begun at the question, to answer it.
+    const isInPlace = !served || served.message.thread === thread || (thread && chat.requests?.isAsking(thread));
+    if (isInPlace) return chat.requests?.take(text, repliesTo) === true;
+    const isAnswer = chat.requests?.isAsking() === true && isYesOrNo(text);
+    void say(chat, address, isAnswer ? ASKED_ELSEWHERE : BUSY_ELSEWHERE);
+    return isAnswer;
   }
 
   function enqueue(work: Work): void {
     const chat = findChat(work);
     const platform = work.user.platform_type;
+    const withdrawal = new AbortController();
+    chat.open.set(work, withdrawal);
     chat
-      .inTurn(() => serve(chat, work))
+      .inTurn(() => serve(chat, work, AbortSignal.any([chat.signal, withdrawal.signal])))
       .catch(
         (error: unknown) =>
           chat.signal.aborted || console.warn(`[channels] An answer on ${platform} was lost: ${errorMessage(error)}`),
       )
+      .finally(() => chat.open.delete(work))
       .then(() => stopping.aborted || store.saveWork(platform, work.message.id, null))
       .catch((error: unknown) => console.error('[channels] A message could not be marked as served:', error));
   }
 
-  async function serve(chat: Chat, work: Work): Promise<void> {
+  async function serve(chat: Chat, work: Work, signal: AbortSignal): Promise<void> {
     const platform = chat.user.platform_type;
     chat.signal.throwIfAborted();
     if (!work.parts) {
       // A turn that began before a restart is not run again: it may have done things already.
-      const answer = work.turn ? wordAnswer(work.turn, INTERRUPTED) : await converse(chat, work).catch(errorMessage);
+      const answer = work.turn
+        ? wordAnswer(work.turn, INTERRUPTED)
+        : await converse(chat, work, signal).catch(errorMessage);
       chat.signal.throwIfAborted();
       save(work, { parts: cutText(answer, CATALOGUE[platform]) });
     }
@@ -96,50 +148,53 @@ export function createChats(context: ChannelContext, send: Send) {
     }
   }
 
-  async function converse(chat: Chat, work: Work): Promise<string> {
-    const { text, hasFiles, chatId, isGroup, address } = work.message;
-    if (text === '') return 'Only text messages can be read here.';
+  /** Resolves to the ids of its messages, or to nothing when it is lost. */
+  async function say({ user, inOrder, signal }: Chat, address: ReplyAddress, text: string) {
+    const platform = user.platform_type;
+    try {
+      const parts = cutText(text, CATALOGUE[platform]);
+      const ids = await Promise.all(parts.map((part) => inOrder(() => send(platform, address, part, signal))));
+      return ids.filter((id) => id !== undefined);
+    } catch (error) {
+      console.warn(`[channels] A question or notice on ${platform} was lost: ${errorMessage(error)}`);
+      return undefined;
+    }
+  }
+
+  async function converse(chat: Chat, work: Work, signal: AbortSignal): Promise<string> {
+    signal.throwIfAborted();
+    const { text, quoted, hasFiles, chatId, isGroup, address } = work.message;
+    if (text === '' && !quoted) return 'Only text messages can be read here.';
     const platform = chat.user.platform_type;
     const { hasMarkup } = CATALOGUE[platform];
     const conversationId = await openConversation(context, chat.user, chatId);
 
-    async function say(question: string): Promise<boolean> {
-      const parts = cutText(question, CATALOGUE[platform]);
-      try {
-        await Promise.all(parts.map((part) => chat.inOrder(() => send(platform, address, part, chat.signal))));
-        return true;
-      } catch (error) {
-        console.warn(`[channels] A question on ${platform} was lost: ${errorMessage(error)}`);
-        return false;
-      }
-    }
+    if (hasFiles)
+      void say(chat, address, 'Only the text of your message was passed on, without what was attached to it.');
 
-    if (hasFiles) void say('Only the text of your message was passed on, without what was attached to it.');
-
+    const quote = quoted && `This replies to:\n${quoted.replace(/^/gm, '> ')}`;
     let isWaiting = false;
     using turn = new DisposableStack();
-    turn.defer(() => delete chat.running);
     const { outcome, turnId } = await driveTurn(
       sessions,
       conversationId,
-      { content: text, origin: 'channel' },
+      { content: [text, quote].filter(Boolean).join('\n\n'), origin: 'channel' },
       {
-        signal: chat.signal,
+        signal,
         onWaiting() {
-          if (!isWaiting) void say(BUSY);
+          if (!isWaiting) void say(chat, address, BUSY);
           isWaiting = true;
         },
         onBegin({ turnId }) {
           save(work, { turn: { conversationId, turnId } });
-          chat.running = { conversationId, turnId };
-          chat.requests = turn.use(followRequests(sessions, conversationId, say, { isGroup, hasMarkup }));
-          // The user was revoked in the very moment in which the turn began.
-          if (chat.signal.aborted) sessions.cancel(conversationId, turnId);
+          const ask = (question: string) => say(chat, address, question);
+          chat.requests = turn.use(followRequests(sessions, conversationId, ask, { isGroup, hasMarkup }));
+          // The user was revoked, or said "stop", in the very moment in which the turn began.
+          if (signal.aborted) sessions.cancel(conversationId, turnId);
         },
       },
     );
-    const remark =
-      outcome.state === 'error' ? outcome.error.message : outcome.state === 'stopped' ? 'The answer was stopped.' : '';
+    const remark = outcome.state === 'error' ? outcome.error.message : outcome.state === 'stopped' ? STOPPED : '';
     return wordAnswer({ conversationId, turnId }, remark) || 'The assistant finished without a word.';
   }
 
@@ -149,11 +204,11 @@ export function createChats(context: ChannelContext, send: Send) {
 
   /** Stops serving these users at once: their turns end, and what waits is dropped. */
   function end(isMeant: (user: UserRow) => boolean): void {
-    for (const [key, { user, ending, running }] of chats) {
+    for (const [key, { user, ending, open }] of chats) {
       if (!isMeant(user)) continue;
       chats.delete(key);
       ending.abort();
-      if (running) sessions.cancel(running.conversationId, running.turnId);
+      for (const { turn } of open.keys()) if (turn) sessions.cancel(turn.conversationId, turn.turnId);
     }
   }
 

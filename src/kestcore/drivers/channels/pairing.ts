@@ -73,7 +73,7 @@ export function createPairing(
     const user = { id: randomUUID(), platform_type, platform_user_id, display_name, authorized_at: Date.now() };
     store.addUser(user);
     broadcast('channel.user-authorized', user);
-    tell(row, 'You are approved. Send a message to begin.');
+    tell(row, 'You are approved. Send a message to begin, and "stop" to end what it has set going.');
   }
 
   return {

@@ -12,6 +12,12 @@ export interface IncomingMessage {
   chatId: string;
   /** What does not mention the bot stays unheard there, also a "yes". */
   isGroup?: boolean;
+  /** The part of the chat that it was written in, where a chat has several. */
+  thread?: string;
+  /** The message that it replies to, by the id that `send` gives to the bot's own. */
+  repliesTo?: string;
+  /** What that message says, unless the bot has said it. */
+  quoted?: string;
   /** Without the mention of the bot. Empty for a picture, a file and the like. */
   text: string;
   /** A picture, a file and the like came along with the text. */
@@ -27,13 +33,19 @@ export interface Link {
   receive(message: IncomingMessage): void;
   /** The connection is over. Whether and when there is another is not the platform's matter. */
   lose(reason: unknown): void;
+  /** Tells the owner what keeps the bot from its work although it is connected, or that nothing does any more. */
+  warn(warning?: string): void;
   /** Keeps these values among the credentials, for later connections. */
   remember(values: Credentials): void;
 }
 
 export interface Connection {
   botUsername?: string;
-  send(address: ReplyAddress, text: string): Promise<void>;
+  /**
+   * Shows in a group for whom the text is. Links in it open nothing by themselves, and nobody else is rung. Resolves to
+   * the message's id where replies name it.
+   */
+  send(address: ReplyAddress, text: string): Promise<string | undefined>;
 }
 
 export interface Platform {

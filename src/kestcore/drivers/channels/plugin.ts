@@ -39,6 +39,8 @@ export function createPlugin(
   let running: AbortController | undefined;
   let connected = Promise.withResolvers<Connection>();
   let credentials: Credentials = {};
+  /** What is wrong although the bot is connected: in general, and with the last text that was sent. */
+  let warnings: { connection?: string; sending?: string } = {};
 
   function describe(): ApiPluginStatus {
     const row = store.findPlugin(id);
@@ -49,6 +51,7 @@ export function createPlugin(
       name,
       enabled: row?.is_enabled === 1,
       connected: state.status === 'connected',
+      error: state.error ?? getWarning(),
       has_token: row !== undefined,
       bot_username: row?.bot_username ?? undefined,
       last_connected: row?.last_connected ?? undefined,
@@ -58,9 +61,20 @@ export function createPlugin(
   }
 
   function announce(next: State): void {
-    if (state.status === 'connected') connected = Promise.withResolvers();
+    if (next.status !== 'connected') {
+      if (state.status === 'connected') connected = Promise.withResolvers();
+      warnings = {};
+    }
     state = next;
     broadcast('channel.plugin-status-changed', { plugin_id: id, status: describe() });
+  }
+
+  const getWarning = () => Object.values(warnings).filter(Boolean).join('\n') || undefined;
+
+  function warn(changes: typeof warnings): void {
+    const former = getWarning();
+    warnings = { ...warnings, ...changes };
+    if (state.status === 'connected' && getWarning() !== former) announce(state);
   }
 
   function patchRow(changes: Partial<PluginRow>): void {
@@ -77,6 +91,7 @@ export function createPlugin(
     const link: Link = {
       signal,
       lose: (reason) => lost.abort(reason),
+      warn: (connection) => signal.aborted || warn({ connection }),
       receive(message: IncomingMessage) {
         signal.throwIfAborted();
         receive(message);
@@ -174,12 +189,15 @@ export function createPlugin(
   }
 
   /** Waits for a connection, and tries again while that may help. What it throws holds no secret. */
-  async function send(address: ReplyAddress, text: string, signal: AbortSignal): Promise<void> {
+  async function send(address: ReplyAddress, text: string, signal: AbortSignal): Promise<string | undefined> {
     for (let failures = 0; ; failures += 1) {
       const connection = await untilAborted(connected.promise, signal);
       try {
-        return await connection.send(address, text);
+        const messageId = await connection.send(address, text);
+        warn({ sending: undefined });
+        return messageId;
       } catch (error) {
+        if (error instanceof Refusal) warn({ sending: `A message could not be sent. ${explain(error)}` });
         if (error instanceof Refusal || failures + 1 >= MAX_SEND_ATTEMPTS) throw new Error(explain(error));
         await pauseAfter(error, failures, signal);
       }

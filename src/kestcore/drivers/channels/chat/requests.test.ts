@@ -25,7 +25,7 @@ function ask(request: Partial<Confirmation>, place?: Parameters<typeof followReq
       },
     },
     'c',
-    async (text) => said.push(text) > 0,
+    async (text) => [`${said.push(text)}`],
     place,
   );
   for (const hear of listeners) hear(Object({ conversationId: 'c' }));
@@ -82,6 +82,17 @@ for (const { name, endTurn } of [
     assert.deepEqual(replies, []);
   });
 }
+
+test('a "yes" counts only for the question that it replies to', async () => {
+  const { requests, replies, said } = ask({ description: 'rm a.txt' });
+  using _ = requests;
+  await Promise.resolve();
+  assert.equal(requests.take('yes', '0'), true);
+  assert.deepEqual(replies, []);
+  assert.match(said.at(-1) ?? '', /was to something else.*rm a\.txt/s);
+  requests.take('yes', '1');
+  assert.deepEqual(replies, ['proceed_once']);
+});
 
 test('a command is shown as it is where its signs are markup, and cannot end the block that it stands in', () => {
   const command = 'make || rm -rf __tests__ || true\n`````\necho *';

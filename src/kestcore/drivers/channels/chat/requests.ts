@@ -5,12 +5,11 @@ import type { Reply, SessionService } from '../../../running/sessions/service.ts
 import { toCodeBlock } from './text.ts';
 
 const PATIENCE_MS = 10 * 60_000;
-/** An answer that comes sooner was written before its question could be read, such as one that was sent twice. */
-export const READING_MS = 1_500;
 /** Of a text that would be written into a file. A whole page would fill the chat, and platforms slow that down. */
 const MAX_WRITTEN_LENGTH = 1_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
+export const isYesOrNo = (text: string) => YES.test(text) || NO.test(text);
 const HOW_TO_BE_HEARD = 'Mention me in your answer here, or I will not see it.';
 
 export type ChatRequests = ReturnType<typeof followRequests>;
@@ -18,19 +17,19 @@ export type ChatRequests = ReturnType<typeof followRequests>;
 interface Asked {
   request: Confirmation;
   answers: AskAnswer[];
-  /** While the question has not reached the chat, it cannot be answered there. */
-  arrivedAtMs?: number;
+  /** Of the messages with the open question. Without them it has not reached the chat, and cannot be answered there. */
+  messageIds?: string[];
   patience: Patience;
 }
 
 /**
  * Puts the requests of a running turn to the chat, one at a time. Their cards in the windows work as well. `say` resolves
- * to whether the text has arrived, which takes as long as the platform is out of reach.
+ * when the text has arrived, which takes as long as the platform is out of reach, and to nothing when it never will.
  */
 export function followRequests(
   sessions: Pick<SessionService, 'answer' | 'listConfirmations' | 'onFrame' | 'onRequest'>,
   conversationId: string,
-  say: (text: string) => Promise<boolean>,
+  say: (text: string) => Promise<string[] | undefined>,
   { isGroup, hasMarkup }: { isGroup?: boolean; hasMarkup?: boolean } = {},
 ) {
   let asked: Asked | undefined;
@@ -48,11 +47,11 @@ export function followRequests(
   }
 
   function ask(question: Asked, reason = ''): void {
-    question.arrivedAtMs = undefined;
-    const words = describe(question.request, question.answers.length, hasMarkup);
+    const index = question.answers.length;
+    const words = describe(question.request, index, hasMarkup);
     const text = [reason, words, isGroup && HOW_TO_BE_HEARD].filter(Boolean).join('\n\n');
-    void say(text).then((hasArrived) => {
-      if (hasArrived) question.arrivedAtMs = Date.now();
+    void say(text).then((ids) => {
+      if (ids && question.answers.length === index) question.messageIds = [...(question.messageIds ?? []), ...ids];
     });
   }
 
@@ -73,28 +72,33 @@ export function followRequests(
 
   /** A "yes" to something else than it was meant for could do harm. */
   function refuseLate(text: string): boolean {
-    const isLate = wasOvertaken && (YES.test(text) || NO.test(text));
+    const isLate = wasOvertaken && isYesOrNo(text);
     wasOvertaken = false;
     if (isLate) void say(`The request has been settled in Orvel Rure, so "${text}" was not passed on.`);
     return isLate;
   }
 
+  /** Whether a question is open, or the one in this message. */
+  function isAsking(messageId?: string): boolean {
+    return asked !== undefined && (messageId === undefined || asked.messageIds?.includes(messageId) === true);
+  }
+
   /** False when nothing is being asked, and the text is therefore a message. Can be asked after the turn, too. */
-  function take(text: string): boolean {
+  function take(text: string, repliesTo?: string): boolean {
     if (asked) advance();
     if (!asked) return refuseLate(text);
     const { request, answers } = asked;
     const question = isAnswerable(request) ? request.questions?.[answers.length] : undefined;
     const labels = question && readLabels(question, text);
 
-    const isEarly = Date.now() - (asked.arrivedAtMs ?? Infinity) < READING_MS;
-
-    if (!labels && NO.test(text)) settle(request, 'cancel');
+    if (!isAsking(repliesTo)) ask(asked, 'Your answer was to something else, and was not passed on.');
+    else if (!labels && NO.test(text)) settle(request, 'cancel');
     else if (!labels && (!YES.test(text) || request.options.length === 0)) {
       ask(asked, 'This is no answer, and was not passed on.');
-    } else if (isEarly) ask(asked, 'Your answer came before this could be read.');
+    } else if (!asked.messageIds) ask(asked, 'Your answer came before this could be read.');
     else if (question && labels) {
       answers.push({ id: question.id, question: question.question, labels });
+      asked.messageIds = undefined;
       if (answers.length === request.questions?.length) settle(request, { answers });
       else ask(asked);
     } else settle(request, 'proceed_once');
@@ -108,6 +112,7 @@ export function followRequests(
   ];
 
   return {
+    isAsking,
     take,
     [Symbol.dispose](): void {
       asked?.patience.stop();

@@ -50,13 +50,16 @@ export const platform: Platform = {
     }
 
     return {
-      async send(address, content) {
+      async send(address, text) {
+        // It knows no replies, and in a group several people may be waiting for one.
+        const content = address.person ? `@${address.person} ${text}` : text;
         if (address.webhook && Date.now() < Number(address.webhookExpiry)) {
           const body = { msgtype: 'text', text: { content } };
           const { errcode } = await requestJson(address.webhook, z.object({ errcode: z.number() }), { signal, body });
-          if (errcode === 0) return;
+          if (errcode === 0) return undefined;
         }
         await sendAsRobot(address, content);
+        return undefined;
       },
     };
   },
@@ -122,6 +125,7 @@ function readMessage(raw: unknown): IncomingMessage | undefined {
       webhook: message.sessionWebhook,
       webhookExpiry: String(message.sessionWebhookExpiredTime),
       group: isGroup ? message.conversationId : undefined,
+      person: isGroup ? message.senderNick : undefined,
       staff: message.senderStaffId,
       robot: message.robotCode,
     },

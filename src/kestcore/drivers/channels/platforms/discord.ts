@@ -15,8 +15,11 @@ import { z } from 'zod';
 import { type IncomingMessage, type Link, type Platform, Refusal } from '../platform.ts';
 import { readAddressSetting, toFailure } from './http.ts';
 
-// Messages in servers, direct messages, and the content of both.
-const INTENTS = (1 << 9) | (1 << 12) | (1 << 15);
+// The servers that the bot is in, messages there, direct messages, and the content of both.
+const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15);
+const WITHOUT_PREVIEWS = 1 << 2;
+const NOWHERE =
+  'The bot is in no Discord server yet, so nobody can find it. Invite it with the scope "bot" and the permissions View Channels, Send Messages and Send Messages in Threads.';
 const REFUSALS: Record<number, string> = {
   4004: 'Discord refused the token',
   4014: 'Used disallowed intents: enable the MESSAGE CONTENT intent of the bot',
@@ -36,10 +39,19 @@ const messageSchema = z.object({
   content: z.string(),
   attachments: z.array(z.unknown()).default([]),
   mentions: z.array(z.object({ id: z.string() })).default([]),
+  mention_roles: z.array(z.string()).default([]),
+  referenced_message: z.object({ id: z.string(), author: z.object({ id: z.string() }), content: z.string() }).nullish(),
+});
+const postSchema = z.object({ id: z.string() });
+const readySchema = z.object({ guilds: z.array(z.unknown()) });
+const serverSchema = z.object({
+  roles: z.array(z.object({ id: z.string(), tags: z.object({ bot_id: z.string().optional() }).optional() })),
 });
 
 /** By bot. A connection that resumes its session gets the messages that came while there was none. */
 const sessions = new Map<string, SessionInfo | null>();
+/** Each server has a role of the bot's name, which people mention as well. A resumed session does not tell them again. */
+const ownRoles = new Set<string>();
 
 export const platform: Platform = {
   test: async ({ token = '' }, signal) => (await identify(createRest(token), signal)).username,
@@ -55,15 +67,22 @@ export const platform: Platform = {
     shard.on(WebSocketShardEvents.Dispatch, ({ t, d }) => {
       const message = t === 'MESSAGE_CREATE' ? readMessage(d, bot.id) : undefined;
       if (message) link.receive(message);
+      if (t === 'READY' && readySchema.safeParse(d).data?.guilds.length === 0) link.warn(NOWHERE);
+      if (t !== 'GUILD_CREATE') return;
+      link.warn();
+      for (const { id, tags } of serverSchema.safeParse(d).data?.roles ?? [])
+        if (tags?.bot_id === bot.id) ownRoles.add(id);
     });
     await shard.connect();
 
     return {
       botUsername: bot.username,
-      async send({ channel }, content) {
+      async send({ channel, order }, content) {
+        const message_reference = order && { message_id: order, fail_if_not_exists: false };
         // An agent's "@everyone" must ring nobody.
-        const body = { content, allowed_mentions: { parse: [] } };
-        await rest.post(`/channels/${channel}/messages`, { body, signal: link.signal }).catch(explain);
+        const body = { content, allowed_mentions: { parse: [] }, flags: WITHOUT_PREVIEWS, message_reference };
+        const answer = await rest.post(`/channels/${channel}/messages`, { body, signal: link.signal }).catch(explain);
+        return postSchema.safeParse(answer).data?.id;
       },
     };
   },
@@ -116,17 +135,22 @@ function explain(error: unknown): never {
 function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const message = messageSchema.safeParse(raw).data;
   if (!message || message.author.bot) return undefined;
-  if (message.guild_id && !message.mentions.some(({ id }) => id === botId)) return undefined;
-  const { id, guild_id, author, channel_id: channel, content, attachments } = message;
-  const text = content.replaceAll(`<@${botId}>`, '').replaceAll(`<@!${botId}>`, '');
+  const { id, guild_id, author, channel_id: channel, content, attachments, referenced_message: original } = message;
+  const roles = message.mention_roles.filter((role) => ownRoles.has(role));
+  const isToBot = original?.author.id === botId;
+  const isMentioned = roles.length > 0 || message.mentions.some((user) => user.id === botId);
+  if (guild_id && !isMentioned && !isToBot) return undefined;
+  const names = [`<@${botId}>`, `<@!${botId}>`, ...roles.map((role) => `<@&${role}>`)];
   return {
     id,
     userId: author.id,
     userName: author.global_name ?? author.username,
     chatId: channel,
     isGroup: guild_id !== undefined,
-    text,
+    text: names.reduce((rest, name) => rest.replaceAll(name, ''), content),
+    repliesTo: original?.id,
+    quoted: isToBot ? undefined : original?.content,
     hasFiles: attachments.length > 0,
-    address: { channel },
+    address: { channel, order: guild_id && id },
   };
 }

@@ -10,12 +10,14 @@ const RATE_LIMIT_CODES: unknown[] = [99991400, 230020];
 const PONG_TIMEOUT_SECONDS = 30;
 
 const answerSchema = z.looseObject({ code: z.number(), msg: z.string().optional() });
+const postSchema = z.object({ data: z.object({ message_id: z.string() }) });
 const tokenSchema = z.object({ tenant_access_token: z.string(), expire: z.number() });
 const botSchema = z.object({ bot: z.object({ open_id: z.string(), app_name: z.string().optional() }) });
 const eventSchema = z.object({
   sender: z.object({ sender_type: z.literal('user'), sender_id: z.object({ open_id: z.string() }) }),
   message: z.object({
     message_id: z.string(),
+    parent_id: z.string().optional(),
     chat_id: z.string(),
     chat_type: z.string(),
     content: z.string(),
@@ -64,9 +66,13 @@ export const platform: Platform = {
 
     return {
       botUsername: bot.app_name,
-      async send({ chat }, text) {
-        const message = { receive_id: chat, msg_type: 'text', content: JSON.stringify({ text }) };
-        await call('im/v1/messages?receive_id_type=chat_id', message);
+      async send({ chat, order }, text) {
+        // An agent's "<at user_id="all">" must ring nobody: unseen, a sign breaks it up.
+        const message = { msg_type: 'text', content: JSON.stringify({ text: text.replace(/<(?=at\b)/gi, '<\u200b') }) };
+        const answer = order
+          ? await call(`im/v1/messages/${order}/reply`, message)
+          : await call('im/v1/messages?receive_id_type=chat_id', { receive_id: chat, ...message });
+        return postSchema.safeParse(answer).data?.data.message_id;
       },
     };
   },
@@ -106,7 +112,7 @@ async function callApi(domain: string, path: string, request: Parameters<typeof 
 function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const event = eventSchema.safeParse(raw).data;
   if (!event) return undefined;
-  const { message_id, chat_id, chat_type, content, mentions } = event.message;
+  const { message_id, parent_id, chat_id, chat_type, content, mentions } = event.message;
   const isGroup = chat_type !== 'p2p';
   if (isGroup && !mentions.some(({ id }) => id.open_id === botId)) return undefined;
   const body = contentSchema.safeParse(parseJson(content)).data;
@@ -122,6 +128,7 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     isGroup,
     text,
     hasFiles: body?.content?.flat().some(({ tag }) => tag === 'img' || tag === 'media'),
-    address: { chat: chat_id },
+    repliesTo: parent_id,
+    address: { chat: chat_id, order: isGroup ? message_id : undefined },
   };
 }

@@ -1,10 +1,25 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { LogLevel, WebAPIPlatformError, WebAPIRateLimitedError, WebClient } from '@slack/web-api';
 import { z } from 'zod';
+import { parseJson } from '../../../../common/values.ts';
 import { getProxyDispatcher } from '../../../base/socket-proxy.ts';
+import { splitCode } from '../chat/text.ts';
 import { type IncomingMessage, type Platform, RateLimit, Refusal } from '../platform.ts';
 import { REQUEST_TIMEOUT_MS, readAddressSetting, SILENT_LOGGER } from './http.ts';
 
+const TO_WRITE = 'chat:write';
+const TO_HEAR = ['im:history', 'app_mentions:read'];
+/** The socket has a token of its own, and stays open when the bot's is worth nothing any more. */
+const ACCESS_ERRORS = [
+  'account_inactive',
+  'invalid_auth',
+  'missing_scope',
+  'not_authed',
+  'token_expired',
+  'token_revoked',
+];
+const SHARED =
+  'Another program is connected with the same tokens, perhaps Orvel Rure on another computer. Each gets only some of the messages.';
 const PASSING_ERRORS = ['internal_error', 'fatal_error', 'service_unavailable', 'request_timeout', 'ratelimited'];
 const ENTITIES = [
   ['&', '&amp;'],
@@ -13,6 +28,11 @@ const ENTITIES = [
 ] as const;
 /** What Slack has made of an address, and of a name such as "notes.md" that looks like one. */
 const LINK = /<(?:(?:https?:\/\/|mailto:)([^|>]+)\|\1|(https?:\/\/[^|>]+))>/g;
+
+/** Slack's first frame counts the sockets that share this app's messages. */
+const greetingSchema = z.object({ type: z.literal('hello'), num_connections: z.number().default(1) });
+/** The bots that were connected before: Slack may still count a socket that they have lost. */
+const formerBots = new Set<string | undefined>();
 
 const logger = { ...SILENT_LOGGER, setLevel() {}, setName() {}, getLevel: () => LogLevel.ERROR };
 
@@ -31,11 +51,11 @@ const eventSchema = z.object({
 });
 
 export const platform: Platform = {
-  test: async ({ token }) => (await createWebClient(token).auth.test().catch(explain())).user,
+  test: async ({ token }) => (await identify(createWebClient(token))).bot.user,
 
   async connect({ token, app_token: appToken = '' }, link) {
     const web = createWebClient(token);
-    const bot = await web.auth.test().catch(explain());
+    const { bot, lack } = await identify(web);
     link.signal.throwIfAborted();
 
     const socket = new SocketModeClient({
@@ -56,18 +76,49 @@ export const platform: Platform = {
         link.lose(error);
       }
     });
+    socket.on('ws_message', (frame: unknown) => {
+      const greeting = greetingSchema.safeParse(parseJson(String(frame))).data;
+      if (!greeting) return;
+      const isShared = greeting.num_connections > 1 && !formerBots.has(bot.user_id);
+      formerBots.add(bot.user_id);
+      link.warn([lack, isShared && SHARED].filter(Boolean).join('\n'));
+    });
     await socket.start().catch(explain('The App-Level Token was refused'));
 
     return {
       botUsername: bot.user,
-      async send({ channel = '', thread }, text) {
+      async send({ channel = '', thread, person }, text) {
+        // Slack would show the language as the first line of the code.
+        const shown = splitCode(text).map(({ content, marks }) => (marks ? `\`\`\`\n${content}\n\`\`\`` : content));
         // Unescaped, an agent's "<!channel>" would ring everybody.
-        const escaped = ENTITIES.reduce((rest, [sign, entity]) => rest.replaceAll(sign, entity), text);
-        await web.chat.postMessage({ channel, thread_ts: thread, text: escaped }).catch(explain());
+        const escaped = ENTITIES.reduce((rest, [sign, entity]) => rest.replaceAll(sign, entity), shown.join('\n'));
+        const message = { channel, thread_ts: thread, text: person ? `<@${person}> ${escaped}` : escaped };
+        try {
+          return (await web.chat.postMessage({ ...message, unfurl_links: false, unfurl_media: false })).ts;
+        } catch (error) {
+          const hasLostAccess = error instanceof WebAPIPlatformError && ACCESS_ERRORS.includes(error.data.error);
+          if (!hasLostAccess) return explain()(error);
+          // The next connection finds out what is wrong, and the message waits for one that works.
+          link.lose(error);
+          throw error;
+        }
       },
     };
   },
 };
+
+async function identify(web: WebClient) {
+  const bot = await web.auth.test().catch(explain());
+  const { scopes } = bot.response_metadata ?? {};
+  const missing = scopes ? [TO_WRITE, ...TO_HEAR].filter((scope) => !scopes.includes(scope)) : [];
+  const lack =
+    missing.length > 0 &&
+    `The Slack app lacks the bot scopes ${missing.join(', ')}. Add them, the events message.im and app_mention, and the "Messages Tab" in App Home, and install it again.`;
+  // One that hears only mentions, or only direct messages, may be meant so.
+  if (lack && (missing.includes(TO_WRITE) || TO_HEAR.every((scope) => missing.includes(scope))))
+    throw new Refusal(lack);
+  return { bot, lack };
+}
 
 function readClientOptions() {
   const address = readAddressSetting('slack');
@@ -92,6 +143,7 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
   const isDirect = event?.type === 'message' && event.channel_type === 'im';
   if (!event || event.user === botId || !(isDirect || event.type === 'app_mention')) return undefined;
   const { channel, ts, thread_ts } = event;
+  const thread = isDirect ? thread_ts : (thread_ts ?? ts);
   const text = event.text.replaceAll(`<@${botId}>`, '').replace(LINK, '$1$2');
   return {
     id: `${channel}:${ts}`,
@@ -101,6 +153,7 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
     isGroup: !isDirect,
     text: ENTITIES.reduceRight((rest, [sign, entity]) => rest.replaceAll(entity, sign), text),
     hasFiles: event.files.length > 0,
-    address: { channel, thread: isDirect ? thread_ts : (thread_ts ?? ts) },
+    thread,
+    address: { channel, thread, person: isDirect ? undefined : event.user },
   };
 }

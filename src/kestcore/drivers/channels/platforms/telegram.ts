@@ -1,10 +1,18 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { Api } from 'grammy';
-import type { Update, User } from 'grammy/types';
+import type { Message, MessageEntity, Update, User } from 'grammy/types';
 import { limitAnswers } from '../../../../common/limited-fetch.ts';
+import { splitCode } from '../chat/text.ts';
 import { type IncomingMessage, type Platform, RateLimit } from '../platform.ts';
 import { readAddressSetting, toFailure } from './http.ts';
 
 const POLL_SECONDS = 30;
+/** Telegram's own programs send a longer text in pieces, which they end at a paragraph or a line where they can. */
+const MAX_PIECE_LENGTH = 4_096;
+const MIN_PIECE_LENGTH = MAX_PIECE_LENGTH / 2;
+/** Within this time the next piece has come. Telegram's dates are in whole seconds. */
+const PIECE_PAUSE_MS = 1_000;
+const MAX_PIECE_GAP_SECONDS = 2;
 
 export const platform: Platform = {
   test: async ({ token = '' }, signal) => (await createApi(token, signal).getMe()).username,
@@ -16,11 +24,19 @@ export const platform: Platform = {
 
     // Asking beyond an update is what acknowledges it.
     async function poll(timeout: number): Promise<void> {
-      for (const update of await api.getUpdates({ offset, timeout, allowed_updates: ['message'] })) {
-        const message = readMessage(update, bot);
-        if (message) link.receive(message);
-        offset = update.update_id + 1;
+      let updates = await api.getUpdates({ offset, timeout, allowed_updates: ['message'] });
+      while (joinPieces(updates).isOpen) {
+        const { length } = updates;
+        await delay(PIECE_PAUSE_MS, undefined, { signal: link.signal });
+        updates = await api.getUpdates({ offset, allowed_updates: ['message'] });
+        if (updates.length === length) break;
       }
+      for (const message of joinPieces(updates).messages) {
+        const incoming = readMessage(message, bot);
+        if (incoming) link.receive(incoming);
+      }
+      const last = updates.at(-1);
+      if (last) offset = last.update_id + 1;
     }
     async function keepPolling(): Promise<void> {
       while (!link.signal.aborted) await poll(POLL_SECONDS);
@@ -31,8 +47,15 @@ export const platform: Platform = {
     keepPolling().catch(link.lose);
     return {
       botUsername: bot.username,
-      async send({ chat = '', topic }, text) {
-        await api.sendMessage(chat, text, { message_thread_id: topic ? Number(topic) : undefined });
+      async send({ chat = '', topic, order }, text) {
+        const { shown, entities } = formatCode(text);
+        const { message_id } = await api.sendMessage(chat, shown, {
+          entities,
+          message_thread_id: topic ? Number(topic) : undefined,
+          reply_parameters: order ? { message_id: Number(order), allow_sending_without_reply: true } : undefined,
+          link_preview_options: { is_disabled: true },
+        });
+        return toId(chat, message_id);
       },
     };
   },
@@ -54,22 +77,68 @@ function createApi(token: string, signal: AbortSignal): Api {
   return api;
 }
 
-function readMessage({ message }: Update, bot: User): IncomingMessage | undefined {
+/** Each text as its writer sent it. While `isOpen`, the next piece of one may still be on its way. */
+function joinPieces(updates: Update[]): { messages: Message[]; isOpen: boolean } {
+  const messages: Message[] = [];
+  /** By writer: a text that may go on, and its last piece. */
+  const open = new Map<string, { whole: Message; last: Message }>();
+  for (const { message } of updates) {
+    if (!message) continue;
+    const writer = `${message.chat.id} ${message.from?.id}`;
+    const { whole, last } = open.get(writer) ?? {};
+    const isNext = whole && last?.text && message.text && message.date - last.date <= MAX_PIECE_GAP_SECONDS;
+    // Telegram takes away the line's end or the blank at which a text was cut.
+    if (isNext) whole.text += (last.text?.length === MAX_PIECE_LENGTH ? '' : '\n') + message.text;
+    else messages.push({ ...message });
+    const joined = isNext ? whole : messages.at(-1);
+    if (joined && message.text && message.text.length >= MIN_PIECE_LENGTH) {
+      open.set(writer, { whole: joined, last: message });
+    } else open.delete(writer);
+  }
+  return { messages, isOpen: open.size > 0 };
+}
+
+/** Blocks of code are marked beside the text, so nothing in it can be taken as markup, or refused as a wrong one. */
+function formatCode(text: string): { shown: string; entities: MessageEntity[] } {
+  const entities: MessageEntity[] = [];
+  let shown = '';
+  for (const { content, marks, language } of splitCode(text)) {
+    if (shown) shown += '\n';
+    if (marks && content) {
+      entities.push({ type: 'pre', offset: shown.length, length: content.length, language: language || undefined });
+    }
+    shown += content;
+  }
+  return { shown, entities };
+}
+
+function readMessage(message: Message, bot: User): IncomingMessage | undefined {
   // Somebody who writes in the name of a group or channel has no identity of their own.
-  if (!message?.from || message.from.is_bot || message.sender_chat) return undefined;
-  const { from, chat, caption } = message;
+  if (!message.from || message.from.is_bot || message.sender_chat) return undefined;
+  const { from, chat, caption, quote } = message;
   const text = message.text ?? caption ?? '';
   const mention = new RegExp(`@${bot.username}\\b`, 'i');
-  const isAddressed = chat.type === 'private' || mention.test(text) || message.reply_to_message?.from?.id === bot.id;
-  if (!isAddressed) return undefined;
+  // In a topic, each message that replies to nothing "replies" to the notice of the topic's beginning.
+  const original = message.reply_to_message?.forum_topic_created ? undefined : message.reply_to_message;
+  const isToBot = original?.from?.id === bot.id;
+  const isGroup = chat.type !== 'private';
+  const topic = message.is_topic_message ? String(message.message_thread_id) : undefined;
+  if (isGroup && !mention.test(text) && !isToBot) return undefined;
   return {
     id: `${bot.id}:${chat.id}:${message.message_id}`,
     userId: String(from.id),
     userName: [from.first_name, from.last_name].filter(Boolean).join(' '),
     chatId: String(chat.id),
-    isGroup: chat.type !== 'private',
+    isGroup,
+    thread: topic,
     text: text.replace(mention, ''),
+    repliesTo: original && toId(chat.id, original.message_id),
+    quoted: isToBot ? undefined : (quote?.text ?? original?.text ?? original?.caption),
     hasFiles: caption !== undefined,
-    address: { chat: String(chat.id), topic: message.is_topic_message ? String(message.message_thread_id) : undefined },
+    address: { chat: String(chat.id), topic, order: isGroup ? String(message.message_id) : undefined },
   };
+}
+
+function toId(chat: string | number, messageId: number): string {
+  return `${chat}:${messageId}`;
 }

@@ -84,6 +84,7 @@ export const platform: Platform = {
         await call('sendmessage', {
           msg: { ...kind, client_id: randomUUID(), to_user_id: user, context_token: context, item_list },
         });
+        return undefined;
       },
     };
   },

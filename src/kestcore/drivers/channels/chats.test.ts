@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startBot, startPairedBot } from '../../../../test/support/chat-platforms/bot.ts';
+import { PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
+import type { Confirmation } from '../../../common/records/confirmation.ts';
+
+for (const [plugin_id, protocol] of Object.entries(PROTOCOLS).filter(([id]) => id !== 'weixin')) {
+  test(`${plugin_id}: two people in one group, each with a question open, answer their own`, async () => {
+    await using bot = await startBot(plugin_id, protocol);
+    await bot.enable();
+    await bot.pair();
+    await bot.pair(43);
+    const group = 'mentioning';
+    bot.write({ text: 'write a.txt pear', group });
+    await bot.readQuestion(/Write a.txt/);
+    bot.write({ user: 43, text: 'write b.txt plum', group });
+    await bot.readQuestion(/Write b.txt/);
+    const questions = bot.posts.slice(-2);
+    assert.deepEqual(
+      questions.map(({ person }) => person),
+      [42, 43],
+    );
+
+    if (protocol.tellsReplies) {
+      // The other's question is the last one, and no answer to it is one to their own.
+      bot.write({ text: 'yes', group, repliesTo: questions[1] });
+      await bot.waitForText(/not for you/);
+      bot.write({ text: 'yes', group, repliesTo: questions[0] });
+    } else bot.write({ text: 'yes', group });
+    await bot.waitForText(/I wrote a.txt/);
+    assert.deepEqual(bot.findFiles('b.txt'), []);
+    bot.write({ user: 43, text: 'no', group });
+    await bot.waitForText(/I left b.txt alone/);
+  });
+}
+
+for (const [plugin_id, protocol] of Object.entries({ telegram: PROTOCOLS.telegram, slack: PROTOCOLS.slack })) {
+  test(`${plugin_id}: a question is answered in its own thread, and a message in another one waits its turn`, async () => {
+    await using bot = await startBot(plugin_id, protocol);
+    await bot.enable();
+    await bot.pair();
+    const [first, second] = [
+      { group: 'mentioning', thread: 8 },
+      { group: 'mentioning', thread: 9 },
+    ] as const;
+    bot.write({ text: 'write a.txt pear', ...first });
+    await bot.readQuestion(/Write a.txt/);
+    bot.write({ text: 'say later', ...second });
+    await bot.waitForText(/still at work in another thread/);
+    bot.write({ text: 'yes', ...second });
+    await bot.waitForText(/Please answer it there/);
+    assert.deepEqual(bot.findFiles('a.txt'), []);
+    bot.write({ text: 'yes', ...first });
+    await bot.waitForText(/^later$/);
+    assert.deepEqual(
+      bot.posts.slice(-5).map(({ thread }) => thread),
+      [8, 9, 9, 8, 9],
+    );
+  });
+}
+
+test('"stop" ends what runs in its chat, or has not begun, and nothing else', async () => {
+  await using bot = await startPairedBot();
+  await bot.pair(43);
+  using socket = await bot.getBackend().openSocket();
+  bot.write({ user: 43, text: 'write b.txt plum' });
+  await bot.readQuestion(/Write b.txt/);
+  bot.write({ text: 'say half ; wait' });
+  await socket.waitForEvent<{ type: string; data: unknown }>('message.stream', ({ data }) =>
+    /half/.test(JSON.stringify(data)),
+  );
+  bot.write({ text: 'Stop' });
+  await bot.waitForText(/^half\n\nThe answer was stopped/);
+  bot.write({ text: 'write a.txt pear' });
+  await bot.readQuestion(/Write a.txt/);
+  bot.write({ text: '/stop' });
+  await bot.waitForText(/^The answer was stopped/);
+  bot.write({ text: 'stop' });
+  await bot.waitForText(/Nothing is running/);
+
+  // Both come at once when the platform is back.
+  bot.sent.length = 0;
+  bot.setDown(true);
+  await bot.waitForStatus('reconnecting');
+  bot.write({ text: 'replace c.txt fig' });
+  bot.write({ text: 'stop' });
+  bot.setDown(false);
+  await bot.waitForText(/^The answer was stopped/);
+  assert.deepEqual(bot.findFiles('c.txt'), []);
+  bot.write({ user: 43, text: 'yes' });
+  await bot.waitForText(/I wrote b.txt/);
+});
+
+for (const { plugin_id, group } of [
+  { plugin_id: 'telegram', group: 'mentioning' },
+  { plugin_id: 'discord', group: 'mentioning the role' },
+] as const) {
+  test(`${plugin_id}: the text that somebody replies to reaches the assistant`, async () => {
+    await using bot = await startBot(plugin_id, PROTOCOLS[plugin_id]);
+    await bot.enable();
+    await bot.pair();
+    const repliesTo = bot.write({ user: 99, text: 'Oslo is down.\nSince noon.', group: 'silent' });
+    bot.write({ text: 'context of this', group, repliesTo });
+    await bot.waitForText(/context of this.*> Oslo is down\.\\n> Since noon\./);
+  });
+}
+
+test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
+  await using bot = await startPairedBot();
+  for (const [text, answer] of [
+    ['ask', /Which colour\?\n1. Red \(Warm\)\n2. Blue \(Cool\)/],
+    ['2', /Which sizes/],
+    ['1, 3', /"colour":"blue","sizes":\["S","L"\]/],
+    ['secret', /only be answered in Orvel Rure/],
+    ['no', /has 0 characters/],
+  ] as const) {
+    bot.write({ text });
+    await bot.readQuestion(answer);
+  }
+});
+
+test('after a crash in mid-turn each message has one turn and one answer', async () => {
+  await using bot = await startPairedBot();
+  using socket = await bot.getBackend().openSocket();
+  bot.write({ text: 'say half ; wait' });
+  bot.write({ text: 'say queued' });
+  await socket.waitForEvent<{ type: string }>('message.stream', ({ type }) => type === 'content');
+  await bot.crash();
+  await bot.waitForText(/^queued$/);
+
+  assert.match(bot.sent.slice(2).join('|'), /^half\n\nThe answer was interrupted[^|]*\|queued$/);
+  const [conversation] = await bot.listConversations();
+  const { items } = await bot
+    .getBackend()
+    .call<{ items: { position: string }[] }>('GET', `/api/conversations/${conversation?.id}/messages`);
+  assert.equal(items.filter(({ position }) => position === 'right').length, 2);
+});
+
+test('a permission is asked in the chat and taken only from the user whose turn it is', async () => {
+  await using bot = await startPairedBot();
+  await bot.pair(43);
+  bot.write({ text: 'write a.txt pear', group: 'mentioning' });
+  await bot.readQuestion(/asks for permission:\s+Write a.txt/);
+  bot.write({ user: 99, text: 'yes', group: 'mentioning' });
+  bot.write({ user: 43, text: 'yes', group: 'mentioning' });
+  await bot.waitForText(/You said: yes/);
+  assert.deepEqual(bot.findFiles('a.txt'), []);
+  bot.write({ text: 'Yes', group: 'mentioning' });
+  await bot.waitForText(/I wrote a.txt/);
+
+  bot.write({ text: 'write b.txt plum' });
+  await bot.readQuestion(/Write b.txt/);
+  bot.write({ text: 'No, rather c.txt' });
+  await bot.waitForText(/was not passed on.*Write b.txt/s);
+  bot.write({ text: 'no' });
+  await bot.waitForText(/I left b.txt alone/);
+});
+
+test("who writes while a window's request waits for its answer is told so, once, and answered after it", async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/^hello$/);
+  const [conversation] = await bot.listConversations();
+  const call = <Answer>(method: string, path: string, body?: object) =>
+    bot.getBackend().call<Answer>(method, `/api/conversations/${conversation?.id}/${path}`, body);
+  await call('POST', 'messages', { content: 'write a.txt pear ; write b.txt plum' });
+  bot.write({ text: 'say later' });
+  await bot.waitForText(/waits for an answer in Orvel Rure/);
+  for (const name of ['a.txt', 'b.txt']) {
+    const { call_id } = await waitFor(`the request for ${name}`, async () =>
+      (await call<Confirmation[]>('GET', 'confirmations')).find(({ title }) => title?.includes(name)),
+    );
+    await call('POST', `confirmations/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
+  }
+  await bot.waitForText(/^later$/);
+  assert.equal(bot.sent.filter((text) => /waits for an answer in Orvel Rure/.test(text)).length, 1);
+});
+
+test('a "yes" that was written while the platform was out of reach allows nothing that was asked meanwhile', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'write a.txt pear ; write b.txt plum' });
+  await bot.waitForText(/Write a.txt/);
+  bot.setDown(true);
+  await bot.waitForStatus('reconnecting');
+  const [conversation] = await bot.listConversations();
+  const requests = `/api/conversations/${conversation?.id}/confirmations`;
+  const waitForRequest = (former?: string) =>
+    waitFor('a request', async () =>
+      (await bot.getBackend().call<Confirmation[]>('GET', requests)).find(({ id }) => id !== former),
+    );
+  const { id, call_id } = await waitForRequest();
+  await bot.getBackend().call('POST', `${requests}/${call_id}/confirm`, { msg_id: 'any', data: 'proceed_once' });
+  await waitForRequest(id);
+  bot.write({ text: 'yes' });
+  bot.setDown(false);
+  await bot.readQuestion(/came before this could be read.*Write b.txt/s);
+  assert.deepEqual(bot.findFiles('b.txt'), []);
+  bot.write({ text: 'yes' });
+  await bot.waitForText(/I wrote b.txt/);
+});
