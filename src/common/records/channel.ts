@@ -13,7 +13,7 @@ export interface ChannelPluginStatus {
   hasToken: boolean;
   isExtension?: boolean;
   extensionMeta?: ExtensionChannelMeta;
-  /** Why it is not connected. */
+  /** Why it is not connected, or what is wrong although it is. */
   error?: string;
 }
 

@@ -50,7 +50,7 @@ export function BuiltinCard(props: BuiltinCardProps) {
       status={status}
       // The switch uses what was typed, so it must be in sight.
       isOpenAtFirst={Object.keys(typed).length > 0}
-      note={status?.connected && <FaultNote platform={platform} />}
+      note={status?.connected && <FaultNote platform={platform} hasWarning={status.error !== undefined} />}
       onToggleEnabled={toggleBuiltinChannel}
     >
       <ChannelForm {...props} typed={typed} onType={note} />
@@ -58,9 +58,10 @@ export function BuiltinCard(props: BuiltinCardProps) {
   );
 }
 
-/** The bot's connection says nothing of the assistant behind it. */
-function FaultNote({ platform }: { platform: LivePlatform }) {
-  const fault = useChannelFault(platform);
+/** That the bot is connected says nothing of the assistant behind it, nor of what the platform lets it do. */
+function FaultNote({ platform, hasWarning }: { platform: LivePlatform; hasWarning: boolean }) {
+  const { t } = useTranslation();
+  const fault = useChannelFault(platform) ?? (hasWarning && t('conversation.agentError.notRetryable'));
   return fault && <Status tone="warning">{fault}</Status>;
 }
 

@@ -20,7 +20,12 @@ export function ConnectionBox({
   if (!error && (hasUsers || !(connected || isApplication))) return null;
   // These words name no platform.
   const namespace = platform === 'lark' ? 'settings.lark' : 'settings.dingtalk';
-  const [tone, badge] = connected ? ['success', 'Connected'] : error ? ['danger', 'Error'] : ['warning', 'Connecting'];
+  const connectedTone = error ? 'warning' : 'success';
+  const [tone, badge] = connected
+    ? [connectedTone, 'Connected']
+    : error
+      ? ['danger', 'Error']
+      : ['warning', 'Connecting'];
 
   return (
     <div className={styles.box} data-tone={isApplication || error ? tone : undefined} role="status">
@@ -32,7 +37,7 @@ export function ConnectionBox({
       )}
       {error && <FailureDetail text={error} />}
       {!connected && !error && <p>{t(`${namespace}.waitingConnection`)}</p>}
-      {connected && (
+      {connected && !hasUsers && (
         <>
           <strong>{t('settings.assistant.nextSteps')}</strong>
           <ol>
