@@ -69,10 +69,14 @@ export const platform: Platform = {
       async send({ chat, order }, text) {
         // An agent's "<at user_id="all">" must ring nobody: unseen, a sign breaks it up.
         const message = { msg_type: 'text', content: JSON.stringify({ text: text.replace(/<(?=at\b)/gi, '<\u200b') }) };
-        const answer = order
-          ? await call(`im/v1/messages/${order}/reply`, message)
-          : await call('im/v1/messages?receive_id_type=chat_id', { receive_id: chat, ...message });
-        return postSchema.safeParse(answer).data?.data.message_id;
+        const post = () => call('im/v1/messages?receive_id_type=chat_id', { receive_id: chat, ...message });
+        // Who has withdrawn their message meanwhile still gets the answer.
+        const reply = () =>
+          call(`im/v1/messages/${order}/reply`, message).catch((error: unknown) => {
+            if (error instanceof Refusal) return post();
+            throw error;
+          });
+        return postSchema.safeParse(await (order ? reply() : post())).data?.data.message_id;
       },
     };
   },
