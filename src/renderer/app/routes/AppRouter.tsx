@@ -22,7 +22,7 @@ import { LoginPage, PAGES, REDIRECTS, type RedirectTarget } from './route-table.
 /** Routes live in the address's fragment, where the host reads them and a reload keeps them. */
 export function AppRouter({ layout }: { layout: ReactNode }) {
   return (
-    <HashRouter>
+    <HashRouter useTransitions={false}>
       <DocumentTitle />
       {isDesktopApp() && <DeferredUpdateModal />}
       <Pages layout={layout} />

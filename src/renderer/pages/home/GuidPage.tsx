@@ -1,5 +1,5 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
@@ -15,7 +15,7 @@ import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
 import { getRememberedAssistantId, pickAssistant, rememberAssistantId } from './choices/assistant-choice.ts';
 import { getMediaKind } from './choices/media-kind.ts';
 import { handChoicesStore, useGuidChoices } from './choices/use-guid-choices.ts';
-import { applyRouteState, changeDraft, draftStore, keepsDraft } from './composer/draft.ts';
+import { applyRouteState, changeDraft, continuesDraft, draftStore, keepsDraft } from './composer/draft.ts';
 import { GuidInputCard } from './composer/GuidInputCard.tsx';
 import { bringBackChoices, offerDraftBack, SetAsideOffer } from './composer/set-aside.tsx';
 import styles from './GuidPage.module.css';
@@ -23,7 +23,7 @@ import { getExamplePrompts } from './page/example-prompts.ts';
 import { GuidQuickActions } from './page/GuidQuickActions.tsx';
 import { SetupNotice } from './page/SetupNotice.tsx';
 import { useRouteState } from './page/use-route-state.ts';
-import { leavingDraftStore, moveLateWords, startConversation } from './send/start-conversation.ts';
+import { leavingDraftStore, startConversation } from './send/start-conversation.ts';
 import { useSendOnceKnown } from './send/use-send-once-known.ts';
 
 const GuidMediaComposer = lazyView(() => import('./composer/GuidMediaComposer.tsx'), 'GuidMediaComposer');
@@ -66,11 +66,11 @@ export function GuidPage() {
   const focusEnd = () => setFocusRequestKey((key) => key + 1);
   useEventBusListener('sendbox.focus', (conversationId) => conversationId === undefined && focusEnd());
 
-  useLayoutEffect(() => moveLateWords, []);
   useRouteState((state, isArrival) => {
-    moveLateWords();
     const draft = draftStore.get();
-    const isKept = keepsDraft(draft, state, isArrival);
+    const leaving = leavingDraftStore.get();
+    // Whoever comes back while a message is on its way begins the next one.
+    const isKept = !(leaving && continuesDraft(draft, leaving)) && keepsDraft(draft, state, isArrival);
     if (!isKept) {
       sendOnLeaving();
       offerDraftBack();

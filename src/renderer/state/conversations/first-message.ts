@@ -13,15 +13,6 @@ type ChatType = 'acp' | 'kestrix';
 
 const storageKey = (type: ChatType, conversationId: string) => `${type}_initial_message_${conversationId}`;
 
-/** For the page that creates a conversation: its chat sends this when it opens. */
-export function storeFirstMessage(
-  type: ChatType,
-  conversationId: string,
-  message: Pick<FirstMessage, 'input' | 'files'>,
-): void {
-  sessionStorage.setItem(storageKey(type, conversationId), JSON.stringify(message));
-}
-
 export const nameFirstMessage = (conversationId: string) => `${conversationId}-first`;
 
 /** The conversations whose first message this page has sent. */

@@ -1,22 +1,29 @@
 import { mutate } from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
-import { conversationPath, globalNavigate, HOME_PATH, isOpen } from '../../../base/navigation/navigation.ts';
+import {
+  conversationPath,
+  globalNavigate,
+  HOME_PATH,
+  isOpen,
+  rememberVisit,
+} from '../../../base/navigation/navigation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { ensureConversationRuntime } from '../../../features/agent-options/ensure-runtime.ts';
 import { assertCreditAdmission, findBilledModel } from '../../../features/composer/credit-admission.ts';
-import { restoreToDraft, updateSendBoxDraft } from '../../../features/composer/drafts.ts';
+import { restoreToDraft } from '../../../features/composer/drafts.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
 import { ASSISTANTS_KEY, assistantDetailKey } from '../../../state/assistants/assistant-list.ts';
-import { nameFirstMessage, storeFirstMessage } from '../../../state/conversations/first-message.ts';
+import { nameFirstMessage } from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { formatConversationCreateError, getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { requireListedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { continuesDraft, draftStore, EMPTY_DRAFT, type GuidDraft } from '../composer/draft.ts';
 import { withdrawOffer } from '../composer/set-aside.tsx';
 import { createConversationOnce } from './create-once.ts';
-import { buildCreateRequest, isOnOwnEngine, type NewConversation } from './create-request.ts';
+import { buildCreateRequest, type NewConversation } from './create-request.ts';
 import { joinMediaServer } from './media-server.ts';
 
 /** The message whose conversation is being made. */
@@ -33,19 +40,20 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
     return;
   }
   leavingDraftStore.set(draft);
-  const id = await createConversation(choices, draft);
+  const isStillHere = rememberVisit();
+  const conversation = await createConversation(choices, draft);
   leavingDraftStore.set(undefined);
-  if (!id) return;
+  if (!conversation) return;
+  const { id, type, model } = conversation;
 
   const { input, files } = draftStore.get();
   const hasOtherDraft = !continuesDraft(draftStore.get(), draft);
-  const isAwaited = isOpen(HOME_PATH) && !hasOtherDraft;
+  const isAwaited = isStillHere() && isOpen(HOME_PATH) && !hasOtherDraft;
   // While the conversation's page opens. That page asks again, and tells what fails.
   if (isAwaited) ensureConversationRuntime(id).catch(() => {});
-  // Files alone are no message: they wait there for one.
-  if (!draft.input.trim()) restoreToDraft(id, draft);
-  else if (isAwaited) handOver(isOnOwnEngine(choices) ? 'kestrix' : 'acp', id, draft);
-  else void sendWithoutPage(id, draft, choices);
+  // Files alone are no message, and an assistant may have been given an agent that needs a model meanwhile.
+  if (!draft.input.trim() || (type === 'kestrix' && !model)) restoreToDraft(id, draft);
+  else void sendFirstMessage(id, draft, choices);
   // A new chat that was begun meanwhile has set these words aside.
   if (hasOtherDraft) withdrawOffer(draft);
   // What was only added meanwhile begins the next message.
@@ -58,23 +66,7 @@ export async function startConversation(choices: NewConversation, draft: GuidDra
   // The backend has noted what was used. Nothing waits for these, and the cache keeps their failures.
   void mutate(assistantDetailKey(choices.assistantId, choices.locale));
   void mutate(ASSISTANTS_KEY);
-  if (!isAwaited) return;
-  openingId = id;
-  globalNavigate(conversationPath(id));
-}
-
-/** The conversation whose page is about to take this one's place. */
-let openingId: string | undefined;
-
-/** Takes what was still written here, while that page was on its way, to the conversation it was meant for. */
-export function moveLateWords(): void {
-  const id = openingId;
-  openingId = undefined;
-  const { input, files } = draftStore.get();
-  if (!id || (!input && files.length === 0)) return;
-  updateSendBoxDraft(id, ({ content }) => ({ content: content + input }));
-  restoreToDraft(id, { input: '', files });
-  draftStore.set(EMPTY_DRAFT);
+  if (isAwaited) globalNavigate(conversationPath(id));
 }
 
 function untilChanged({ subscribe }: typeof leavingDraftStore): Promise<void> {
@@ -86,11 +78,11 @@ function untilChanged({ subscribe }: typeof leavingDraftStore): Promise<void> {
   });
 }
 
-async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<string | undefined> {
+async function createConversation(choices: NewConversation, draft: GuidDraft): Promise<Conversation | undefined> {
   try {
     await requireListedSkills(choices.skillNames);
     const request = buildCreateRequest(await joinMediaServer(choices), draft);
-    return (await createConversationOnce(request)).id;
+    return await createConversationOnce(request);
   } catch (error) {
     console.error('Failed to send message:', error);
     // The page itself says so when the assistant is gone.
@@ -102,17 +94,7 @@ async function createConversation(choices: NewConversation, draft: GuidDraft): P
   }
 }
 
-function handOver(type: 'kestrix' | 'acp', conversationId: string, { input, files }: GuidDraft): void {
-  try {
-    storeFirstMessage(type, conversationId, { input, files });
-  } catch {
-    // The storage is full or refused: the text waits in the conversation's composer.
-    restoreToDraft(conversationId, { input, files });
-  }
-}
-
-/** The conversation's page sends its first message, but here nobody opens it. */
-async function sendWithoutPage(
+async function sendFirstMessage(
   id: string,
   { input, files }: GuidDraft,
   { models, backend, locale }: NewConversation,
