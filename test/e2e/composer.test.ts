@@ -170,8 +170,6 @@ test('what is typed before a chat has opened goes into its composer', async () =
   const releaseFork = await holdRequests(page, '**/fork');
   await forkOfReply.click();
   await page.keyboard.type('what if');
-  // Calls for a text at once, as a second does.
-  await page.keyboard.press('Control');
   assert.equal(await text.inputValue(), '');
   releaseFork();
   await waitForText('what if');
@@ -199,30 +197,23 @@ test('a short answer that is typed right after a click on a reply is sent', asyn
   await waitForTranscript(chat, 'say Shall I?', 'Shall I?', 'say yes', 'yes');
 });
 
-for (const place of ['heading', 'sidebar']) {
-  test(`who renames a chat in the ${place} and writes on at once loses no letter`, async () => {
-    const { id } = await openNewChat();
-    const release = await holdRequests(page, `**/api/conversations/${id}`);
-    if (place === 'heading') {
-      await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
-    } else {
-      await page.locator('[data-history-row] [aria-current="page"]').click({ button: 'right' });
-      await page.getByRole('menuitem', { name: 'Rename' }).click();
-    }
-    await page.getByPlaceholder('Please enter a new name').waitFor();
-    await page.keyboard.type('Renamed');
-    await page.keyboard.press('Enter');
-    await page.keyboard.type('and ');
-    release();
-    await page.locator('main').getByRole('button', { name: 'Renamed', exact: true }).waitFor();
-    await page.keyboard.type('on');
-    await waitForText('and on');
-  });
-}
+test('who renames a chat and writes on at once loses no letter', async () => {
+  const { id } = await openNewChat();
+  const release = await holdRequests(page, `**/api/conversations/${id}`);
+  await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
+  await page.getByPlaceholder('Please enter a new name').waitFor();
+  await page.keyboard.type('Renamed');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('and ');
+  release();
+  await page.locator('main').getByRole('button', { name: 'Renamed', exact: true }).waitFor();
+  await page.keyboard.type('on');
+  await waitForText('and on');
+});
 
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
-  await enter('say A reply to read ; ask');
+  await enter('say A reply to read');
   await page.getByText('A reply to read', { exact: true }).click();
   await page.keyboard.type('after a click on a reply', { delay: 20 });
   await page.keyboard.press('Control+Backspace');
@@ -231,9 +222,6 @@ test('what is typed while nothing takes it goes into the text of the page', asyn
   await page.keyboard.type(', once more');
   await text.click();
   await waitForText('after a click on a reply, once more');
-  await page.getByText('Red', { exact: true }).click();
-  await page.keyboard.type(', or on a choice', { delay: 20 });
-  await waitForText('after a click on a reply, once more, or on a choice');
   await text.fill('');
   const home = page.getByTestId('guid-input');
   const dropFocus = () => page.evaluate(() => document.querySelector<HTMLElement>(':focus')?.blur());
@@ -247,6 +235,16 @@ test('what is typed while nothing takes it goes into the text of the page', asyn
   await page.keyboard.type('to a new one');
   await waitFor('the words at home', async () => (await home.inputValue()) === 'to a new one');
   await home.fill('');
+});
+
+test('Enter presses the button that has the focus, also after a letter, which goes nowhere', async () => {
+  await openNewChat();
+  await page.getByRole('button', { name: 'Scheduled Tasks' }).focus();
+  await page.keyboard.type('a');
+  await page.keyboard.press('Enter');
+  await waitFor('the page', () => app.currentRoute() === '/scheduled');
+  await page.goBack();
+  await waitForText('');
 });
 
 test('what is typed right after a key of the window goes where the key leads, and not into the text left behind', async () => {

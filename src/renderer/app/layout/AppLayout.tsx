@@ -5,7 +5,7 @@ import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
 import { useTypedAhead } from '../../base/keyboard/typed-ahead.ts';
 import { closeDialogs } from '../../base/kit/feedback.ts';
 import { forgetPage, rememberLastPage } from '../../base/navigation/last-page.ts';
-import { conversationPath, isOpen, setGlobalNavigate } from '../../base/navigation/navigation.ts';
+import { conversationPath, setGlobalNavigate } from '../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
@@ -39,8 +39,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useBrowserNotification();
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
-  // The text of a page that is being left is not meant.
-  useTypedAhead(() => isOpen(place.pathname) && callText());
+  useTypedAhead(callText);
   useNoStrayPaste();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);

@@ -1,28 +1,15 @@
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect } from 'react';
 import { isDialogOpen } from './dialogs.ts';
 import { useKeyDown } from './use-key-down.ts';
 
 const FRESH_MS = 10_000;
-/** What a click has opened may still bring a field of its own. */
-const CALL_AFTER_MS = 1_000;
-/**
- * These take text, or find an entry by its letters. Whatever else has the focus takes none, such as a reply after a
- * click, or a title that is being stored.
- */
-const TAKES_LETTERS = [
-  'input:not([type="checkbox"], [type="radio"], [readonly])',
-  'textarea, select, canvas, [contenteditable="true"]',
-  '[role^="menu"], [role^="tree"], [role="listbox"], [role$="dialog"]',
-].join();
-/** Another chat may come after a click on one of these, or a view with a text of its own. */
-const LEADS_ON = 'a, button, label, summary';
-const MODIFIERS = new Set(['Control', 'Meta', 'Alt']);
+/** These have a use for keys of their own. A title that is being stored has none. */
+const TAKES_KEYS =
+  'a, button, summary, input:not([readonly]), textarea, select, canvas, iframe, [contenteditable="true"], [role]';
 
 let typed = '';
 let typedAt = 0;
 let fieldAwaitedAt = 0;
-let isCallDue = false;
-let mayLeadOn = true;
 
 /** What is typed from now on waits for the field of a view that is on its way. Call what it returns when none comes. */
 export function awaitField(): () => void {
@@ -33,38 +20,21 @@ export function awaitField(): () => void {
 }
 
 /**
- * Gathers what is typed while no text has the focus, as after a click on a chat whose composer is yet to come, and
- * puts it into the first field that takes the focus by itself. When none comes, `callText` asks the page's own text.
+ * Keys that nothing takes belong to the page's own text, which `callText` asks for. While that is yet to come, as after a
+ * click on a chat, they wait for it, or for whichever field takes the focus by itself.
  */
 export function useTypedAhead(callText: () => unknown): void {
-  const call = useEffectEvent(() => {
-    isCallDue = false;
-    if (typed && Date.now() - fieldAwaitedAt > FRESH_MS && !isDialogOpen()) callText();
-  });
   useKeyDown(true, (event) => {
-    // The words are in their text before the rest of a shortcut comes, which may mean them, or lead elsewhere.
-    if (MODIFIERS.has(event.key)) return call();
-    const isGathered = gather(event);
-    if (isGathered && isAnswering(event)) {
-      // The text that is called has the focus before the browser would put the letter there, too.
-      event.preventDefault();
-      return call();
-    }
-    if (!typed || isCallDue) return;
-    isCallDue = true;
-    setTimeout(call, CALL_AFTER_MS);
+    if (!gather(event)) return;
+    // The text has the focus before the browser would put the letter there, too.
+    event.preventDefault();
+    if (Date.now() - fieldAwaitedAt > FRESH_MS && !isDialogOpen()) callText();
   });
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
-    // As above. What has found no text by the time of the click was not meant for the field that is clicked.
-    const onPointerDown = (event: PointerEvent) => {
-      call();
-      // Replies are drawn in shadow trees, of which the event's target tells nothing.
-      mayLeadOn = event.composedPath().some((node) => node instanceof Element && node.matches(LEADS_ON));
-    };
-    window.addEventListener('pointerdown', onPointerDown, { capture: true, signal });
-    window.addEventListener('mousedown', takeTypedAhead, { capture: true, signal });
+    // What has found no text by the time of a click was not meant for the field that is clicked.
+    window.addEventListener('pointerdown', takeTypedAhead, { capture: true, signal });
     window.addEventListener('focusin', handOver, { signal });
     return () => listening.abort();
   }, []);
@@ -80,12 +50,6 @@ export function takeTypedAhead(): string {
   return taken;
 }
 
-/** After a click on a chat's words, which opens nothing. */
-function isAnswering({ target }: KeyboardEvent): boolean {
-  if (mayLeadOn || !(target instanceof Element) || target.matches(LEADS_ON)) return false;
-  return target.closest('[data-conversation-id]') !== null;
-}
-
 function handOver({ target: field }: FocusEvent): void {
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
   fieldAwaitedAt = 0;
@@ -98,23 +62,17 @@ function handOver({ target: field }: FocusEvent): void {
   });
 }
 
-/** Answers whether the key is one that is typed. */
+/** Answers whether the key is one that is typed, and that nothing else takes. */
 function gather(event: KeyboardEvent): boolean {
-  const { key, target } = event;
+  const { key, target, defaultPrevented } = event;
   const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
-  // The person goes on to a field of their own choice, or perhaps to another chat, for which the words were not meant.
-  if (isCommand || (key === 'Tab' && !event.defaultPrevented)) typed = '';
-  const isIdle = target instanceof Element && !target.matches(TAKES_LETTERS);
-  if (!isIdle || isCommand || event.defaultPrevented) return false;
+  if (isCommand || defaultPrevented || !(target instanceof Element) || target.matches(TAKES_KEYS)) return false;
   const letter = key === 'Enter' ? '\n' : key;
   const isLetter = [...letter].length === 1;
+  // Alone, a blank scrolls.
+  if (!isTypedAhead() && !(isLetter && letter.trim())) return false;
   if (!isLetter && key !== 'Backspace') return false;
   const before = takeTypedAhead();
-  if (!letter.trim()) {
-    // Alone it presses the button; among words it must not press it once more.
-    if (!before) return false;
-    event.preventDefault();
-  }
   typed = isLetter ? before + letter : before.slice(0, -1);
   typedAt = Date.now();
   return true;

@@ -1,6 +1,6 @@
 import { mutate } from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { awaitField } from '../../base/keyboard/typed-ahead.ts';
+import { leaveFocus } from '../../base/keyboard/focus.ts';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { globalNavigate, HOME_PATH } from '../../base/navigation/navigation.ts';
@@ -14,7 +14,7 @@ export function useTalkToButler(): typeof talkToButler {
 /** Opens the home page with the butler chosen and the prompt filled in. Without a butler the prompt still arrives. */
 async function talkToButler({ prompt, files }: { prompt: string; files?: string[] }): Promise<void> {
   let selectedAssistantId: string | undefined;
-  awaitField();
+  leaveFocus();
   try {
     const butler = findButlerAssistant(await ipcBridge.assistants.list.invoke());
     selectedAssistantId = butler?.id;

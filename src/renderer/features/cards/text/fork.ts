@@ -1,6 +1,7 @@
 import { useTransition } from 'react';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
+import { blurActiveElement } from '../../../base/keyboard/focus.ts';
 import { awaitField, isTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { toast } from '../../../base/kit/feedback.ts';
 import { i18n } from '../../../base/language/i18n.ts';
@@ -30,6 +31,8 @@ export function useForkConversation(conversationId: string) {
 /** Opens a copy of the conversation that ends with this message, or says why there can be none. */
 async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
   const navigate = navigateFromHere();
+  // Its button, too: a blank among the words would make another copy.
+  blurActiveElement();
   const stopAwaiting = awaitField();
   try {
     const { id } = await ipcBridge.conversation.fork.invoke({ conversation_id, message_id });

@@ -35,7 +35,8 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
   function takeFocusBack(button: HTMLButtonElement | null): void {
     if (!button || !isEndedByKey.current) return;
     isEndedByKey.current = false;
-    button.focus();
+    // The person may be writing elsewhere by now.
+    if (document.activeElement === document.body) button.focus();
   }
 
   if (draft === undefined) {
