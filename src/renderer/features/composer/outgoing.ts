@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { generateId } from '../../base/values/id.ts';
+import { whenComposed } from '../../base/keyboard/composition.ts';
+import { nameOrder } from '../../base/transport/name-order.ts';
 import { hasArrived } from '../../state/conversations/turn-requests.ts';
 import {
   getSendBoxDraft,
@@ -9,30 +10,43 @@ import {
   updateSendBoxDraft,
 } from './drafts.ts';
 
+type SentDraft = Omit<SendBoxDraft, 'outgoing'>;
+
 /** The names of the messages that this page has sent and waits for. */
 const awaited = new Set<string>();
 
 /**
- * Sends what the composer holds under a name that stays with the draft until somebody has the message. Who sends the
- * same again, because the answer was lost or the page was reloaded before it came, does not give the order twice.
+ * Sends what a composer holds, or held, under a name that stays with the draft until somebody has the message. Only then
+ * does it leave the draft.
  */
 export async function sendNamed(
   conversationId: string,
-  content: string,
+  sent: SentDraft,
   send: (msgId: string) => Promise<boolean>,
 ): Promise<boolean> {
-  const { outgoing, ...draft } = getSendBoxDraft(conversationId);
-  const sent = { ...draft, content };
-  const id = outgoing && isSame(outgoing, sent) ? outgoing.id : generateId(36);
+  const { outgoing } = getSendBoxDraft(conversationId);
+  const last = outgoing && { id: outgoing.id, request: JSON.stringify(describe(outgoing)) };
+  const { id } = nameOrder(describe(sent), last);
   updateSendBoxDraft(conversationId, () => ({ outgoing: { ...sent, id } }));
   awaited.add(id);
   try {
     const isSent = await send(id);
-    if (isSent) updateSendBoxDraft(conversationId, () => ({ outgoing: undefined }));
+    if (isSent) await takeSent(conversationId, sent);
     return isSent;
   } finally {
     awaited.delete(id);
   }
+}
+
+/** For when somebody has it. What was written and attached since stays. */
+export async function takeSent(conversationId: string, sent: SentDraft): Promise<void> {
+  updateSendBoxDraft(conversationId, () => ({ outgoing: undefined }));
+  await whenComposed();
+  removeDraftAttachments(conversationId, sent);
+  updateSendBoxDraft(conversationId, ({ content, quote }) => ({
+    content: removeSentText(content, sent.content),
+    quote: quote === sent.quote ? undefined : quote,
+  }));
 }
 
 /** Takes out of the composer what has arrived without an answer, until the returned function is called. */
@@ -51,18 +65,9 @@ export function followOutgoing(conversationId: string): () => void {
 async function settleOutgoing(conversationId: string): Promise<void> {
   const { outgoing } = getSendBoxDraft(conversationId);
   if (!outgoing || awaited.has(outgoing.id) || !(await hasArrived(conversationId, outgoing.id))) return;
-  if (getSendBoxDraft(conversationId).outgoing !== outgoing) return;
-  removeDraftAttachments(conversationId, outgoing);
-  updateSendBoxDraft(conversationId, ({ content, quote }) => ({
-    content: removeSentText(content, outgoing.content),
-    quote: quote === outgoing.quote ? undefined : quote,
-    outgoing: undefined,
-  }));
+  if (getSendBoxDraft(conversationId).outgoing === outgoing) await takeSent(conversationId, outgoing);
 }
 
-function isSame(...messages: [SendBoxDraft, SendBoxDraft]): boolean {
-  const [first, second] = messages.map(({ content, atPath, uploadFile, sessions, quote }) =>
-    JSON.stringify([content, atPath, uploadFile, sessions, quote]),
-  );
-  return first === second;
+function describe({ content, atPath, uploadFile, sessions, quote }: SentDraft): unknown[] {
+  return [content, atPath, uploadFile, sessions, quote];
 }

@@ -13,11 +13,11 @@ export interface SendBoxProps {
   /** Must also work after the composer is gone, as `setContent` of `useSendBoxDraft` does: a send may outlast it. */
   onChange(next: SetStateAction<string>): void;
   /**
-   * Gets the text with its quote and selected skills folded in. The text stays in the composer until this resolves,
-   * and for good when it answers false or fails. The composer shows the failure. `typed` is the text alone.
+   * Gets the text with its quote and selected skills folded in. Whoever takes it takes it out of the draft; it stays
+   * when this answers false or fails. The composer shows the failure. `typed` is the text alone.
    */
   onSend(message: string, typed: string): Promise<boolean>;
-  /** False when the queue refused it. Otherwise the composer clears the text. */
+  /** False when the queue refused it. */
   onAddToDraft?(draft: { input: string; skillNames: string[] }): Promise<boolean>;
   onStop(): Promise<void>;
   /** As `onSend`, but the message ends the running turn. */

@@ -3,7 +3,7 @@ import type { MediaJob, MediaRequest } from '../../../common/records/media.ts';
 import { fieldsOf, parseJson, textOf, textsOf } from '../../../common/values.ts';
 import { createStore, useStore } from '../../base/react/store.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
-import { generateId } from '../../base/values/id.ts';
+import { nameOrder } from '../../base/transport/name-order.ts';
 import { removeSentText } from '../composer/drafts.ts';
 import { changeMediaDraft, getMediaDraft } from './composer/draft.ts';
 
@@ -13,15 +13,11 @@ const leavingStore = createStore<Record<string, string | undefined>>({});
 export const useIsOrdering = (conversationId: string) =>
   useStore(leavingStore, (leaving) => leaving[conversationId] !== undefined);
 
-/**
- * Orders what a conversation's composer holds, under a name that stays with the draft until the job is known. Who orders
- * the same again, because the answer was lost or the page was reloaded before it came, does not pay twice.
- */
+/** Orders what a conversation's composer holds, under a name that stays with the draft until the job is known. */
 export async function orderMedia(conversationId: string, wish: MediaRequest): Promise<void> {
-  const request = JSON.stringify(wish);
-  const { outgoing } = getMediaDraft(conversationId);
-  const id = outgoing?.request === request ? outgoing.id : generateId(36);
-  changeMediaDraft(conversationId, { outgoing: { id, request } });
+  const outgoing = nameOrder(wish, getMediaDraft(conversationId).outgoing);
+  const { id } = outgoing;
+  changeMediaDraft(conversationId, { outgoing });
   leavingStore.update((leaving) => ({ ...leaving, [conversationId]: id }));
   try {
     const job = unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...wish, id, conversationId }));

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createKeeper } from '../../../base/forms/unsaved.ts';
 import { Button, Input } from '../../../base/kit/index.ts';
-import { generateId } from '../../../base/values/id.ts';
+import { type NamedOrder, nameOrder } from '../../../base/transport/name-order.ts';
 import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
 import { takesMidturnMessages } from '../../../state/conversations/runtime-view.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
@@ -24,16 +24,15 @@ export function RevisionRequestForm({ onSent, ...target }: VersionOfArtifact & {
   const key = JSON.stringify([conversation_id, reference]);
   const [text, setText] = useState(() => unsent.get(key) ?? '');
   const [phase, setPhase] = useState<'editing' | 'sending' | 'failed'>('editing');
-  const lastTry = useRef<{ input: string; msg_id: string }>(undefined);
+  const lastTry = useRef<NamedOrder>(undefined);
   const takesChanges = gate.canSendMessage && (!gate.isProcessing || takesMidturnMessages(gate));
   const { title, versions } = target.artifact.payload;
 
   async function send(): Promise<void> {
     setPhase('sending');
     const input = text.trim();
-    // The same again after a lost answer is no second order.
-    const msg_id = lastTry.current?.input === input ? lastTry.current.msg_id : generateId(36);
-    lastTry.current = { input, msg_id };
+    lastTry.current = nameOrder(input, lastTry.current);
+    const { id: msg_id } = lastTry.current;
     try {
       await postMessage({ conversation_id, input, artifact_references: [reference], msg_id }, FAILURE_REASON);
       unsent.forget(key);

@@ -6,10 +6,10 @@ import { stopActiveTurn } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
-import type { CommandDraft, QueuedCommand } from '../../command-queue/queue-state.ts';
+import type { QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
-import { getSendBoxDraft, removeDraftAttachments, restoreToDraft } from '../../composer/drafts.ts';
-import { sendNamed } from '../../composer/outgoing.ts';
+import { getSendBoxDraft, restoreToDraft } from '../../composer/drafts.ts';
+import { sendNamed, takeSent } from '../../composer/outgoing.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
 import { mergeSendFileRefs } from '../../composer/send-files.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
@@ -30,28 +30,37 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
   const isBlocked = isWorking && !takesMidturn;
 
-  /** The attachments leave the draft only when `handOver` has found them a taker. */
-  async function withAttachments(
-    handOver: (attached: Pick<CommandDraft, 'files' | 'sessions'>) => Promise<boolean> | boolean,
-  ): Promise<boolean> {
-    const draft = getSendBoxDraft(id);
+  function readMessage(content: string) {
+    const { outgoing: _former, ...draft } = getSendBoxDraft(id);
+    const files = mergeSendFileRefs(draft.uploadFile, draft.atPath);
     const sessions = draft.sessions.length > 0 ? draft.sessions : undefined;
-    if (!(await handOver({ files: mergeSendFileRefs(draft.uploadFile, draft.atPath), sessions }))) return false;
-    removeDraftAttachments(id, draft);
-    eventBus.emit(`${type}.selected.file.clear`);
-    return true;
+    return { draft: { ...draft, content }, attached: { files, sessions } };
+  }
+
+  async function handOver(
+    typed: string,
+    deliver: (message: Pick<QueuedCommand, 'id' | 'files' | 'sessions'>) => Promise<boolean>,
+  ): Promise<boolean> {
+    const { draft, attached } = readMessage(typed);
+    const isSent = await sendNamed(id, draft, (msgId) => deliver({ id: msgId, ...attached }));
+    if (isSent) eventBus.emit(`${type}.selected.file.clear`);
+    return isSent;
   }
 
   async function onSend(input: string, typed: string): Promise<boolean> {
-    if (!isBlocked)
-      return sendNamed(id, typed, (msgId) => withAttachments((attached) => send({ id: msgId, input, ...attached })));
+    if (!isBlocked) return handOver(typed, (message) => send({ input, ...message }));
     toast.warning(t('conversation.commandQueue.midturnBlocked'));
     return false;
   }
 
   async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
     const skillRules = await wrapPromptWithSelectedSkills('', skillNames, id);
-    return withAttachments((attached) => queue.enqueue({ input, ...attached, skillNames, skillRules }) !== undefined);
+    const { draft, attached } = readMessage(input);
+    if (!queue.enqueue({ input, ...attached, skillNames, skillRules })) return false;
+    // The quote waits for a message that is sent.
+    await takeSent(id, { ...draft, quote: undefined });
+    eventBus.emit(`${type}.selected.file.clear`);
+    return true;
   }
 
   async function onStop(): Promise<void> {
@@ -73,15 +82,13 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     interrupt &&
     // The team has told the person of a failure; the text stays in the composer.
     ((input: string, typed: string) =>
-      sendNamed(id, typed, (msg_id) =>
-        withAttachments(({ files }) =>
-          settle()
-            .then(() => interrupt({ input, files, msg_id }))
-            .then(
-              () => true,
-              () => false,
-            ),
-        ),
+      handOver(typed, ({ id: msg_id, files }) =>
+        settle()
+          .then(() => interrupt({ input, files, msg_id }))
+          .then(
+            () => true,
+            () => false,
+          ),
       ));
 
   function onEdit(item: QueuedCommand): void {

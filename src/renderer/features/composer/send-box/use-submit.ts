@@ -1,16 +1,14 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { whenComposed } from '../../../base/keyboard/composition.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
-import { classifyConversationBusyError } from '../../../state/failures/read.ts';
 import { removeDomSnippet } from '../../../state/preview-tabs/operations.ts';
 import { previewStore } from '../../../state/preview-tabs/store.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
-import { getSendBoxDraft, removeSentText, useSendBoxDraft } from '../drafts.ts';
+import { removeSentText, useSendBoxDraft } from '../drafts.ts';
 import { getSelectedSkills } from '../selected-skills.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 import { useSideQuestion } from '../side-question/use-side-question.ts';
@@ -48,11 +46,8 @@ export function useSubmit(props: SendBoxProps) {
     let isTaken = false;
     try {
       isTaken = await deliver();
-      await whenComposed();
-      if (isTaken) onChange((current) => removeSentText(current, text));
     } catch (error) {
-      if (classifyConversationBusyError(error)) toast.warning(t('messages.conversationInProgress'));
-      else toast.error(getErrorMessage(error));
+      toast.error(getErrorMessage(error));
     } finally {
       setNext((following) =>
         isTaken && following ? { ...following, text: removeSentText(following.text, text) } : undefined,
@@ -68,7 +63,6 @@ export function useSubmit(props: SendBoxProps) {
       conversationId,
     );
     const isSent = await deliver(message, text);
-    if (isSent && getSendBoxDraft(conversationId).quote === quote) setQuote(undefined);
     if (isSent) for (const { id } of snippets) removeDomSnippet(id);
     return isSent;
   }
