@@ -452,6 +452,8 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await recall();
   await text.press('Enter');
   await waitForText('half a thought');
+  await text.press('Enter');
+  assert.equal(await text.inputValue(), 'half a thought');
   await recall();
   await page.getByText('New Chat').first().click();
   await page.getByTestId('guid-input').waitFor();

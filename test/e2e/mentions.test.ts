@@ -83,6 +83,13 @@ test('what is mentioned in haste goes along, also with a full stop behind it and
   await input.pressSequentially('.');
   assert.deepEqual((await sendAndRead()).sessions, [{ id }]);
   await chat.waitUntilIdle();
+
+  await input.pressSequentially('compare with @@sal');
+  await input.press('Enter');
+  await input.pressSequentially('and with the others');
+  await waitForText('compare with @@Salary\\ list and with the others');
+  assert.deepEqual((await sendAndRead()).sessions, [{ id }]);
+  await chat.waitUntilIdle();
   await input.press('ArrowUp');
   await marks.waitFor();
   assert.deepEqual((await sendAndRead()).sessions, [{ id }]);

@@ -102,13 +102,18 @@ test('any other failure puts the item back at the head and pauses until the pers
   assert.deepEqual(queue.sent, ['a', 'b']);
 });
 
-test('after a turn that failed the rest waits for the person', async () => {
-  const queue = setUp(['a', 'b']);
+test('after a turn that failed the rest waits for the person, and then goes on by itself', async () => {
+  const queue = setUp(['a', 'b', 'c']);
   await queue.start();
   await queue.accept();
   queue.holdAfterFailedTurn();
   await queue.setFree(true);
-  assert.deepEqual([queue.sent, queue.waiting()], [['a'], ['b']]);
+  assert.deepEqual([queue.sent, queue.waiting(), queue.isPaused()], [['a'], ['b', 'c'], true]);
+  queue.prioritize(queue.ids[1] ?? '');
+  await settle();
+  await queue.accept();
+  await queue.setFree(true);
+  assert.deepEqual(queue.sent, ['a', 'b', 'c']);
 });
 
 test('an item that was in flight at a reload is neither lost nor sent twice; one that was taken is gone', async () => {

@@ -52,7 +52,7 @@ export function getMentionMenuAction(key: string, hasItems: boolean): 'dismiss' 
 }
 
 export function replaceMentionToken(text: string, start: number, end: number, token: string) {
-  return splice(text, start, end, end >= text.length ? `${token} ` : token);
+  return splice(text, start, end, BOUNDARY_CHARACTER.test(text.charAt(end)) ? token : `${token} `);
 }
 
 /** With the blanks that keep the token apart from its neighbours. */

@@ -38,10 +38,11 @@ test('skills are offered only when the agent has no commands, and a built-in nam
   assert.deepEqual(mergeSlashCommands({ ...sources, agentCommands }), [open, agentCommands[1]]);
 });
 
-test('only a slash and one word ask for commands', () => {
-  const commands = [open, makeBuiltinCommand('copy', 'Copy')];
+test('only a slash and one word ask for commands, and a whole name for its own first', () => {
+  const commands = [open, makeBuiltinCommand('copy', 'Copy'), makeBuiltinCommand('op', 'Whole')];
   for (const [text, expected] of Object.entries({
-    '/': 'open copy',
+    '/': 'open copy op',
+    '/op': 'op open copy',
     '/PY': 'copy',
     '/ ': '',
     'a/op': '',

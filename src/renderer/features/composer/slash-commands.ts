@@ -72,10 +72,11 @@ export function mergeSlashCommands(sources: {
   );
 }
 
-/** The commands that the text asks for: none unless it is a slash and one word. */
+/** The commands that the text asks for, the one that it names in full first: none unless it is a slash and one word. */
 export function filterSlashCommands(text: string, commands: readonly SlashCommandItem[]): SlashCommandItem[] {
   const query = getSlashQuery(text);
-  return query === undefined ? [] : commands.filter(({ name }) => findMatchIndices(name, query));
+  const found = query === undefined ? [] : commands.filter(({ name }) => findMatchIndices(name, query));
+  return found.toSorted((one, other) => Number(other.name === query) - Number(one.name === query));
 }
 
 export function getSlashQuery(text: string): string | undefined {

@@ -156,7 +156,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     holdAfterFailedTurn(): void {
       if (state.mode !== 'auto' || state.items.length === 0) return;
       log('held-after-failed-turn', { pendingItemCount: count() });
-      write({ mode: 'manual' });
+      write({ isPaused: true });
     },
     lockInteraction: () => setLocked(true),
     unlockInteraction: () => setLocked(false),

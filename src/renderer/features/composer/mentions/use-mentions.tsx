@@ -28,6 +28,8 @@ import { useFileCandidates } from './use-file-candidates.ts';
 import { useMenuChoice, useTokenMenu } from './use-token-menu.ts';
 
 interface Editor {
+  /** What the text becomes with this mention in the token's place. */
+  replaceToken(token: MentionToken, mention: string): TextEdit;
   /** The token that a menu may open for: `parse` finds it at the caret, unless it stands for something attached. */
   findOpenToken(parse: typeof parseFileMentionAt): MentionToken | undefined;
   menuId: string;
@@ -49,10 +51,18 @@ export function useMentions(
   const menuId = useId();
   const [caret, setCaret] = useState(value.length);
   const [isComposing, setComposing] = useState(false);
+  /** Another menu may be open by now, which this one would cover. */
+  const [isLeft, setLeft] = useState(false);
 
   function apply(edit: TextEdit): void {
     if (textRef.current) editText(textRef.current, edit, props.onChange);
     setCaret(edit.caret);
+  }
+
+  function replaceToken({ start, end }: MentionToken, mention: string): TextEdit {
+    const edit = replaceMentionToken(value, start, end, mention);
+    // Whoever did not wait for the menu has written on.
+    return { ...edit, caret: edit.caret + Math.max(0, caret - end) };
   }
 
   const ranges = getMentionHighlightRanges(
@@ -62,15 +72,18 @@ export function useMentions(
     props.selectedSessions.flatMap(({ name }) => name ?? []),
   );
   function findOpenToken(parse: typeof parseFileMentionAt): MentionToken | undefined {
-    const token = isSuspended || props.disabled ? undefined : parse(value, caret);
+    const token = isSuspended || isLeft || props.disabled ? undefined : parse(value, caret);
     return ranges.some(({ start }) => start === token?.start) ? undefined : token;
   }
 
-  const editor = { findOpenToken, menuId, apply, submit };
+  const editor = { findOpenToken, replaceToken, menuId, apply, submit };
   const sessions = useSessionMentions(props, editor, caret);
   const files = useFileMentions(props, editor);
   const open = [sessions, files].find(({ menu }) => menu);
-  const followCaret = (event: SyntheticEvent<HTMLTextAreaElement>) => setCaret(event.currentTarget.selectionStart);
+  function followCaret({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>): void {
+    setCaret(currentTarget.selectionStart);
+    setLeft(false);
+  }
 
   return {
     menu: open?.menu,
@@ -83,6 +96,7 @@ export function useMentions(
     inputProps: {
       onSelect: followCaret,
       onInput: followCaret,
+      onBlur: () => setLeft(true),
       onCompositionStart: () => setComposing(true),
       onCompositionEnd: () => setComposing(false),
       ...(open && { 'aria-controls': menuId, 'aria-activedescendant': `${menuId}-${open.activeIndex}` }),
@@ -90,7 +104,7 @@ export function useMentions(
   };
 }
 
-function useFileMentions(props: SendBoxProps, { findOpenToken, menuId, apply, submit }: Editor) {
+function useFileMentions(props: SendBoxProps, { findOpenToken, replaceToken, menuId, apply, submit }: Editor) {
   const {
     conversationId,
     value,
@@ -101,7 +115,7 @@ function useFileMentions(props: SendBoxProps, { findOpenToken, menuId, apply, su
   const { workspace, type = 'acp' } = useConversationContext() ?? {};
   const ledger = useMemo(() => createFileLedger(), []);
   const ownAppends = useMemo(() => new WeakSet<object>(), []);
-  const tokenMenu = useTokenMenu(workspace ? findOpenToken(parseFileMentionAt) : undefined);
+  const tokenMenu = useTokenMenu(value, workspace ? findOpenToken(parseFileMentionAt) : undefined);
   const { openToken, dismiss } = tokenMenu;
   const candidates = useFileCandidates(openToken, workspace);
 
@@ -115,12 +129,12 @@ function useFileMentions(props: SendBoxProps, { findOpenToken, menuId, apply, su
     if (next !== selected) setSelected(next);
   }, [ledger, value, selected, setSelected]);
 
-  function choose(file: SelectedFile, { start, end }: MentionToken): void {
+  function choose(file: SelectedFile, token: MentionToken): void {
     const mention = formatFileMention(file);
     if (!mention) return;
-    const edit = replaceMentionToken(value, start, end, mention);
+    const edit = replaceToken(token, mention);
     const appended = [file];
-    dismiss(parseFileMentionAt(edit.text, start + 1));
+    dismiss(parseFileMentionAt(edit.text, token.start + 1));
     apply(edit);
     setSelected(mergeSelectedFiles(selected, appended));
     ownAppends.add(appended);
@@ -145,13 +159,13 @@ function useFileMentions(props: SendBoxProps, { findOpenToken, menuId, apply, su
 
 function useSessionMentions(
   props: SendBoxProps,
-  { findOpenToken, menuId, apply, submit }: Editor,
+  { findOpenToken, replaceToken, menuId, apply, submit }: Editor,
   insertionPoint: number,
 ) {
   const { conversationId, value, selectedSessions: selected, onSelectedSessionsChange: setSelected } = props;
   const { t } = useTranslation();
   const isOffered = props.crossSessionEnabled && !props.isTeamConversation;
-  const tokenMenu = useTokenMenu(isOffered ? findOpenToken(parseSessionMentionAt) : undefined);
+  const tokenMenu = useTokenMenu(value, isOffered ? findOpenToken(parseSessionMentionAt) : undefined);
   const { openToken, dismiss } = tokenMenu;
   const query = openToken?.query ?? '';
   const search = useSessionMentionSearch({ query, conversationId, enabled: Boolean(openToken) });
@@ -186,8 +200,7 @@ function useSessionMentions(
     tokenMenu,
     { ...search, isSearching: search.loading, getId: ({ id }) => id },
     {
-      choose: (session, { start, end }) =>
-        mention(session, replaceMentionToken(value, start, end, formatSessionMention(session.name))),
+      choose: (session, token) => mention(session, replaceToken(token, formatSessionMention(session.name))),
       submit,
     },
   );

@@ -1,10 +1,13 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
 import { editText } from '../edit-text.ts';
 import { listUserPrompts, type Prompt } from '../message-texts.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
 import { type Recall, stepPromptHistory } from './prompt-history.ts';
+
+/** A second Enter, for the prompt that has just left, would send what comes back into its place. */
+const DEAF_MS = 2_000;
 
 /** The arrow keys bring back earlier prompts, with the files and conversations that went along. */
 export function usePromptHistory(props: SendBoxProps) {
@@ -13,12 +16,14 @@ export function usePromptHistory(props: SendBoxProps) {
   const [recall, setRecall] = useState<Recall<Prompt>>();
   /** What was being written before. It can be had nowhere else, so it comes back as soon as the composer is empty. */
   const [shelved, setShelved] = useState<Prompt>();
+  const putBackAt = useRef(Number.NEGATIVE_INFINITY);
   // Any other text, typed or cleared by a send, ends the recall.
   if (recall && recall.prompts[recall.index]?.text !== props.value) setRecall(undefined);
 
   const putBack = useEffectEvent(() => {
     if (!shelved) return;
     setShelved(undefined);
+    putBackAt.current = performance.now();
     props.onChange((text) => [recall ? '' : text, shelved.text].filter(Boolean).join('\n\n'));
     props.onSelectedWorkspaceItemsChange(shelved.files);
     props.onSelectedSessionsChange(shelved.sessions);
@@ -50,6 +55,12 @@ export function usePromptHistory(props: SendBoxProps) {
   /** True when the history took the key. */
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, currentTarget: area } = event;
+    if (key === 'Enter' && !event.shiftKey && performance.now() - putBackAt.current < DEAF_MS) {
+      event.preventDefault();
+      return true;
+    }
+    // Whoever goes on writing has seen it.
+    putBackAt.current = Number.NEGATIVE_INFINITY;
     if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
     if (!recall && key === 'ArrowUp' && area.selectionEnd > 0) {
       beginUnlessCaretMoves(area);
