@@ -242,21 +242,40 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await input.fill('');
 });
 
-test('each text that is set aside can be had back, also after a reload', async () => {
+test('a text that is set aside can be had back after a reload, until the next message is sent', async () => {
   await openWithScriptedAgent('Collector');
-  for (const text of ['A long letter', 'hm']) {
-    await input.fill(text);
-    await button('New Chat').click();
-    await page.getByText(text, { exact: true }).waitFor();
-  }
+  await input.fill('A long letter');
+  await button('New Chat').click();
+  await page.getByText('A long letter', { exact: true }).waitFor();
+  await input.fill('hm');
   await page.reload();
   await button('Bring it back').click();
-  await waitFor('the last text', async () => (await input.inputValue()) === 'hm');
-  await button('Bring it back').click();
   await waitFor('the first text', async () => (await input.inputValue()) === 'A long letter');
+  await page.getByText('hm', { exact: true }).waitFor();
+  await input.fill('say sent');
+  await input.press('Enter');
+  await readOpenedConversation();
+  await button('New Chat').click();
+  await input.waitFor();
+  assert.equal(await button('Bring it back').count(), 0);
+});
+
+test('what a former version has kept of the home page is there after the update', async () => {
+  await openWithScriptedAgent('Archivist');
+  await page.evaluate(() => {
+    const asides = ['A first letter', 'A second letter'].map((input) => ({ draft: { input }, choices: {} }));
+    localStorage.setItem('orvel.home-draft', JSON.stringify({ input: 'Half a question', dir: '/old/project' }));
+    localStorage.setItem('orvel.home-set-aside', JSON.stringify(asides));
+  });
+  await page.reload();
+  await waitFor('the text on the page', async () => (await input.inputValue()) === 'Half a question');
+  await page.getByTestId('guid-workspace-picker').filter({ hasText: 'project' }).waitFor();
+  for (const letter of ['A second letter', 'A first letter']) {
+    await button('Bring it back').click();
+    await waitFor(letter, async () => (await input.inputValue()) === letter);
+    await input.fill('');
+  }
   await button('Delete').click();
-  await button('Bring it back').waitFor({ state: 'detached' });
-  await input.fill('');
 });
 
 test('the words for a picture are set aside by a new chat too, and come back with the studio', async () => {
@@ -387,7 +406,8 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   await visit('/scheduled');
   await input.waitFor({ state: 'detached' });
   lost.resolve();
-  await button('Bring it back').click();
+  await page.getByRole('alert').filter({ hasText: 'Connection failed' }).waitFor();
+  await visit('/guid');
   await waitFor('the words', async () => (await input.inputValue()) === 'say never');
   await page.unroute('**/api/assistants/*?*');
   await input.fill('');
@@ -460,7 +480,8 @@ test('what is added while the conversation is made begins its next message, and 
   await input.fill('say Second');
   await input.press('Enter');
   await button('New Chat').click();
-  await button('Bring it back').waitFor();
+  await waitFor('an empty composer', async () => (await input.inputValue()) === '');
+  assert.equal(await button('Bring it back').count(), 0);
   await input.fill('say Third');
   await input.press('Enter');
   creation.resolve();

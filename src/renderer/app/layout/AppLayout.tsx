@@ -9,6 +9,7 @@ import { conversationPath, setGlobalNavigate } from '../../base/navigation/navig
 import { isDesktopApp } from '../../base/platform/platform.ts';
 import { type Layout, LayoutContext } from '../../base/viewport/layout-context.ts';
 import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
+import { WaitingChats } from '../../pages/home/WaitingChats.tsx';
 import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { eventBus, useEventBusListener } from '../../state/events/event-bus.ts';
@@ -64,6 +65,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
           </main>
         </div>
       </div>
+      <WaitingChats />
       <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}
       {isDesktopApp() ? <FormerHistoryNotice /> : <ConnectionNotice />}

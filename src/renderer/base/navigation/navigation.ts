@@ -30,7 +30,7 @@ export function globalNavigate(target: To, options?: NavigateOptions): void {
  * gone on meanwhile, if only to a dialog, may be typing, and the rest of their words would land on the new page.
  */
 export function navigateFromHere(): typeof globalNavigate {
-  const isStillHere = rememberVisit();
+  const isStillHere = rememberPage();
   return (target, options) => {
     const isInDialog = document.activeElement?.closest('[role="dialog"]');
     if (isStillHere() && !isInDialog) globalNavigate(target, options);
@@ -42,16 +42,6 @@ export function rememberPage(): () => boolean {
   const { hash } = location;
   return () => location.hash === hash;
 }
-
-/** As above, but another visit to the same page counts as another page: a new chat, for one, is begun by opening it again. */
-export function rememberVisit(): () => boolean {
-  const isSamePage = rememberPage();
-  const entry = readHistoryEntry();
-  return () => isSamePage() && readHistoryEntry() === entry;
-}
-
-/** It stays when the entry's state is replaced. Older browsers have only the number that the router gives to its entries. */
-const readHistoryEntry = () => window.navigation?.currentEntry?.key ?? history.state?.idx;
 
 /** Not the route that React has drawn last, which lags behind quick steps. */
 export function getOpenPath(): string {

@@ -56,7 +56,7 @@ onSignOut(
     Object.values(drafts.get()).some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
 );
 
-function dropDraft(conversationId: string): void {
+export function dropDraft(conversationId: string): void {
   drafts.update(({ [conversationId]: _dropped, ...others }) => others);
 }
 

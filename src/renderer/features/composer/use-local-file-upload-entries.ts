@@ -5,8 +5,7 @@ import type { DroppedFileInfo } from '../../state/uploads/upload-file.ts';
 import { useDeviceUpload } from '../../state/uploads/use-device-upload.tsx';
 
 export interface FileSources {
-  /** None on the home page. */
-  conversationId?: string;
+  conversationId: string;
   openFileSelector(): void;
   onLocalFilesAdded(files: DroppedFileInfo[]): void;
 }

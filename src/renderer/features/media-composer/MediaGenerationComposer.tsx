@@ -7,8 +7,8 @@ import { MediaConversation } from './jobs/MediaConversation.tsx';
 
 interface StartProps {
   kind: MediaKind;
-  /** The prompt follows its changes. */
-  initialPrompt?: string;
+  /** The id that the conversation gets. */
+  draftKey: string;
   initialFiles?: readonly string[];
   onCreate(request: MediaRequest): Promise<unknown>;
 }
@@ -18,15 +18,13 @@ export function MediaGenerationComposer(props: StartProps | { kind: MediaKind; c
   return 'onCreate' in props ? <FirstPrompt {...props} /> : <MediaConversation {...props} />;
 }
 
-function FirstPrompt({ kind, initialPrompt = '', initialFiles = [], onCreate }: StartProps) {
-  useEffect(() => changeMediaDraft(kind, { prompt: initialPrompt }), [kind, initialPrompt]);
-
+function FirstPrompt({ kind, draftKey, initialFiles = [], onCreate }: StartProps) {
   const attachFirstFiles = useEffectEvent(async () => {
-    const { takenFiles } = getMediaDraft(kind);
-    addReferences(kind, await importReferences(initialFiles.filter((path) => !takenFiles.includes(path))));
-    changeMediaDraft(kind, { takenFiles: [...initialFiles] });
+    const { takenFiles } = getMediaDraft(draftKey);
+    addReferences(draftKey, await importReferences(initialFiles.filter((path) => !takenFiles.includes(path))));
+    changeMediaDraft(draftKey, { takenFiles: [...initialFiles] });
   });
   useEffect(() => void attachFirstFiles(), []);
 
-  return <PromptPanel kind={kind} draftKey={kind} onGenerate={onCreate} />;
+  return <PromptPanel kind={kind} draftKey={draftKey} onGenerate={onCreate} />;
 }

@@ -13,8 +13,6 @@ type ChatType = 'acp' | 'kestrix';
 
 const storageKey = (type: ChatType, conversationId: string) => `${type}_initial_message_${conversationId}`;
 
-export const nameFirstMessage = (conversationId: string) => `${conversationId}-first`;
-
 /** The conversations whose first message this page has sent. */
 const taken = new Set<string>();
 
@@ -29,7 +27,7 @@ export function takeFirstMessage(conversationId: string): FirstMessage | undefin
     throw new Error('The first message could not be read');
   }
   return {
-    id: nameFirstMessage(conversationId),
+    id: `${conversationId}-first`,
     input: textOf(value.input) ?? '',
     files: itemsOf(value.files)
       .map((file) => (typeof file === 'string' ? makeUploadFileRef(file) : file))
@@ -50,3 +48,6 @@ function listKeys(conversationId: string): string[] {
   const types: ChatType[] = ['acp', 'kestrix'];
   return types.map((type) => storageKey(type, conversationId));
 }
+
+/** Of the home page, which sent the first message of a chat that is about to open and tells why it was refused. */
+export const firstRefusals = new Map<string, unknown>();

@@ -2,7 +2,12 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { generateId } from '../../../base/values/id.ts';
-import { dropFirstMessage, type FirstMessage, takeFirstMessage } from '../../../state/conversations/first-message.ts';
+import {
+  dropFirstMessage,
+  type FirstMessage,
+  firstRefusals,
+  takeFirstMessage,
+} from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { classifyConversationBusyError } from '../../../state/failures/read.ts';
@@ -86,6 +91,8 @@ export function useSendMessage(chat: OpenChat, { hasModel, lostModel, billedMode
   }
 
   const sendFirstMessage = useEffectEvent(async () => {
+    if (firstRefusals.has(id)) report(firstRefusals.get(id));
+    firstRefusals.delete(id);
     let message: FirstMessage | undefined;
     try {
       message = takeFirstMessage(id);

@@ -12,7 +12,7 @@ import { TextFocusContext, useTextFocus } from '../../../base/menus/text-focus.t
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
-import { useEventBusListener } from '../../../state/events/event-bus.ts';
+import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import { hasMediaStudio, mediaSettingsPath, useMediaProfiles } from '../../../state/media/profiles.ts';
 import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
@@ -57,7 +57,7 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
   // Also for who has left the conversation and returned.
   const work = useIsOrdering(draftKey) ? 'generating' : ownWork;
   const [isLibraryOpen, setLibraryOpen] = useState(false);
-  const isUploading = useIsUploading('sendbox', null);
+  const isUploading = useIsUploading('sendbox', draftKey);
   const [mentionIndex, setMentionIndex] = useState<number>();
 
   const profiles = data?.filter((each) => each.kind === kind && each.enabled && each.hasKey) ?? [];
@@ -68,15 +68,15 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
 
   const attach = (paths: string[]) => void importReferences(paths).then((copies) => addReferences(draftKey, copies));
   const attachUploads = (files: { path: string }[]) => attach(files.map(({ path }) => path));
-  const intakeProps = useFileIntake(undefined, attachUploads);
-  const { openDevicePicker, hiddenFileInput } = useDeviceUpload(undefined, attachUploads);
+  const intakeProps = useFileIntake(draftKey, attachUploads);
+  const { openDevicePicker, hiddenFileInput } = useDeviceUpload(draftKey, attachUploads);
   const pickFiles = isDesktopApp() ? createFileSelector(attach).openFileSelector : openDevicePicker;
   function openMentions(): void {
     text.current?.focus();
     setMentionIndex(0);
   }
 
-  useEventBusListener('sendbox.focus', (id) => id === draftKey && text.current?.focus());
+  useEventBusListener('sendbox.focus', (id) => isForConversation(id, draftKey) && text.current?.focus());
   const configure = () => navigate(mediaSettingsPath(kind));
 
   async function generate(): Promise<void> {
@@ -115,7 +115,7 @@ function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<H
           isReadOnly={work === 'generating'}
           onSubmit={generate}
         />
-        <UploadProgressList source="sendbox" conversationId={null} />
+        <UploadProgressList source="sendbox" conversationId={draftKey} />
         <div className={styles.row}>
           <Popup
             label={t('settings.media.references')}

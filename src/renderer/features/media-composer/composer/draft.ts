@@ -4,11 +4,16 @@ import { onSignOut } from '../../../base/auth/session.ts';
 import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { createStore, useStore } from '../../../base/react/store.ts';
 import { clamp } from '../../../base/values/clamp.ts';
+import { getSendBoxDraft, updateSendBoxDraft, useSendBoxDraft } from '../../composer/drafts.ts';
 
 export const AUTO = 'auto';
 
-export interface MediaDraft {
+export interface MediaDraft extends StoredDraft {
+  /** It stands among the composers' drafts: a new chat has one text, whichever composer shows it. */
   prompt: string;
+}
+
+interface StoredDraft {
   /** Paths among the studio's assets and results. */
   files: string[];
   /** Of another composer, whose pictures were attached once. Who removes one of those does not want it again. */
@@ -29,7 +34,7 @@ export interface MediaOptions {
   referenceMode: NonNullable<MediaRequest['referenceMode']>;
 }
 
-export const EMPTY_MEDIA_DRAFT: MediaDraft = { prompt: '', files: [], takenFiles: [], skillNames: [] };
+const EMPTY_DRAFT: StoredDraft = { files: [], takenFiles: [], skillNames: [] };
 const IMAGE_OPTIONS: MediaOptions = {
   ratio: AUTO,
   resolution: AUTO,
@@ -41,23 +46,22 @@ const IMAGE_OPTIONS: MediaOptions = {
 };
 
 // Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
-const drafts = createWrittenStore<Record<string, MediaDraft>>('orvel.media-drafts', (left) =>
-  Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readMediaDraft(draft)])),
+const drafts = createWrittenStore<Record<string, StoredDraft>>('orvel.media-drafts', (left) =>
+  Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readDraft(key, draft)])),
 );
 const options = createStore<Record<MediaKind, MediaOptions>>({
   image: IMAGE_OPTIONS,
   video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
 });
-onSignOut(
-  () => drafts.set({}),
-  () => Object.values(drafts.get()).some(({ prompt }) => prompt.trim()),
-);
+onSignOut(() => drafts.set({}));
 
-export function readMediaDraft(value: unknown): MediaDraft {
+function readDraft(key: string, value: unknown): StoredDraft {
   const { prompt, files, takenFiles, skillNames, outgoing } = fieldsOf(value);
   const { id, request } = fieldsOf(outgoing);
+  // A former version kept the words of a conversation here. Those of the home page lay under a kind, and elsewhere, too.
+  const words = key === 'image' || key === 'video' ? undefined : textOf(prompt);
+  if (words) updateSendBoxDraft(key, ({ content }) => ({ content: content || words }));
   return {
-    prompt: textOf(prompt) ?? '',
     files: textsOf(files),
     takenFiles: textsOf(takenFiles),
     skillNames: textsOf(skillNames),
@@ -65,15 +69,26 @@ export function readMediaDraft(value: unknown): MediaDraft {
   };
 }
 
-export const getMediaDraft = (key: string) => drafts.get()[key] ?? EMPTY_MEDIA_DRAFT;
-export const setMediaDraft = (key: string, draft: MediaDraft) => drafts.update((all) => ({ ...all, [key]: draft }));
-export const subscribeToMediaDrafts = drafts.subscribe;
-export const useMediaDraft = (key: string) => useStore(drafts, (all) => all[key] ?? EMPTY_MEDIA_DRAFT);
+export function getMediaDraft(key: string): MediaDraft {
+  return { ...(drafts.get()[key] ?? EMPTY_DRAFT), prompt: getSendBoxDraft(key).content };
+}
+
+export function useMediaDraft(key: string): MediaDraft {
+  const { content: prompt } = useSendBoxDraft(key);
+  return { ...useStore(drafts, (all) => all[key] ?? EMPTY_DRAFT), prompt };
+}
+
 export const getMediaOptions = (kind: MediaKind) => options.get()[kind];
 export const useMediaOptions = (kind: MediaKind) => useStore(options, (all) => all[kind]);
 
-export function changeMediaDraft(key: string, changes: Partial<MediaDraft>): void {
-  drafts.update((all) => ({ ...all, [key]: { ...getMediaDraft(key), ...changes } }));
+export function changeMediaDraft(key: string, { prompt, ...changes }: Partial<MediaDraft>): void {
+  if (prompt !== undefined) updateSendBoxDraft(key, () => ({ content: prompt }));
+  drafts.update((all) => ({ ...all, [key]: { ...(all[key] ?? EMPTY_DRAFT), ...changes } }));
+}
+
+/** All but its words. */
+export function dropMediaDraft(key: string): void {
+  drafts.update(({ [key]: _dropped, ...others }) => others);
 }
 
 export function changeMediaOptions(kind: MediaKind, changes: Partial<MediaOptions>): void {

@@ -2,6 +2,7 @@ import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { AssistantDefault, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
+import { fieldsOf, textOf, textsOf, withoutAbsent } from '../../../../common/values.ts';
 import { findChoice, type RuntimeSelectOption } from '../../../base/menus/select-option.ts';
 import type { RuntimeModelInfo, RuntimeModeOptions } from '../../../state/agents/agent-runtime-catalog.ts';
 import type { ProviderModel } from '../../../state/models/model-providers.ts';
@@ -21,6 +22,9 @@ export interface ResolvedAssistantDefaults {
 }
 
 export interface HandChoices {
+  /** The assistant that they are for. */
+  assistantId?: string;
+  effort?: string;
   providerModel?: ModelChoice;
   agentModel?: string;
   mode?: string;
@@ -34,6 +38,21 @@ export interface Offers {
   modelInfo: RuntimeModelInfo | null;
   modes: RuntimeModeOptions;
   thoughtLevel: RuntimeSelectOption | null;
+}
+
+export function readHandChoices(value: unknown): HandChoices {
+  const left = fieldsOf(value);
+  const { id, use_model } = fieldsOf(left.providerModel);
+  return withoutAbsent({
+    assistantId: textOf(left.assistantId),
+    effort: textOf(left.effort),
+    providerModel: typeof id === 'string' && typeof use_model === 'string' ? { id, use_model } : undefined,
+    agentModel: textOf(left.agentModel),
+    mode: textOf(left.mode),
+    thoughtLevel: textOf(left.thoughtLevel),
+    mcpIds: left.mcpIds ? textsOf(left.mcpIds) : undefined,
+    skillNames: left.skillNames ? textsOf(left.skillNames) : undefined,
+  });
 }
 
 export function resolveAssistantDefaults(

@@ -16,18 +16,20 @@ import { describeTools } from './mcp-wording.ts';
 const GuidActionSheet = lazyView(() => import('./GuidActionSheet.tsx'), 'GuidActionSheet');
 
 interface GuidAddMenuProps {
+  conversationId: string;
   choices: GuidChoices;
   onPickFiles(): void;
   onUploaded(files: DroppedFileInfo[]): void;
 }
 
 /** The plus button: files and MCP servers, and on a phone all the other choices too. */
-export function GuidAddMenu({ choices, onPickFiles, onUploaded }: GuidAddMenuProps) {
+export function GuidAddMenu({ conversationId, choices, onPickFiles, onUploaded }: GuidAddMenuProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   // Undefined until the sheet's code is first needed.
   const [isSheetOpen, setSheetOpen] = useState<boolean>();
   const { entries, isUploading, hiddenFileInput } = useLocalFileUploadEntries({
+    conversationId,
     openFileSelector: onPickFiles,
     onLocalFilesAdded: onUploaded,
   });

@@ -1,31 +1,21 @@
-import { useEffect } from 'react';
 import type { MediaKind } from '../../../../common/records/media.ts';
-import { useStore } from '../../../base/react/store.ts';
+import { getSendBoxDraft } from '../../../features/composer/drafts.ts';
+import { mergeSendFileRefs } from '../../../features/composer/send-files.ts';
 import { MediaGenerationComposer } from '../../../features/media-composer/MediaGenerationComposer.tsx';
-import { followFirstPrompt } from '../../../features/media-composer/move-draft.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
+import type { NewChat } from '../new-chats.ts';
 import { createMediaConversation } from '../send/media-conversation.ts';
-import { changeDraft, draftStore } from './draft.ts';
 
-type Choices = Parameters<typeof createMediaConversation>[0];
+type Choices = Parameters<typeof createMediaConversation>[1];
 
-export function GuidMediaComposer({ kind, ...choices }: Choices & { kind: MediaKind }) {
-  const { input, files } = useStore(draftStore);
-
-  // The page's text is one, whichever composer shows it: it is kept, set aside and taken along in the same way.
-  useEffect(
-    () =>
-      followFirstPrompt(kind, (prompt) => {
-        if (prompt !== draftStore.get().input) changeDraft({ input: prompt });
-      }),
-    [kind],
-  );
+export function GuidMediaComposer({ chat, kind, ...choices }: Choices & { chat: NewChat; kind: MediaKind }) {
+  const { uploadFile, atPath } = getSendBoxDraft(chat.id);
   return (
     <MediaGenerationComposer
       kind={kind}
-      initialPrompt={input}
-      initialFiles={files.map(getFileRefPath)}
-      onCreate={(request) => createMediaConversation(choices, kind, request)}
+      draftKey={chat.id}
+      initialFiles={mergeSendFileRefs(uploadFile, atPath).map(getFileRefPath)}
+      onCreate={(request) => createMediaConversation(chat, choices, kind, request)}
     />
   );
 }

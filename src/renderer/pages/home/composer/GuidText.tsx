@@ -1,10 +1,10 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
-import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { isSendKey } from '../../../base/viewport/send-key.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
+import { useSendBoxDraft } from '../../../features/composer/drafts.ts';
 import { editText } from '../../../features/composer/edit-text.ts';
 import { SlashCommandMenu } from '../../../features/composer/SlashCommandMenu.tsx';
 import {
@@ -16,12 +16,12 @@ import { useSlashCommandMenu } from '../../../features/composer/use-slash-comman
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { isOnOwnEngine } from '../send/create-request.ts';
 import { prepareEngine } from '../send/prepare-engine.ts';
-import { changeDraft, draftStore } from './draft.ts';
 import styles from './GuidInputCard.module.css';
 import { useTypewriterPlaceholder } from './use-typewriter-placeholder.ts';
 
 interface GuidTextProps {
   ref: RefObject<HTMLTextAreaElement | null>;
+  chatId: string;
   choices: GuidChoices;
   /** At each change the text takes the focus, with the caret at its end. */
   focusRequestKey: number;
@@ -29,14 +29,12 @@ interface GuidTextProps {
   onSend(): void;
 }
 
-const setInput = (input: string) => changeDraft({ input });
-
 /** The text and its commands. It is all that a key press draws anew. */
 export function GuidText(props: GuidTextProps) {
-  const { ref: textArea, choices, focusRequestKey, onBuiltinCommand, onSend } = props;
+  const { ref: textArea, chatId, choices, focusRequestKey, onBuiltinCommand, onSend } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
-  const input = useStore(draftStore, (draft) => draft.input);
+  const { content: input, setContent: setInput } = useSendBoxDraft(chatId);
   const placeholder = t('conversation.welcome.placeholder');
   const typed = useTypewriterPlaceholder(placeholder);
 
@@ -50,7 +48,7 @@ export function GuidText(props: GuidTextProps) {
       skillFallbackDescription: t('conversation.skills.slashHint'),
     }),
     onExecuteBuiltin(name) {
-      changeDraft({ input: '' });
+      setInput('');
       onBuiltinCommand(name);
     },
     onSelectTemplate(name) {
@@ -71,8 +69,8 @@ export function GuidText(props: GuidTextProps) {
     area.focus({ preventScroll: true });
     area.setSelectionRange(area.value.length, area.value.length);
     const early = takeTypedAhead();
-    if (early) setInput(draftStore.get().input + early);
-  }, [textArea, focusRequestKey, isMobile]);
+    if (early) setInput((text) => text + early);
+  }, [textArea, focusRequestKey, isMobile, setInput]);
 
   function handleKey(event: KeyboardEvent): void {
     if (slashMenu.onKeyDown(event) || !isSendKey(event)) return;
@@ -93,7 +91,7 @@ export function GuidText(props: GuidTextProps) {
         placeholder={typed || placeholder}
         data-testid="guid-input"
         value={input}
-        onChange={(event) => changeDraft({ input: event.target.value })}
+        onChange={(event) => setInput(event.target.value)}
         onKeyDown={handleKey}
       />
       {slashMenu.isOpen && (

@@ -5,23 +5,18 @@ import { DropdownSearchSection, MenuDivider, MenuItem } from '../../../base/menu
 import { type Closing, Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
 import { TextFocusContext } from '../../../base/menus/text-focus.ts';
-import { useStore } from '../../../base/react/store.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import {
   createWorkspaceChooser,
   getRecentWorkspaces,
   getWorkspaceName,
 } from '../../../features/workspace-picker/recent-workspaces.ts';
-import { changeDraft, draftStore } from './draft.ts';
+import { changeChat, type NewChat } from '../new-chats.ts';
 import styles from './GuidInputCard.module.css';
 
-const { choose, browse } = createWorkspaceChooser((dir) => changeDraft({ dir }));
-
-const clear = () => changeDraft({ dir: '' });
-
-export function GuidWorkspacePicker() {
+export function GuidWorkspacePicker({ chat: { id, dir } }: { chat: NewChat }) {
   const { t } = useTranslation();
-  const dir = useStore(draftStore, (draft) => draft.dir);
+  const setDir = (next: string) => changeChat(id, () => ({ dir: next }));
   const focusText = use(TextFocusContext);
   return (
     <>
@@ -37,7 +32,7 @@ export function GuidWorkspacePicker() {
           />
         )}
       >
-        {(closing) => <WorkspaceMenu dir={dir} closing={closing} />}
+        {(closing) => <WorkspaceMenu dir={dir} setDir={setDir} closing={closing} />}
       </Popup>
       {dir && (
         <IconButton
@@ -46,7 +41,7 @@ export function GuidWorkspacePicker() {
           className={styles.round}
           label={t('guid.workspace.clearWorkspace')}
           onClick={() => {
-            clear();
+            setDir('');
             focusText?.();
           }}
         />
@@ -55,8 +50,9 @@ export function GuidWorkspacePicker() {
   );
 }
 
-function WorkspaceMenu({ dir, closing }: { dir: string; closing: Closing }) {
+function WorkspaceMenu({ dir, setDir, closing }: { dir: string; setDir(dir: string): void; closing: Closing }) {
   const { t } = useTranslation();
+  const { choose, browse } = createWorkspaceChooser(setDir);
   const [query, setQuery] = useState('');
   const recent = getRecentWorkspaces();
   const found = recent.filter((path) => path.toLowerCase().includes(query.toLowerCase()));
@@ -84,7 +80,7 @@ function WorkspaceMenu({ dir, closing }: { dir: string; closing: Closing }) {
       <MenuItem icon={FolderOpen} onClick={closing(browse)}>
         {t('team.create.chooseDifferentFolder')}
       </MenuItem>
-      <MenuItem icon={FolderX} isChecked={!dir} onClick={closing(clear)}>
+      <MenuItem icon={FolderX} isChecked={!dir} onClick={closing(() => setDir(''))}>
         {t('guid.workspace.noProject')}
       </MenuItem>
     </>

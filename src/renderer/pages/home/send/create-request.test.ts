@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { EMPTY_DRAFT } from '../composer/draft.ts';
 import { buildCreateRequest, type NewConversation } from './create-request.ts';
 
 const server = (id: string, builtin: boolean) => ({
@@ -9,6 +8,8 @@ const server = (id: string, builtin: boolean) => ({
   builtin,
   transport: { type: 'http', url: '' } as const,
 });
+
+const EMPTY_DRAFT = { input: '', files: [], dir: '' };
 
 const CHOICES: NewConversation = {
   assistantId: 'a',

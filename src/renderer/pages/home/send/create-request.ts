@@ -1,4 +1,5 @@
 import type { CreateConversationRequest } from '../../../../common/records/conversation.ts';
+import type { FileRef } from '../../../../common/records/file.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
@@ -7,7 +8,12 @@ import { collapseWhitespace } from '../../../base/values/text.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
 import { AUTO_EFFORT } from '../../../state/models/reasoning-effort.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
-import type { GuidDraft } from '../composer/draft.ts';
+
+interface FirstDraft {
+  input: string;
+  files: readonly FileRef[];
+  dir: string;
+}
 
 export interface NewConversation {
   assistantId: string;
@@ -27,7 +33,7 @@ export function isOnOwnEngine({ models, backend }: Pick<NewConversation, 'models
   return models.kind === 'provider' && backend !== 'codex';
 }
 
-export function buildCreateRequest(choices: NewConversation, draft: GuidDraft): CreateConversationRequest {
+export function buildCreateRequest(choices: NewConversation, draft: FirstDraft): CreateConversationRequest {
   const { models, skills, skillNames, mcpIds } = choices;
   const isKestrix = isOnOwnEngine(choices);
   const autoSkills = listAutoSkills(skills);

@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { parseGuidRouteState } from '../../base/navigation/route-state.ts';
+import { getSendBoxDraft, updateSendBoxDraft } from '../../features/composer/drafts.ts';
+import { beginChat, bringBack, changeChat, newChats, openChat, refuseChat } from './new-chats.ts';
+
+const open = (state?: unknown, isArrival = false) => openChat(parseGuidRouteState(state), isArrival);
+const getShownId = () => newChats.get().shown.id;
+const write = (content: string) => updateSendBoxDraft(getShownId(), () => ({ content }));
+const send = () => changeChat(getShownId(), ({ id }) => ({ sent: { draft: getSendBoxDraft(id), isWaiting: false } }));
+
+function read() {
+  const { shown, others } = newChats.get();
+  const { content, uploadFile } = getSendBoxDraft(shown.id);
+  return { content, files: uploadFile, dir: shown.dir, others: others.map(({ id }) => getSendBoxDraft(id).content) };
+}
+
+beforeEach(() => {
+  newChats.update(({ shown }) => ({ shown: { ...shown, isBegun: true }, others: [] }));
+  open();
+  updateSendBoxDraft(getShownId(), () => ({ content: 'abc', uploadFile: ['/a'] }));
+  changeChat(getShownId(), () => ({ dir: '/old' }));
+});
+
+const LEFT = { content: 'abc', files: ['/a'], dir: '/old', others: [] };
+const NEW = { content: '', files: [], dir: '', others: ['abc'] };
+
+for (const [name, state, isArrival, expected] of [
+  ['coming back finds the chat again', undefined, true, LEFT],
+  ['a new chat starts empty, also from another page', { resetAssistant: true }, true, NEW],
+  ['a chat with another assistant starts empty', { selectedAssistantId: 'b' }, true, NEW],
+  ['a new chat in a project starts empty, too', { workspace: '/new' }, true, { ...NEW, dir: '/new' }],
+  [
+    'a prefill takes the place of the chat',
+    { prefillPrompt: 'hi', prefillFiles: ['/b', 7] },
+    true,
+    { ...NEW, content: 'hi', files: ['/b'] },
+  ],
+  [
+    'a preserving prefill is appended',
+    { prefillPrompt: 'hi', preservePrefillDraft: true },
+    false,
+    { ...LEFT, content: 'abc\nhi' },
+  ],
+] as const) {
+  test(name, () => {
+    open(state, isArrival);
+    assert.deepEqual(read(), expected);
+  });
+}
+
+test('words that another page wrote are not carried into the next visit', () => {
+  open({ prefillPrompt: 'hi' });
+  open(undefined, true);
+  assert.deepEqual(read(), NEW);
+});
+
+test('a text that is set aside comes back in exchange for the next one, and takes the place of a former one', () => {
+  const [aside] = [newChats.get().shown];
+  open();
+  write('next');
+  bringBack(aside);
+  assert.deepEqual(read(), { ...LEFT, others: ['next'] });
+  open();
+  assert.deepEqual(read(), NEW);
+});
+
+test('a message on its way is no text set aside, and ends the offer of the one before it once it has its conversation', () => {
+  open();
+  write('sent');
+  send();
+  const id = getShownId();
+  open(undefined, true);
+  write('later');
+  open();
+  assert.deepEqual(read(), { ...NEW, others: ['sent', 'later'] });
+  beginChat(id);
+  assert.deepEqual(read(), { ...NEW, others: ['later'] });
+  assert.equal(getSendBoxDraft(id).content, 'sent');
+});
+
+test('what could not leave is offered until somebody has seen it', () => {
+  send();
+  const id = getShownId();
+  open();
+  refuseChat(id);
+  write('next');
+  open();
+  assert.deepEqual(read(), { ...NEW, others: ['abc', 'next'] });
+});
+
+test('the next visit begins another chat once the conversation exists', () => {
+  const id = getShownId();
+  beginChat(id);
+  open(undefined, true);
+  assert.deepEqual(read(), { ...NEW, others: [] });
+  assert.equal(getSendBoxDraft(id).content, 'abc');
+});
