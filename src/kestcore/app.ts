@@ -11,11 +11,13 @@ import { startRunning } from './running/start.ts';
 export async function startBackend(options: BackendOptions) {
   await using starting = new AsyncDisposableStack();
   const listening = Promise.withResolvers<void>();
+  let wasClosed = false;
 
   const base = startBase(options, {
     onStop: (stop) => starting.defer(stop),
     listening: listening.promise,
     getPort: (): number => server.port,
+    wasClosed: () => wasClosed,
   });
   const data = await startData(base, { command: kestrixCommand(options.folders.data), testModel });
   const running = await startRunning(data.services);
@@ -28,6 +30,7 @@ export async function startBackend(options: BackendOptions) {
     findSession: data.findSession,
     isSessionRequired: options.account !== undefined,
     routes,
+    keepChanges: base.database.flush,
     onUnexpectedError: (error) => noteDamage(options.folders.data, error),
   });
   starting.defer(server.stop);
@@ -35,5 +38,9 @@ export async function startBackend(options: BackendOptions) {
 
   const started = starting.move();
   let stopped: Promise<void> | undefined;
-  return { port: server.port, routes, services: running.services, stop: () => (stopped ??= started.disposeAsync()) };
+  function stop(isClosed = false): Promise<void> {
+    wasClosed ||= isClosed;
+    return (stopped ??= started.disposeAsync());
+  }
+  return { port: server.port, routes, services: running.services, stop };
 }

@@ -30,21 +30,21 @@ try {
     throw error;
   });
 
-  async function quit(reason: string, exitCode = 0): Promise<void> {
+  async function quit(reason: string, { exitCode = 0, isClosed = false } = {}): Promise<void> {
     console.info(`[process] Stopping: ${reason}`);
     setTimeout(() => process.exit(1), STOP_LIMIT_MS);
-    await backend.stop();
+    await backend.stop(isClosed);
     process.exit(exitCode);
   }
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal));
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal, { isClosed: true }));
   if (options.parentPid) watchParent(options.parentPid, () => void quit('the host is gone'));
   // The host starts the next one, with what is there now.
-  void databaseReplaced(options.folders.data).then(() => quit('another database has taken the place of ours', 1));
+  void databaseReplaced(options.folders.data).then(() => quit('another database has taken the place of ours', { exitCode: 1 }));
   // One forgotten promise must not end every running conversation.
   process.on('unhandledRejection', (error) => console.error('[process] Unhandled rejection:', error));
   process.on('uncaughtException', (error) => {
     console.error('[process] Uncaught error:', error);
-    void quit('an uncaught error', 1);
+    void quit('an uncaught error', { exitCode: 1 });
   });
 
   process.stdout.write(`${LISTENING_LINE_PREFIX}${JSON.stringify({ port: backend.port })}\n${READY_LINE}\n`);

@@ -51,6 +51,7 @@ const STATUS_BY_CODE = {
   STT_REQUEST_FAILED: 502,
   confirmation_timeout: 504,
   DISK_FULL: 507,
+  DISK_NOT_WRITABLE: 507,
 } as const;
 
 export type ErrorCode = keyof typeof STATUS_BY_CODE;
@@ -83,9 +84,18 @@ export function isTurnRunning(error: unknown): boolean {
   return error instanceof ConversationBusyError && error.reason === 'turnRunning';
 }
 
-export const DISK_FULL_MESSAGE = 'The disk is full. Make room on it, then try again.';
+export const DISK_MESSAGES = {
+  DISK_FULL: 'The disk is full. Make room on it, then try again.',
+  DISK_NOT_WRITABLE: 'The disk cannot be written to. It may be damaged. Check it, then try again.',
+} satisfies Partial<Record<ErrorCode, string>>;
+
+const FULL = /\b(ENOSPC|EDQUOT): |database or disk is full/;
+/** A system that finds its disk damaged lets it only be read from then on. */
+const NOT_WRITABLE = /\bEROFS: |\bEIO: .*, (write|fdatasync)|readonly database|disk I\/O error/;
 
 /** By the words of the system and of SQLite, which are all that is left of an error that came from another process. */
-export function isDiskFull(error: unknown): boolean {
-  return /\b(ENOSPC|EDQUOT): |database or disk is full/.test(errorMessage(error));
+export function findDiskFailure(error: unknown): keyof typeof DISK_MESSAGES | undefined {
+  const message = errorMessage(error);
+  if (FULL.test(message)) return 'DISK_FULL';
+  return NOT_WRITABLE.test(message) ? 'DISK_NOT_WRITABLE' : undefined;
 }

@@ -12,6 +12,8 @@ export interface Lifetime {
   listening: Promise<void>;
   /** Only once the server listens. */
   getPort(): number;
+  /** The end was asked for, and is no fault. */
+  wasClosed(): boolean;
 }
 
 export type BaseServices = ReturnType<typeof startBase>;

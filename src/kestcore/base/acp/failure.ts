@@ -1,6 +1,6 @@
 import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { errorMessage, isRecord } from '../../../common/values.ts';
-import { DISK_FULL_MESSAGE, isDiskFull } from '../errors.ts';
+import { DISK_MESSAGES, findDiskFailure } from '../errors.ts';
 
 type Advice = Pick<TipErrorInfo, 'ownership' | 'retryable' | 'resolution'>;
 
@@ -39,6 +39,7 @@ const ADVICE_BY_CODE = {
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
   KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
+  KESTUI_DISK_NOT_WRITABLE: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_TOO_MANY_FILES: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_TEAM_RESUMES: { ownership: 'kestui' },
@@ -103,7 +104,8 @@ export function isSessionLost(error: unknown, sessionId: string): boolean {
 export function describeFailure(error: unknown): TipErrorInfo {
   if (error instanceof AgentFailure) return error.info;
   if (isAgentRefusal(error)) return describeRefusal(error);
-  if (isDiskFull(error)) return agentFailure('KESTUI_DISK_FULL', DISK_FULL_MESSAGE).info;
+  const diskFailure = findDiskFailure(error);
+  if (diskFailure) return agentFailure(`KESTUI_${diskFailure}`, DISK_MESSAGES[diskFailure]).info;
   console.error('[acp] Unexpected failure:', error);
   return agentFailure('KESTUI_INTERNAL_ERROR', errorMessage(error)).info;
 }
@@ -124,7 +126,8 @@ function describeRefusal({ code: rpcCode, message: title, data }: Error & { code
   const message = isSaid && /^internal error$/i.test(title) ? reason : title;
   const detail = isSaid ? reason : JSON.stringify(reason ?? undefined);
   const words = `${title}\n${detail}`;
-  if (isDiskFull(words)) return agentFailure('KESTUI_DISK_FULL', DISK_FULL_MESSAGE, { detail }).info;
+  const diskFailure = findDiskFailure(words);
+  if (diskFailure) return agentFailure(`KESTUI_${diskFailure}`, DISK_MESSAGES[diskFailure], { detail }).info;
   const code =
     CODE_BY_RPC_CODE[rpcCode] ?? (REFUSED_KEY.test(words) ? 'USER_AGENT_AUTH_REQUIRED' : 'UNKNOWN_UPSTREAM_ERROR');
   // The data of a request to sign in lists the ways to do it, in a form that is not for people.

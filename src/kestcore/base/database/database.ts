@@ -15,10 +15,15 @@ export interface Database {
   sql<Row = never>(text: string): Statement<Row>;
   /** All of `work` or none of it. May be nested; `work` must not wait for anything. */
   transaction<Result>(work: () => Result): Result;
+  /**
+   * What was written outlives our own end at once, but a power cut only after this. To be called before somebody is told
+   * that a thing is done, and outside transactions. It takes a few milliseconds, so pieces of a reply wait for the next.
+   */
+  flush(): void;
   close(): void;
 }
 
-export function wrapConnection(connection: DatabaseSync): Database {
+export function wrapConnection(connection: DatabaseSync): Omit<Database, 'flush'> {
   const statements = new Map<string, object>();
 
   function sql<Row>(text: string): Statement<Row>;

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fdatasyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { isDamage, sqliteCodeOf } from '../../../common/sqlite-errors.ts';
@@ -19,10 +19,13 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
   try {
     if (shouldRecover) setDatabaseAside(dataDir);
     const database = wrapConnection(connect(dataDir, steps));
+    const log = openLog(dataDir, database);
     return {
       ...database,
+      flush: log.flush,
       close() {
         emptyLog(database);
+        log.close();
         database.close();
         lock.close();
       },
@@ -34,7 +37,7 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
 }
 
 /** For a database that is not ours to change. */
-export function openForReading(path: string): Database {
+export function openForReading(path: string) {
   return wrapConnection(new DatabaseSync(path, { readOnly: true }));
 }
 
@@ -51,10 +54,29 @@ export function noteDamage(dataDir: string, error: unknown): void {
 }
 
 /**
+ * SQLite flushes its log after each transaction or, as we have it, only when it writes the log back. Between the two it
+ * offers nothing, and a commit is as safe when somebody else has flushed the file.
+ */
+function openLog(dataDir: string, { sql }: Pick<Database, 'sql'>) {
+  const file = openSync(join(dataDir, `${DATABASE_FILE}-wal`), 'r+');
+  const countChanges = () => sql<{ count: number }>('SELECT total_changes() AS count').get()?.count;
+  let flushedCount: number | undefined;
+  return {
+    flush(): void {
+      const count = countChanges();
+      if (count === flushedCount) return;
+      fdatasyncSync(file);
+      flushedCount = count;
+    },
+    close: () => closeSync(file),
+  };
+}
+
+/**
  * Closing does this too, but not when somebody has put a backup in place of our file. What the log still held would get
  * mixed into that backup at the next start, and damage it.
  */
-function emptyLog(database: Database): void {
+function emptyLog(database: Pick<Database, 'sql'>): void {
   try {
     database.sql('PRAGMA wal_checkpoint(TRUNCATE)').all();
   } catch (error) {

@@ -3,7 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode } from '../../../common/values.ts';
-import { ApiError, DISK_FULL_MESSAGE, isDiskFull } from '../errors.ts';
+import { ApiError, DISK_MESSAGES, findDiskFailure } from '../errors.ts';
 import { StartupError } from '../process/startup-error.ts';
 import { admit, type Credentials, identifyVisitor } from './caller.ts';
 import { RawAnswer, type Route, sendJson } from './route.ts';
@@ -30,6 +30,8 @@ const LIMITS = {
 export interface ServerOptions extends Credentials {
   port: number;
   routes: readonly Route[];
+  /** Puts what a request has changed out of a power cut's reach, before its sender reads that it is done. */
+  keepChanges(): void;
   /** Told of every failure that is a bug or a broken machine rather than an answer. */
   onUnexpectedError(error: unknown): void;
 }
@@ -53,6 +55,7 @@ export async function startServer(options: ServerOptions) {
     const departure = new AbortController();
     response.once('close', () => response.writableFinished || departure.abort());
     const result = await match.route.run({ caller, signal: departure.signal, request }, url, match.params);
+    if (request.method !== 'GET') options.keepChanges();
     if (result instanceof RawAnswer) await result.write(response);
     else sendJson(response, 200, { data: result ?? null });
   }
@@ -123,7 +126,8 @@ async function listen(server: Server, wantedPort: number): Promise<number> {
 }
 
 function explainUnexpected(error: unknown): ApiError {
-  return isDiskFull(error)
-    ? new ApiError('DISK_FULL', DISK_FULL_MESSAGE)
+  const code = findDiskFailure(error);
+  return code
+    ? new ApiError(code, DISK_MESSAGES[code])
     : new ApiError('INTERNAL_ERROR', 'The backend met an error');
 }

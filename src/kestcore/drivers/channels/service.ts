@@ -42,6 +42,7 @@ export function createChannelService(context: ChannelContext) {
       if (user) chats.accept(user, message);
       else pairing.request(platform, message);
     });
+    store.flush();
   }
 
   async function test(id: PlatformId, token: string, extra: Credentials) {

@@ -26,9 +26,10 @@ type SessionRow = {
 
 export type ChannelStore = ReturnType<typeof createChannelStore>;
 
-export function createChannelStore({ sql, transaction }: Database) {
+export function createChannelStore({ sql, transaction, flush }: Database) {
   return {
     transaction,
+    flush,
 
     hasEnabledPlugin: () => sql('SELECT 1 FROM channel_plugins WHERE is_enabled').get() !== undefined,
     findPlugin: (platform: PlatformId) =>

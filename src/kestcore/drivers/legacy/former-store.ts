@@ -8,7 +8,7 @@ import type { Progress } from './store.ts';
  * Reads the upgraded database of a former version. Its rows are unchecked, and `table` is always one of our own names.
  * Places are looked up apart from rows, so that a damaged page costs only what stands on it.
  */
-export function createFormerStore({ sql }: Database) {
+export function createFormerStore({ sql }: Pick<Database, 'sql'>) {
   return {
     readVersion: () => sql<{ user_version: number }>('PRAGMA user_version').get()?.user_version ?? 0,
 

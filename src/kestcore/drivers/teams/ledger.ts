@@ -6,7 +6,7 @@ import {
   type TeamRun,
   type TeamTask,
 } from '../../../common/records/team.ts';
-import { isDiskFull } from '../../base/errors.ts';
+import { findDiskFailure } from '../../base/errors.ts';
 import type { TeamParts } from './parts.ts';
 import { advance, type Progress, restoreProgress, type Step, type TeamEvent, toStoredWork } from './progress.ts';
 import { announceChange, describeRun } from './reports.ts';
@@ -105,7 +105,7 @@ export function createLedger(
         write();
         return;
       } catch (error) {
-        if (!isDiskFull(error)) throw error;
+        if (!findDiskFailure(error)) throw error;
         setTimeout(catchUp, ROOM_CHECK_MS).unref();
       }
     }
@@ -118,7 +118,7 @@ export function createLedger(
       try {
         next();
       } catch (error) {
-        if (isDiskFull(error)) {
+        if (findDiskFailure(error)) {
           setTimeout(catchUp, ROOM_CHECK_MS).unref();
           return;
         }

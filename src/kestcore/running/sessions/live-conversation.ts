@@ -1,9 +1,8 @@
 import { isLegacyConversationType } from '../../../common/conversation-kind.ts';
 import type { ConversationRuntimeState, SendMessageResult } from '../../../common/records/conversation.ts';
-import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { capabilitiesOf, describeFailure } from '../../base/acp/service.ts';
-import { ApiError, ConversationBusyError, isDiskFull } from '../../base/errors.ts';
+import { ApiError, ConversationBusyError } from '../../base/errors.ts';
 import { allowTime } from '../../base/waiting.ts';
 import type { Connections } from './agent/connections.ts';
 import { type AgentLife, createAgentLife } from './agent/life.ts';
@@ -11,7 +10,7 @@ import { createOptionChanges } from './agent/option-changes.ts';
 import type { TurnListener } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
 import type { Origin } from './doors.ts';
-import type { Outcome } from './turn/outcome.ts';
+import type { Cut, Outcome } from './turn/outcome.ts';
 import { createTurnCloser } from './turn/recovery.ts';
 import { createTurn, type Turn } from './turn/turn.ts';
 import { setUserMessageStatus, storeUserMessage, type UserMessage } from './turn/user-message.ts';
@@ -148,8 +147,10 @@ export function createLiveConversation(context: SessionContext, connections: Con
     const [message, ...following] = goesOn ? unread : [];
     for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
     if (message) setUserMessageStatus(context, id, message.id, 'finish');
-    context.broadcast('turn.completed', describeEnd(ended, state));
+    const end = describeEnd(ended, state);
     closer.close(ended.id, ended.getWriteFailure());
+    flush();
+    context.broadcast('turn.completed', end);
     conversations.touch(id);
     if (!message) return;
     const next = openTurn();
@@ -184,22 +185,30 @@ export function createLiveConversation(context: SessionContext, connections: Con
       return messages.latest(id, 'text');
     } catch (error) {
       // Reading joins the pieces of a row, which takes room; the windows must hear of the end all the same.
-      if (!isDiskFull(error)) throw error;
+      console.error('[sessions] The end of a turn could not be read:', error);
       return undefined;
     }
   }
 
+  function flush(): void {
+    try {
+      store.flush();
+    } catch (error) {
+      console.error('[sessions] The end of a turn may not outlive a power cut:', error);
+    }
+  }
+
   /** Ends the turn and the agent. A message sent meanwhile starts them anew. */
-  function halt(cause?: TipErrorInfo): Promise<void> {
-    halting ??= windDown(cause).finally(() => {
+  function halt(cut?: Cut): Promise<void> {
+    halting ??= windDown(cut).finally(() => {
       halting = undefined;
     });
     return halting;
   }
 
-  async function windDown(cause: TipErrorInfo | undefined): Promise<void> {
+  async function windDown(cut: Cut | undefined): Promise<void> {
     const ended = turnsEnded;
-    turn?.cancel(cause);
+    turn?.cancel(cut);
     if (turn) await allowTime(ended, WIND_DOWN_MS);
     await Promise.all([agent.stop(), ended]);
   }

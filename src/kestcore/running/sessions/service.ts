@@ -4,6 +4,7 @@ import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
 import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError, ConversationBusyError } from '../../base/errors.ts';
+import type { Lifetime } from '../../base/start.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
@@ -16,7 +17,7 @@ import type { Reply } from './requests/open-request.ts';
 import { CONSENT_VALUES, type ConsentValues, consentRequest } from './requests/permission.ts';
 import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
-import { interruptionOf } from './turn/outcome.ts';
+import { cutByEnd } from './turn/outcome.ts';
 import { markInterruptedTurns } from './turn/recovery.ts';
 import {
   type Draft,
@@ -31,7 +32,8 @@ export type { Reply } from './requests/open-request.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
 
-type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> & { database: Database };
+type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> &
+  Pick<Lifetime, 'wasClosed'> & { database: Database };
 
 export type SessionService = ReturnType<typeof startSessionService>;
 
@@ -249,7 +251,7 @@ export function startSessionService(parts: SessionParts) {
 
   async function stop(): Promise<void> {
     isStopping = true;
-    const halts = lives.entries().map(([id, live]) => live.halt(interruptionOf(conversations.find(id))));
+    const halts = lives.entries().map(([id, live]) => live.halt(cutByEnd(conversations.find(id), parts.wasClosed())));
     await Promise.all([...halts, ...cleanUps, connections.endPreparation()]);
   }
 

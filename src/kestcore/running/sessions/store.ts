@@ -9,8 +9,10 @@ export interface Binding {
 
 export type SessionStore = ReturnType<typeof createSessionStore>;
 
-export function createSessionStore({ sql }: Database) {
+export function createSessionStore({ sql, flush }: Database) {
   return {
+    flush,
+
     findBinding(conversationId: string): Binding | undefined {
       const row = sql<{ session_id: string; is_briefed: number }>(
         'SELECT session_id, is_briefed FROM agent_sessions WHERE conversation_id = ?',

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ModelMessage } from 'ai';
 import { isRecord, parseJson } from '../../../../common/values.ts';
@@ -30,6 +31,8 @@ export interface Journal {
   sessionId: string;
   entries: readonly Entry[];
   append(...entries: Entry[]): void;
+  /** Puts the entries out of a power cut's reach: the chat keeps its rows, and would know more than the model. */
+  flush(): Promise<void>;
 }
 
 export function createJournals(folder: string) {
@@ -45,6 +48,14 @@ export function createJournals(folder: string) {
         appendFileSync(pathOf(sessionId), added.map((entry) => `\n${JSON.stringify(entry)}`).join(''), { mode: 0o600 });
         entries.push(...added);
       },
+      async flush() {
+        try {
+          await using file = await open(pathOf(sessionId), 'r+');
+          await file.datasync();
+        } catch (error) {
+          console.error('[kestrix] A power cut may take the last entries of a session:', error);
+        }
+      },
     };
   }
 
@@ -56,9 +67,11 @@ export function createJournals(folder: string) {
       return journal;
     },
 
+    /** Nothing also for a file without entries, as a power cut leaves it. The history is then told anew. */
     find(sessionId: string): Journal | undefined {
       if (!existsSync(pathOf(sessionId))) return undefined;
-      return wrap(sessionId, readFileSync(pathOf(sessionId), 'utf8').split('\n').map(parseJson).filter(isEntry));
+      const entries = readFileSync(pathOf(sessionId), 'utf8').split('\n').map(parseJson).filter(isEntry);
+      return entries.length > 0 ? wrap(sessionId, entries) : undefined;
     },
 
     remove: (sessionId: string) => rmSync(pathOf(sessionId), { force: true }),

@@ -91,11 +91,15 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   for (const attached of attachedPaths(prompt)) {
     journal.append({ type: 'grant', grant: grantToRead((await locate(workspace, attached)).place.path) });
   }
-  const stopReason = await work().catch((error: unknown) => {
-    if (signal.aborted) return 'cancelled' as const;
+  void journal.flush();
+  try {
+    return { stopReason: await work(), usage };
+  } catch (error) {
+    if (signal.aborted) return { stopReason: 'cancelled', usage };
     throw error;
-  });
-  return { stopReason, usage };
+  } finally {
+    await journal.flush();
+  }
 }
 
 function stopReasonOf({ finishReason }: Answer): StopReason {

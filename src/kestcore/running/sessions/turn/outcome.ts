@@ -9,6 +9,12 @@ export type Outcome =
   | { state: 'stopped'; answer?: PromptResponse }
   | { state: 'error'; error: TipErrorInfo };
 
+/** What ends a turn from outside: with an `error` it has failed, without one it was stopped, which a `tip` may explain. */
+export interface Cut {
+  error?: TipErrorInfo;
+  tip?: TipsMessageContent;
+}
+
 const EMPTY_TURN_CODES: Partial<Record<StopReason, string>> = {
   max_tokens: 'ACP_EMPTY_TURN_MAX_TOKENS',
   max_turn_requests: 'ACP_EMPTY_TURN_MAX_TURN_REQUESTS',
@@ -26,6 +32,12 @@ const NEARLY_FULL = 0.9;
 export function interruptionOf(conversation: Pick<ApiConversation, 'extra'> | undefined): TipErrorInfo {
   const code = conversation?.extra.team_id ? 'KESTUI_TEAM_RESUMES' : 'KESTUI_STREAM_BROKEN';
   return agentFailure(code, 'The reply was interrupted because the application stopped').info;
+}
+
+/** The end of the application is a failure only when nobody has asked for it, and to a team a pause. */
+export function cutByEnd(conversation: Pick<ApiConversation, 'extra'> | undefined, wasClosed: boolean): Cut {
+  if (!wasClosed || conversation?.extra.team_id) return { error: interruptionOf(conversation) };
+  return { tip: { type: 'info', code: 'TURN_CLOSED', content: 'The reply stopped when Orvel Rure was closed.' } };
 }
 
 export const FORCED_STOP_TIP: TipsMessageContent = {

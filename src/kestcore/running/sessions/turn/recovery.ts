@@ -1,5 +1,5 @@
 import type { TipErrorInfo } from '../../../../common/records/tip.ts';
-import { isDiskFull } from '../../../base/errors.ts';
+import { findDiskFailure } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import { endUnfinished, errorRowId, toErrorTip } from '../transcript/row-changes.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
@@ -33,7 +33,7 @@ export function createTurnCloser(context: Parts, conversationId: string) {
   let waiting: (() => void) | undefined;
   let timer: NodeJS.Timeout | undefined;
 
-  /** To be called before the next turn's first row. Throws while the disk is full. */
+  /** To be called before the next turn's first row. Throws while the disk takes nothing. */
   function catchUp(): void {
     waiting?.();
     waiting = undefined;
@@ -44,7 +44,7 @@ export function createTurnCloser(context: Parts, conversationId: string) {
     try {
       catchUp();
     } catch (error) {
-      if (isDiskFull(error)) timer = setTimeout(attempt, ROOM_CHECK_MS).unref();
+      if (findDiskFailure(error)) timer = setTimeout(attempt, ROOM_CHECK_MS).unref();
       else console.error('[sessions] A turn could not be closed:', error);
     }
   }

@@ -12,7 +12,7 @@ import type { AgentSession, TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { silenceLimitMs } from '../limits.ts';
 import { createTurnListener } from './listener.ts';
-import { cutShortTip, emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
+import { type Cut, cutShortTip, emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
 import { buildPrompt } from './prompt.ts';
 import { createSteering } from './steering.ts';
 import { storeUserMessage, type UserMessage } from './user-message.ts';
@@ -43,14 +43,14 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     onSignOfLife: () => patience?.renew(),
     onWriteFailed(error) {
       writeFailure ??= describeFailure(error);
-      stopCause ??= writeFailure;
+      cut.error ??= writeFailure;
       // Not from within the write, whose caller is in the middle of a row.
-      queueMicrotask(() => prompted && cancel(stopCause));
+      queueMicrotask(() => prompted && cancel(cut));
     },
   });
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
-  let stopCause: TipErrorInfo | undefined;
+  let cut: Cut = {};
   let writeFailure: TipErrorInfo | undefined;
   let patience: Patience | undefined;
   let graceTimer: NodeJS.Timeout | undefined;
@@ -81,6 +81,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   async function converse(message: UserMessage): Promise<PromptResponse> {
     // The sender must have its answer before anything else of this turn.
     await afterPendingWork();
+    // Else a power cut might let a bot's message or a task that has had its effect begin again.
+    context.store.flush();
     stopping.signal.throwIfAborted();
     await untilAborted(agent.stopIfOutdated(), stopping.signal);
     const mayRepeat = () => !transcript.hasOutput() && !stopping.signal.aborted;
@@ -134,7 +136,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   }
 
   function judgeAnswer(answer: PromptResponse): Outcome {
-    if (stopCause) return { state: 'error', error: stopCause };
+    if (cut.error) return { state: 'error', error: cut.error };
     return {
       state: stopping.signal.aborted || answer.stopReason === 'cancelled' ? 'stopped' : 'ai_waiting_input',
       answer,
@@ -142,10 +144,10 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   }
 
   function judgeFailure(error: unknown): Outcome {
-    if (stopping.signal.aborted && !stopCause) return { state: 'stopped' };
+    if (stopping.signal.aborted && !cut.error) return { state: 'stopped' };
     return {
       state: 'error',
-      error: stopCause ?? withSignInHint(describeFailure(preferProviderFailure(error)), signInHint),
+      error: cut.error ?? withSignInHint(describeFailure(preferProviderFailure(error)), signInHint),
     };
   }
 
@@ -163,6 +165,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
         : emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint);
       if (tip) transcript.addTip(tip);
     }
+    if (cut.tip) transcript.addTip(cut.tip);
     const tokens = outcome.answer?.usage && toBreakdown(outcome.answer.usage);
     if (tokens) session?.reports.usageChanged({ _meta: tokens });
     transcript.finish(tokens ?? null);
@@ -170,13 +173,12 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   function onSilence(): void {
     if (isWaiting()) patience?.renew();
-    else cancel(agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info);
+    else cancel({ error: agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info });
   }
 
-  /** With a `cause` the turn ends as failed, without one as stopped. */
-  function cancel(cause?: TipErrorInfo): void {
+  function cancel(by: Cut = {}): void {
     if (stopping.signal.aborted) return;
-    stopCause = cause;
+    cut = by;
     stopping.abort();
     if (prompted) askToStop(prompted);
     requests.withdrawAll();

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ApiConversation, SendMessageRequest } from '../../../../common/records/conversation.ts';
 import type { CronTriggerMeta, TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
 import { withoutSelectedSkills } from '../../../../common/selected-skills.ts';
-import { ApiError, isDiskFull } from '../../../base/errors.ts';
+import { ApiError, findDiskFailure } from '../../../base/errors.ts';
 import type { SessionContext } from '../context.ts';
 import type { Origin } from '../doors.ts';
 
@@ -107,7 +107,7 @@ export function setUserMessageStatus(
     messages.update(conversationId, messageId, { status });
   } catch (error) {
     // The end of a turn must not fail for it.
-    if (!isDiskFull(error)) throw error;
+    if (!findDiskFailure(error)) throw error;
   }
   broadcast('message.statusChanged', { conversation_id: conversationId, msg_id: messageId, status });
 }
