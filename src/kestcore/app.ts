@@ -40,7 +40,8 @@ export async function startBackend(options: BackendOptions) {
   let stopped: Promise<void> | undefined;
   function stop(isClosed = false): Promise<void> {
     wasClosed ||= isClosed;
-    return (stopped ??= started.disposeAsync());
+    stopped ??= started.disposeAsync();
+    return stopped;
   }
   return { port: server.port, routes, services: running.services, stop };
 }

@@ -39,7 +39,9 @@ try {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal, { isClosed: true }));
   if (options.parentPid) watchParent(options.parentPid, () => void quit('the host is gone'));
   // The host starts the next one, with what is there now.
-  void databaseReplaced(options.folders.data).then(() => quit('another database has taken the place of ours', { exitCode: 1 }));
+  void databaseReplaced(options.folders.data).then(() =>
+    quit('another database has taken the place of ours', { exitCode: 1 }),
+  );
   // One forgotten promise must not end every running conversation.
   process.on('unhandledRejection', (error) => console.error('[process] Unhandled rejection:', error));
   process.on('uncaughtException', (error) => {

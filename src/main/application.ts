@@ -38,7 +38,11 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
 
     const lock = await acquireInstanceLock(dataFolder, { deepLinkUrl: findDeepLink(process.argv) });
     if (lock) return await handleAppReady(lifecycle, prepare, lock);
-    console.warn('[Orvel Rure] Another instance is already running; current process will exit.');
+    console.warn(
+      mode === 'resetpass'
+        ? 'Orvel Rure is running. Stop it first, then reset the password. In its window, Settings → Remote changes it at once.'
+        : '[Orvel Rure] Another instance is already running; current process will exit.',
+    );
     // A second desktop start has brought the first window forward; the other modes have done nothing.
     lifecycle.quit(mode === 'desktop' ? 0 : 1);
   } catch (error) {

@@ -35,6 +35,8 @@ export const webui = {
   getStatus: buildProvider<WebUIStatus>('webui.get-status'),
   start: buildProvider<WebUiServer & { error?: string }, { port?: number; allowRemote?: boolean }>('webui.start'),
   stop: buildProvider('webui.stop'),
+  /** The port on which this start could not bring the server back, told once. */
+  takeFailedRestore: buildProvider<number | null>('webui.take-failed-restore'),
   statusChanged: buildEmitter<Partial<WebUiServer> & { running: boolean }>('webui.status-changed'),
   changePassword: httpPost<unknown, { newPassword: string }>('/api/webui/change-password', ({ newPassword }) => ({
     new_password: newPassword,

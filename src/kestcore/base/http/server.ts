@@ -127,7 +127,5 @@ async function listen(server: Server, wantedPort: number): Promise<number> {
 
 function explainUnexpected(error: unknown): ApiError {
   const code = findDiskFailure(error);
-  return code
-    ? new ApiError(code, DISK_MESSAGES[code])
-    : new ApiError('INTERNAL_ERROR', 'The backend met an error');
+  return code ? new ApiError(code, DISK_MESSAGES[code]) : new ApiError('INTERNAL_ERROR', 'The backend met an error');
 }

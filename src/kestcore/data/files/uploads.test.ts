@@ -103,6 +103,7 @@ test('a file over the limit is refused, whether or not its size was announced', 
     hostSecret: 's',
     findSession: () => undefined,
     routes,
+    keepChanges() {},
     onUnexpectedError() {},
   });
   t.after(server.stop);

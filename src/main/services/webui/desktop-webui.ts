@@ -6,6 +6,7 @@ import {
 } from '../../../common/api/webui.ts';
 import { CLIENT_SETTINGS_PATH } from '../../../common/backend-client/config-service.ts';
 import { httpRequest } from '../../../common/backend-client/request.ts';
+import { DEFAULT_WEBUI_PORT } from '../../../common/backend-protocol.ts';
 import { fieldsOf, isRecord } from '../../../common/values.ts';
 import type { BackendState } from '../../backend/process/state.ts';
 import { logFailure } from '../../base/log/failures.ts';
@@ -24,6 +25,7 @@ export function initWebuiBridge(
   const { webui } = ipcBridge;
   let control: Promise<ReturnType<typeof createDesktopWebUI>> | undefined;
   let restoring: Promise<void> | undefined;
+  let failedPort: number | null = null;
 
   function getControl() {
     control ??= import('./control.ts').then(({ createDesktopWebUI }) =>
@@ -46,6 +48,7 @@ export function initWebuiBridge(
       console.info(`[WebUI] Auto-restored from desktop preferences (port=${port}, allowRemote=${allowRemote})`);
     } catch (error) {
       console.error('[WebUI] Failed to auto-restore from desktop preferences:', error);
+      failedPort = request.port ?? DEFAULT_WEBUI_PORT;
       await writeWebUIDesktopEnabled(false);
     }
   }
@@ -57,6 +60,12 @@ export function initWebuiBridge(
   webui.getStatus.provider(async () => (await whenRestored()).getStatus());
   webui.start.provider(async (request) => (await whenRestored()).start(request));
   webui.stop.provider(async () => (await whenRestored()).stop());
+  webui.takeFailedRestore.provider(async () => {
+    await restoring;
+    const port = failedPort;
+    failedPort = null;
+    return port;
+  });
   // No code is the answer while no remote access runs, or the account has changed.
   webui.createPairing.provider(() =>
     getControl()

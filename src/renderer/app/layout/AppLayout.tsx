@@ -18,6 +18,7 @@ import { useBrowserNotification, useDesktopNotification } from '../notifications
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
 import { ConnectionNotice } from '../startup/ConnectionNotice.tsx';
 import { FormerHistoryNotice } from '../startup/FormerHistoryNotice.tsx';
+import { WebuiOffNotice } from '../startup/WebuiOffNotice.tsx';
 import { TitleBar } from '../title-bar/TitleBar.tsx';
 import styles from './AppLayout.module.css';
 import { EditMenuHolder } from './frame/EditMenuHolder.tsx';
@@ -69,6 +70,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
       <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}
       {isDesktopApp() ? <FormerHistoryNotice /> : <ConnectionNotice />}
+      {isDesktopApp() && <WebuiOffNotice />}
     </LayoutContext>
   );
 }

@@ -10,6 +10,7 @@ import {
   leaveSession,
   updateAuth,
 } from './session.ts';
+import { endSession, forgetSignOut, settleSignOut, signOutPending } from './sign-out.ts';
 
 const CURRENT_USER_PATH = '/api/auth/user';
 const RETRY_MS = 3_000;
@@ -28,7 +29,8 @@ export function createBrowserAuthSource(): AuthSource {
     globalThis.__orvelRemoteAccess = remote;
     updateAuth({ remote, commercial: remote });
 
-    const user = await fetchCurrentUser(signal);
+    await settleSignOut();
+    const user = signOutPending.get() ? 'unreachable' : await fetchCurrentUser(signal);
     if (signal.aborted) return;
     if (user !== 'unreachable') return setUser(user);
     // Not a sign-in page, which would look as if the session had ended.
@@ -39,10 +41,12 @@ export function createBrowserAuthSource(): AuthSource {
   function setUser(user: AuthUser | null): void {
     // A check from before a sign-in or sign-out would undo it.
     check?.abort();
+    if (user) forgetSignOut();
     updateAuth({ user, status: user ? 'authenticated' : 'unauthenticated', ready: true });
   }
 
   async function login({ username, password, remember }: Credentials): Promise<LoginResult> {
+    await settleSignOut();
     try {
       const response = await postJson('/login', { username, password, remember });
       const body: unknown = await response.json();
@@ -58,12 +62,7 @@ export function createBrowserAuthSource(): AuthSource {
   }
 
   async function logout(): Promise<void> {
-    try {
-      const response = await postJson('/logout', {});
-      if (!response.ok) throw new Error(`The server answered ${response.status}`);
-    } catch (error) {
-      console.error('Logout request failed:', error);
-    }
+    await endSession();
     check?.abort();
     leaveSession();
   }

@@ -3,11 +3,13 @@ import { Languages, Moon, Sun } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { SUPPORTED_LANGUAGES } from '../../../common/language.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
-import { Select } from '../../base/kit/index.ts';
+import { signOutPending } from '../../base/auth/sign-out.ts';
+import { Alert, Select } from '../../base/kit/index.ts';
 import { switchLanguage } from '../../base/language/language.ts';
 import { LANGUAGE_NAMES } from '../../base/language/names.ts';
 import { APP_ICON_URL } from '../../base/platform/asset-url.ts';
 import { isFrameless } from '../../base/platform/platform.ts';
+import { useStore } from '../../base/react/store.ts';
 import { useThemeContext } from '../../base/theme/ThemeProvider.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { LoadingState } from '../../base/widgets/states.tsx';
@@ -23,7 +25,9 @@ const LANGUAGES = SUPPORTED_LANGUAGES.map((value) => ({ value, label: NAMES[valu
 
 /** The router leads on as soon as somebody is signed in. */
 export function LoginPage() {
+  const { t } = useTranslation();
   const { status, remote } = useAuth();
+  const isSignOutPending = useStore(signOutPending);
   const form = useLoginForm();
   if (status === 'checking') return <LoadingState />;
   return (
@@ -33,6 +37,7 @@ export function LoginPage() {
       <main className={styles.side}>
         <div className={styles.column}>
           <img src={APP_ICON_URL} alt="" width={44} height={44} />
+          {isSignOutPending && <Alert type="warning" title={t('login.signOutPending')} />}
           {remote ? <RemotePairingForm /> : <AccountForm form={form} />}
         </div>
       </main>

@@ -24,8 +24,8 @@ export const LASTING = { retryable: false, feedback_recommended: false };
 export const INTERNAL: Verdict = { code: 'KESTUI_INTERNAL_ERROR', ownership: 'kestui', ...PASSING };
 export const UPSTREAM: Verdict = { code: 'UNKNOWN_UPSTREAM_ERROR', ownership: 'unknown_upstream', ...PASSING };
 
-const DISK_FULL: Verdict = {
-  code: 'KESTUI_DISK_FULL',
+const DISK_REFUSALS = ['DISK_FULL', 'DISK_NOT_WRITABLE'];
+const DISK: Verdict = {
   ownership: 'kestui',
   retryable: true,
   feedback_recommended: false,
@@ -63,7 +63,7 @@ function judge(error: unknown): Verdict | undefined {
     };
   }
   if (error.code === 'BAD_GATEWAY') return UPSTREAM;
-  if (error.code === 'DISK_FULL') return DISK_FULL;
+  if (DISK_REFUSALS.includes(error.code)) return { ...DISK, code: `KESTUI_${error.code}` };
   const busy = classifyConversationBusyError(error);
   const resolution = busy?.kind === 'active_turn' ? ({ kind: 'wait_for_current_response' } as const) : undefined;
   return busy && { code: 'KESTUI_CONVERSATION_BUSY', ownership: 'kestui', resolution, ...LASTING };

@@ -37,7 +37,13 @@ export function interruptionOf(conversation: Pick<ApiConversation, 'extra'> | un
 /** The end of the application is a failure only when nobody has asked for it, and to a team a pause. */
 export function cutByEnd(conversation: Pick<ApiConversation, 'extra'> | undefined, wasClosed: boolean): Cut {
   if (!wasClosed || conversation?.extra.team_id) return { error: interruptionOf(conversation) };
-  return { tip: { type: 'info', code: 'TURN_CLOSED', content: 'The reply stopped when Orvel Rure was closed.' } };
+  return {
+    tip: {
+      type: 'info',
+      code: 'TURN_CLOSED',
+      content: 'The reply stopped when Orvel Rure was closed. Ask the agent to continue.',
+    },
+  };
 }
 
 export const FORCED_STOP_TIP: TipsMessageContent = {

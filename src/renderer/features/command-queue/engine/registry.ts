@@ -50,8 +50,12 @@ function dropCommandQueue(conversationId: string): void {
 }
 
 function connectQueue(conversationId: string) {
-  /** That of the chat which was open last; it goes on serving when the chat is closed. */
+  /**
+   * That of the chat which was open last. When the chat is closed, it goes on serving what still waits, and is then let
+   * go, since it holds all of the chat's messages.
+   */
   let executor: Executor | undefined;
+  let isExecuting = false;
   let isGateOpen: boolean | undefined;
   let openViews = 0;
   let stopFollowing: (() => void) | undefined;
@@ -63,7 +67,14 @@ function connectQueue(conversationId: string) {
       const { hydrated, canSendMessage, isProcessing } = getRuntimeView(conversationId);
       return executor !== undefined && (isGateOpen ?? (hydrated && canSendMessage && !isProcessing));
     },
-    execute: async (item) => executor?.(item),
+    async execute(item) {
+      isExecuting = true;
+      try {
+        await executor?.(item);
+      } finally {
+        isExecuting = false;
+      }
+    },
     log: (event, data) => logCommandQueueEvent(conversationId, event, data),
     warn(reason) {
       const limits = { count: COMMAND_QUEUE_MAX_ITEMS, files: COMMAND_QUEUE_MAX_FILES };
@@ -80,6 +91,7 @@ function connectQueue(conversationId: string) {
       stopFollowing?.();
       stopFollowing = undefined;
     }
+    if (openViews === 0 && items.length === 0 && !isExecuting) executor = undefined;
   }
   queue.shown.subscribe(followWhileUnseen);
 

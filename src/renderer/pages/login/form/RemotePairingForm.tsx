@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { sendJson } from '../../../../common/backend-client/exchange.ts';
 import { useAuth } from '../../../base/auth/AuthProvider.tsx';
 import { hasSessionLapsed } from '../../../base/auth/session.ts';
+import { settleSignOut } from '../../../base/auth/sign-out.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Alert, Button, Input } from '../../../base/kit/index.ts';
 import { LOGIN_PATH } from '../../../base/navigation/navigation.ts';
@@ -25,6 +26,7 @@ export function RemotePairingForm() {
     event.preventDefault();
     if (phase === 'busy' || !code.trim()) return;
     setPhase('busy');
+    await settleSignOut();
     const isPaired = await sendJson('POST', '/api/remote/pair', { code: code.trim().toLowerCase() }).then(
       ({ ok }) => ok,
       () => false,
