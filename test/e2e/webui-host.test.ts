@@ -55,10 +55,13 @@ test('a server without a display lets in the latest password, which is written n
   assert.equal((await postLogin(url, { username: 'ada', password: old })).status, 401);
   const browser = await signIn(url, { username: 'ada', password });
 
-  for (const flag of ['--resetpass', '--webui']) {
+  for (const [flag, advice] of [
+    ['--resetpass', /^Orvel Rure is running\. Stop it first/m],
+    ['--webui', /Another instance is already running/],
+  ] as const) {
     const second = startHost({ ...options, args: [flag] });
     assert.equal(await second.exited, 1);
-    assert.match(second.getOutput(), /Another instance is already running/);
+    assert.match(second.getOutput(), advice);
   }
 
   process.kill(Number(host.getPids().backend), 'SIGKILL');

@@ -146,6 +146,7 @@ test('the attempts to reconnect that Codex only logs become one tip for each req
 for (const { details, code } of [
   { details: '401 Invalid API key', code: 'USER_AGENT_AUTH_REQUIRED' },
   { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },
+  { details: 'EROFS: read-only file system, open', code: 'KESTUI_DISK_NOT_WRITABLE' },
   { details: 'Line 4012 of the settings is wrong', code: 'UNKNOWN_UPSTREAM_ERROR' },
 ]) {
   test(`an "Internal error" because of "${details}" is told as ${code}`, async () => {

@@ -140,6 +140,18 @@ test('another model brings its options, and the next request goes to its provide
   assert.doesNotMatch(lastRequestOf(second), /conversation_so_far/, 'the session was resumed, not retold');
 });
 
+test('a session whose file a power cut has emptied is retold, not forgotten', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub);
+  await chat.talk('My word is fig');
+  const folder = join(backend.dataDir, 'kestrix-sessions');
+  const file = readdirSync(folder).find((name) => readFileSync(join(folder, name), 'utf8').includes('word is fig'));
+  writeFileSync(join(folder, file ?? ''), '');
+  await chat.call('POST', '/runtime/restart');
+  await chat.talk('And now?');
+  assert.match(lastRequestOf(stub), /conversation_so_far.*My word is fig/);
+});
+
 test('stop ends a running command, and leaves the turn of another conversation alone', async () => {
   using stub = await startProviderStub();
   const [stopped, other] = [await openChat(stub, 'yolo'), await openChat(stub)];

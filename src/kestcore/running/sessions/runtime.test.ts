@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
@@ -178,7 +178,11 @@ test('a side question is answered from the context while the turn goes on, and l
   assert.equal((await chat.read()).runtime?.turn_id, sent.turn_id);
 });
 
-for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
+for (const [signal, mark] of [
+  ['SIGKILL', { type: 'error', error: { code: 'KESTUI_STREAM_BROKEN' } }],
+  // What the person has closed is not broken.
+  ['SIGTERM', { type: 'info', code: 'TURN_CLOSED' }],
+] as const) {
   test(`after ${signal} in mid-turn the text is there, the turn is marked, and the session goes on`, async () => {
     using folder = createTemporaryFolder();
     await using first = await startScriptedBackend({ dataDir: folder.path });
@@ -199,7 +203,7 @@ for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
         { content: 'Noted.word0 word1 word2 ' },
         { update: { status: 'failed' } },
         { exit_status: { signaled: true } },
-        { type: 'error', error: { code: 'KESTUI_STREAM_BROKEN' } },
+        mark,
       ],
     );
     assert.deepEqual(await again.call('GET', '/usage'), { used: 1500, size: 128000 });
@@ -210,6 +214,25 @@ for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
     assert.equal((await again.talk('recall')).text, 'I remember: date');
   });
 }
+
+test('a disk that takes nothing any more ends the turn and says so, and the next one begins when it does', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  await using own = await startScriptedBackend();
+  const limitFiles = (size: string) =>
+    execFileSync('prlimit', ['--pid', String(own.child.pid), `--fsize=${size}:unlimited`]);
+  const chat = await own.openChat();
+  const sent = await chat.send('slow 600 50');
+  await chat.waitForText(sent, 'word3');
+  limitFiles('0');
+  const { state, error } = await chat.outcomeOf(sent);
+  assert.deepEqual([state, error?.code], ['error', 'KESTUI_DISK_NOT_WRITABLE']);
+  await assert.rejects(chat.send('say more'), { code: 'DISK_NOT_WRITABLE' });
+
+  limitFiles('unlimited');
+  assert.equal((await chat.talk('say ready')).text, 'ready');
+  assert.partialDeepStrictEqual((await chat.rows())[2]?.content, { error: { code: 'KESTUI_DISK_NOT_WRITABLE' } });
+});
 
 for (const signal of ['SIGKILL', 'SIGTERM'] as const) {
   test(`what an agent has left running in groups of its own is gone after ${signal} and a new start`, async () => {

@@ -43,11 +43,13 @@ test('what a former version kept counts until it has reached the backend', async
   assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), { running: true, port });
 });
 
-test('a server that cannot come back is not tried again', async () => {
+test('a server that cannot come back is not tried again, and a window is told once', async () => {
   using other = await startServer();
   await using _ = await launchWith(other.port);
   assert.partialDeepStrictEqual(await bridge.invokeLocal('webui.get-status'), { running: false, port: 25808 });
   assert.partialDeepStrictEqual(await backend.call('GET', '/api/settings/client'), { 'webui.desktop.enabled': false });
+  assert.equal(await bridge.invokeLocal('webui.take-failed-restore'), other.port);
+  assert.equal(await bridge.invokeLocal('webui.take-failed-restore'), null);
 });
 
 test('the first password is told until it is changed, also after a restart for remote access', async () => {

@@ -4,6 +4,7 @@ import { answerRequests, pretendPage, silenceConsole } from '../../../../test/su
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { createBrowserAuthSource } from './browser-source.ts';
 import { authStore } from './session.ts';
+import { signOutPending } from './sign-out.ts';
 
 silenceConsole();
 
@@ -67,16 +68,33 @@ for (const [answer, expected] of [
   });
 }
 
-test('a sign-in reconnects the bridge, and a sign-out holds although the server is gone', async (context) => {
+test('a sign-out that no server hears of is not taken for one: it is said, sent again, and lets nobody in', async (context) => {
   const reconnect = context.mock.fn();
   pretendPage(context, { __websocketReconnect: reconnect, localStorage: {} });
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  let isAway = false;
+  let hasSession = false;
   answerRequests(context, ({ path }) => {
-    if (path === '/logout') throw new Error('Offline');
-    return signedIn();
+    if (isAway && path === '/logout') return refusal(502);
+    if (path === '/login') hasSession = true;
+    if (path === '/logout') hasSession = false;
+    return hasSession ? signedIn() : refusal(401);
   });
   const source = createBrowserAuthSource();
   assert.deepEqual(await source.login(credentials), { success: true });
   assert.deepEqual([authStore.get().user, reconnect.mock.callCount()], [user, 1]);
+
+  isAway = true;
   await source.logout();
   assert.partialDeepStrictEqual(authStore.get(), { status: 'unauthenticated', user: null });
+  assert.equal(signOutPending.get(), true);
+  await source.refresh();
+  assert.equal(authStore.get().user, null, 'the server would still know the user');
+
+  isAway = false;
+  context.mock.timers.tick(3_000);
+  await waitFor('the sign-out to arrive', () => !hasSession && !signOutPending.get());
+  await source.login(credentials);
+  context.mock.timers.tick(10_000);
+  assert.equal(hasSession, true);
 });
