@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as settle } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { pretendPage, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { getCommandQueue } from './engine/registry.ts';
+
+silenceConsole();
+setFlagsFromString('--expose-gc');
+const collectGarbage: () => void = runInNewContext('gc');
+
+/** What a chat hands to its queue holds all of its messages. */
+function showChat(conversationId: string) {
+  const queue = getCommandQueue(conversationId);
+  const execute = async () => {};
+  queue.setExecutor(execute);
+  return { queue, close: queue.open(), chat: new WeakRef(execute) };
+}
+
+test('a closed chat is let go as soon as nothing waits in its queue', async (context) => {
+  context.mock.method(console, 'info', () => {});
+  const storage = { getItem: () => null, setItem() {}, removeItem() {} };
+  pretendPage(context, { sessionStorage: storage, localStorage: storage });
+  const [done, waiting] = ['done', 'waiting'].map(showChat);
+  const item = waiting?.queue.operations.enqueue({ input: 'later', files: [] });
+  done?.close();
+  waiting?.close();
+  await settle();
+  collectGarbage();
+  assert.deepEqual([done?.chat.deref(), typeof waiting?.chat.deref()], [undefined, 'function']);
+
+  waiting?.queue.operations.remove(item?.id ?? '');
+  await settle();
+  collectGarbage();
+  assert.equal(waiting?.chat.deref(), undefined);
+});
