@@ -3,6 +3,8 @@ import { type MessageRow, textOf } from './row.ts';
 
 const MARKERS = /\[\[\/?KEST_[A-Z_]+\]\]/g;
 const SPACE = 0x20;
+/** SQLite's own: a part of the index is rewritten once so many of its rows are gone. */
+const TIDY_PERCENTAGE = 10;
 const PREVIEW_LEAD = 80;
 const PREVIEW_LENGTH = 320;
 
@@ -16,6 +18,18 @@ export function createSearchIndex({ sql }: Database) {
 
   return {
     add,
+
+    /**
+     * By default, deleting many rows has the index rewrite all of itself at once, over and over. Off during that, it
+     * sheds what is gone bit by bit with later writes.
+     */
+    setTidying(isOn: boolean): void {
+      for (const table of ['message_trigrams', 'message_short_grams']) {
+        sql(`INSERT INTO ${table} (${table}, rank) VALUES ('deletemerge', CAST(? AS INTEGER))`).run(
+          isOn ? TIDY_PERCENTAGE : 0,
+        );
+      }
+    },
 
     replace(seq: number, row: MessageRow): void {
       if (row.type !== 'text') return;

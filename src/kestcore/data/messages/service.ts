@@ -11,7 +11,7 @@ export { textOf };
 
 export type MessageChange = Partial<Pick<MessageRow, 'content' | 'status' | 'hidden' | 'backend_turn_id'>>;
 
-/** Rows keep the order in which they were inserted. Every write is on disk when the call returns. */
+/** Rows keep the order in which they were inserted. Every write outlives a crash of ours when the call returns. */
 export interface MessageService {
   /**
    * The time for a conversation's next row or artifact. Windows order both by it, so it rises with each row, also after
@@ -51,6 +51,7 @@ const ROWS_DELETED_AT_ONCE = 500;
 export function createMessageService(database: Database): MessageService {
   const store = createMessageStore(database);
   const index = createSearchIndex(database);
+  let clearings = 0;
 
   function insert(row: MessageRow): void {
     database.transaction(() => index.add(store.insert(row), row));
@@ -144,7 +145,14 @@ export function createMessageService(database: Database): MessageService {
     },
 
     async clear(conversationId) {
-      while (store.removeSome(conversationId, ROWS_DELETED_AT_ONCE) > 0) await setImmediate();
+      if (clearings === 0) index.setTidying(false);
+      clearings += 1;
+      try {
+        while (store.removeSome(conversationId, ROWS_DELETED_AT_ONCE) > 0) await setImmediate();
+      } finally {
+        clearings -= 1;
+        if (clearings === 0) index.setTidying(true);
+      }
     },
   };
 }
