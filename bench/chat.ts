@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { installation } from '../src/main/base/platform/installation.ts';
@@ -11,7 +12,7 @@ import { sampleRows, seedConversations } from '../test/support/seed.ts';
 import { startSeededApplication } from '../test/support/seeded-application.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
 import { waitFor } from '../test/support/wait-for.ts';
-import { type Figure, median, quantile, repeat } from './figure.ts';
+import { type Figure, measureStallMs, median, quantile, repeat } from './figure.ts';
 
 const RUNS = 5;
 const ROWS = 5_000;
@@ -110,14 +111,8 @@ async function measureFork(): Promise<Figure> {
   });
   await waitFor('the turn to end', () => socket.received('turn.completed').length > 0);
 
-  let longestMs = 0;
   const forking = backend.call('POST', '/api/conversations/long/fork', { message_id: msg_id });
-  for (const endMs = performance.now() + FORK_WATCH_MS; performance.now() < endMs; ) {
-    const startMs = performance.now();
-    await backend.call('GET', '/api/settings/client');
-    longestMs = Math.max(longestMs, performance.now() - startMs);
-  }
-  await forking;
+  const longestMs = await measureStallMs(backend, Promise.all([forking, delay(FORK_WATCH_MS)]));
   return {
     name: 'longest stall of the backend while it forks 9,000 rows',
     value: longestMs,

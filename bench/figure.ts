@@ -1,3 +1,5 @@
+import type { BackendClient } from '../test/support/backend-client.ts';
+
 /** One line of `npm run bench`. Every other file in this folder exports `measure(): Promise<Figure[]>`. */
 export interface Figure {
   name: string;
@@ -22,4 +24,20 @@ export async function repeat<Sample>(runs: number, sample: () => Promise<Sample>
   const samples: Sample[] = [];
   for (let run = 0; run < runs; run += 1) samples.push(await sample());
   return samples;
+}
+
+/** The longest wait for a small answer while `work` goes on. */
+export async function measureStallMs(backend: Pick<BackendClient, 'call'>, work: Promise<unknown>): Promise<number> {
+  let isOver = false;
+  const ended = work.finally(() => {
+    isOver = true;
+  });
+  let longestMs = 0;
+  while (!isOver) {
+    const startMs = performance.now();
+    await backend.call('GET', '/api/settings/client');
+    longestMs = Math.max(longestMs, performance.now() - startMs);
+  }
+  await ended;
+  return longestMs;
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { startTestBackend, type TestBackend } from '../test/support/backend.ts';
 import { sampleRows, seedConversations } from '../test/support/seed.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
-import { type Figure, median, repeat } from './figure.ts';
+import { type Figure, measureStallMs, median, repeat } from './figure.ts';
 
 const RUNS = 15;
 const CONVERSATIONS = 5_000;
@@ -40,7 +40,9 @@ export async function measure(): Promise<Figure[]> {
     const timesMs = await repeat(RUNS, () => timeRead(backend, path));
     figures.push({ name, value: median(timesMs), unit: 'ms', aim: { atMost: aimMs } });
   }
-  return figures;
+  const stallMs = await measureStallMs(backend, backend.call('DELETE', '/api/conversations/chat-0'));
+  const name = 'Longest stall of the backend while it deletes 50,000 messages';
+  return [...figures, { name, value: stallMs, unit: 'ms', aim: { atMost: 50 } }];
 }
 
 /** From the request to the last byte of the answer, which a window too gets packed. */

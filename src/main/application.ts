@@ -40,7 +40,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
     if (lock) return await handleAppReady(lifecycle, prepare, lock);
     console.warn(
       mode === 'resetpass'
-        ? 'Orvel Rure is running. Stop it first, then reset the password. In its window, Settings → Remote changes it at once.'
+        ? 'Orvel Rure is running. Stop it first, then reset the password, or change it in its window under Settings → Remote.'
         : '[Orvel Rure] Another instance is already running; current process will exit.',
     );
     // A second desktop start has brought the first window forward; the other modes have done nothing.

@@ -58,17 +58,19 @@ export function noteDamage(dataDir: string, error: unknown): void {
  * offers nothing, and a commit is as safe when somebody else has flushed the file.
  */
 function openLog(dataDir: string, { sql }: Pick<Database, 'sql'>) {
-  const file = openSync(join(dataDir, `${DATABASE_FILE}-wal`), 'r+');
+  const path = join(dataDir, `${DATABASE_FILE}-wal`);
+  // Some network drives allow none, and there SQLite flushes each transaction by itself.
+  const file = existsSync(path) ? openSync(path, 'r+') : undefined;
   const countChanges = () => sql<{ count: number }>('SELECT total_changes() AS count').get()?.count;
   let flushedCount: number | undefined;
   return {
     flush(): void {
       const count = countChanges();
-      if (count === flushedCount) return;
+      if (file === undefined || count === flushedCount) return;
       fdatasyncSync(file);
       flushedCount = count;
     },
-    close: () => closeSync(file),
+    close: () => file !== undefined && closeSync(file),
   };
 }
 
