@@ -143,13 +143,13 @@ test('another model brings its options, and the next request goes to its provide
 test('a session whose file a power cut has emptied is retold, not forgotten', async () => {
   using stub = await startProviderStub();
   const chat = await openChat(stub);
-  await chat.talk('My word is fig');
+  await chat.talk('My word is quince');
   const folder = join(backend.dataDir, 'kestrix-sessions');
-  const file = readdirSync(folder).find((name) => readFileSync(join(folder, name), 'utf8').includes('word is fig'));
+  const file = readdirSync(folder).find((name) => readFileSync(join(folder, name), 'utf8').includes('word is quince'));
   writeFileSync(join(folder, file ?? ''), '');
   await chat.call('POST', '/runtime/restart');
   await chat.talk('And now?');
-  assert.match(lastRequestOf(stub), /conversation_so_far.*My word is fig/);
+  assert.match(lastRequestOf(stub), /conversation_so_far.*My word is quince/);
 });
 
 test('stop ends a running command, and leaves the turn of another conversation alone', async () => {
