@@ -145,7 +145,7 @@ Section: utils
 Priority: optional
 Installed-Size: ${Math.ceil(installedBytes / 1024)}
 Depends: libc6 (>= 2.28), libstdc++6, google-chrome-stable | chromium | microsoft-edge-stable | chromium-browser
-Recommends: pkexec | policykit-1, zenity | kdialog, xdg-utils, git, bubblewrap
+Recommends: pkexec | policykit-1, zenity | kdialog, xdg-utils, git, bubblewrap, fonts-noto-color-emoji
 Description: ${manifest.description}
 `;
 }

@@ -1,5 +1,12 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempDisposableSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { honourProxyVariables } from '../../src/common/proxy.ts';
+import { errorMessage } from '../../src/common/values.ts';
 import { installation } from '../../src/main/base/platform/installation.ts';
+import { getViewArguments } from '../../src/runtime/browser/arguments.ts';
+import { launchBrowser } from '../../src/runtime/browser/launch.ts';
 import { findBrowsers } from '../../src/runtime/find-browser.ts';
 import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';
@@ -9,29 +16,77 @@ const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {
-  const find = () => findBrowsers({ preferred: process.env.ORVEL_BROWSER, downloadFolder: DOWNLOAD_FOLDER })[0];
-  const found = find();
+  const found = await findBrowser();
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);
 
   for (const install of [() => installWithApt(DEBIAN_PACKAGES), download]) {
     await install();
-    const installed = find();
+    const installed = await findBrowser();
     if (installed) return installed;
   }
   return fail('No browser could be installed: install Chrome, Chromium or Edge, and run this command again.');
 }
 
+async function findBrowser(): Promise<string | undefined> {
+  for (const path of findBrowsers({ preferred: process.env.ORVEL_BROWSER, downloadFolder: DOWNLOAD_FOLDER })) {
+    if (!path.startsWith(DOWNLOAD_FOLDER) || (await canStart(path))) return path;
+  }
+  return undefined;
+}
+
+/** Downloads that did not start. */
+const broken = new Set<string>();
+
+/** A browser that no package manager has installed may lack libraries or rights. Once it has started, it is trusted. */
+async function canStart(path: string): Promise<boolean> {
+  if (broken.has(path)) return false;
+  const stamp = `${path}.started`;
+  if (existsSync(stamp)) return true;
+  using profile = mkdtempDisposableSync(join(tmpdir(), 'orvel-browser-'));
+  try {
+    const options = { browserPaths: [path], profileFolder: profile.path };
+    const browser = await launchBrowser(options, (profileFolder) => getViewArguments({ profileFolder }));
+    await browser.stop();
+    writeFileSync(stamp, '');
+    return true;
+  } catch (error) {
+    console.error(`The downloaded Chrome can't be used. ${errorMessage(error)}`);
+    broken.add(path);
+    return false;
+  }
+}
+
 async function download(): Promise<void> {
+  if (!allowsSandbox()) {
+    fail(
+      'Install Google Chrome, Chromium or Edge, and run this command again. A downloaded one would not start: this ' +
+        'system keeps programs that were not installed from making a sandbox.',
+    );
+  }
+  // Another one would lack the same.
+  if (broken.size > 0) return;
   console.log('Downloading Chrome…');
   const { Browser, detectBrowserPlatform, install, resolveBuildId } = await import('@puppeteer/browsers');
   const platform = detectBrowserPlatform();
   if (!platform) return;
   honourProxyVariables(process);
+  // So that a download which is cut short is never taken for a browser.
+  const unfinished = `${DOWNLOAD_FOLDER}.part`;
+  rmSync(unfinished, { recursive: true, force: true });
   try {
     const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
-    await install({ browser: Browser.CHROME, buildId, platform, cacheDir: DOWNLOAD_FOLDER });
+    await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished });
+    rmSync(DOWNLOAD_FOLDER, { recursive: true, force: true });
+    renameSync(unfinished, DOWNLOAD_FOLDER);
   } catch (error) {
     console.error(`The download failed: ${error}`);
   }
+}
+
+/** Asks with a program that every Linux has. As root, browsers run without a sandbox. */
+function allowsSandbox(): boolean {
+  if (process.platform !== 'linux' || process.getuid?.() === 0) return true;
+  const { error, status } = spawnSync('unshare', ['--map-root-user', 'true'], { stdio: 'ignore' });
+  return error !== undefined || status === 0;
 }

@@ -36,6 +36,10 @@ export async function ensureBuilt(): Promise<void> {
       const fingerprint = hash('sha256', shared + [config, ...sources].map(describeSource).join(''));
       if (existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprint) return;
 
+      // Vite takes what follows one of these for no part of the path.
+      const sign = /[#?*]/.exec(ROOT)?.[0];
+      if (sign) fail(`Orvel Rure can't be built in ${ROOT}: move it to a folder without "${sign}" in its path.`);
+
       console.log(`Building the ${name}…`);
       const isBuilt = await runTool('vite', ['build', '--config', config, '--logLevel', 'warn']);
       if (!isBuilt) fail(`The ${name} could not be built.`);

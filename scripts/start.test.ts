@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { test } from 'node:test';
+import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
+import { ROOT } from './setup/run.ts';
+
+/** Newer than any Node.js. Asked to run the host, it shows the environment that it was given. */
+const OWN_NODE = `#!/bin/sh
+case "$1" in
+  --version) echo v500.0.0 ;;
+  /*) env -0 ;;
+  *) exec '${process.execPath}' "$@" ;;
+esac`;
+const PACKAGES = {
+  node: { version: '500.0.0', bin: 'bin/node', scripts: { preinstall: 'mkdir -p bin; install program bin/node' } },
+  tool: { version: '1.0.0', os: [process.platform], cpu: [process.arch], engines: { node: '>=500' } },
+};
+
+/** The real scripts and the real npm, with two packages that need no registry. The second runs only on the first. */
+function createCheckout() {
+  const folder = createTemporaryFolder();
+  const [home, checkout] = [join(folder.path, 'home'), join(folder.path, 'checkout')];
+  mkdirSync(home);
+  writeFileSync(join(home, '.npmrc'), 'offline=true\nignore-scripts=true\nupdate-notifier=false\n');
+  for (const [name, manifest] of Object.entries(PACKAGES)) {
+    const source = join(folder.path, name, 'package');
+    mkdirSync(source, { recursive: true });
+    writeFileSync(join(source, 'program'), OWN_NODE);
+    writeFileSync(join(source, 'package.json'), JSON.stringify({ name, ...manifest }));
+    execFileSync('tar', ['-czf', `${name}.tgz`, '-C', name, 'package'], { cwd: folder.path });
+  }
+  for (const file of ['.npmrc', 'scripts/start.cjs', 'scripts/install.cjs', 'scripts/setup/as-own-node.cjs']) {
+    cpSync(join(ROOT, file), join(checkout, file));
+  }
+  const { scripts } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
+  const dependencies = { node: 'file:../node.tgz' };
+  const manifest = { name: 'checkout', scripts, dependencies, optionalDependencies: { tool: 'file:../tool.tgz' } };
+  writeFileSync(join(checkout, 'package.json'), JSON.stringify(manifest));
+
+  const path = (process.env.PATH ?? '').split(delimiter).filter((entry) => !entry.endsWith('node-gyp-bin'));
+  const env = { HOME: home, PATH: path.join(delimiter), NPM_TOKEN: 'own' };
+  const npm = (...args: string[]) => spawnSync('npm', args, { cwd: checkout, env, encoding: 'utf8' });
+  assert.equal(npm('install', '--package-lock-only').status, 0);
+  rmSync(join(home, '.npm'), { recursive: true });
+  return { ...folder, checkout, env, npm };
+}
+
+test('a start brings what our Node.js can run, whichever runs npm, and hands on the environment that the person has', {
+  skip: process.platform === 'win32',
+}, () => {
+  using folder = createCheckout();
+  const { path, checkout, env, npm } = folder;
+  const lockPath = join(checkout, 'package-lock.json');
+  // Each npm knows other fields, and drops the rest when it saves.
+  const lockFile = readFileSync(lockPath, 'utf8').replace('"engines"', '"unknown": [], "engines"');
+  writeFileSync(lockPath, lockFile);
+
+  renameSync(join(path, 'tool.tgz'), join(path, 'away.tgz'));
+  const incomplete = npm('start');
+  assert.match(incomplete.stderr, /could not be fetched: node_modules\/tool/);
+  assert.equal(incomplete.status, 1);
+  renameSync(join(path, 'away.tgz'), join(path, 'tool.tgz'));
+
+  for (const state of [lockFile, `${lockFile}\n`]) {
+    writeFileSync(lockPath, state);
+    const { stdout } = npm('start');
+    assert.ok(existsSync(join(checkout, 'node_modules/tool')));
+    assert.equal(readFileSync(lockPath, 'utf8'), state);
+    const variables = [...stdout.matchAll(/(?:^|\0)([A-Za-z]\w*)=([^\0]*)/gm)].map(([, name, value]) => [name, value]);
+    const { PWD, SHLVL, OLDPWD, ...given } = Object.fromEntries(variables);
+    assert.deepEqual(given, env);
+  }
+});
