@@ -20,7 +20,14 @@ import {
   sessionMeta,
 } from '../../src/kestcore/base/acp/kestrix-contract.ts';
 import { kestrixCommand } from '../../src/kestcore/running/kestrix/service.ts';
-import { type ProviderStub, STUB_KEY, STUB_MODEL, type StubReply, startProviderStub } from './provider-stub.ts';
+import {
+  type ProviderStub,
+  STUB_KEY,
+  STUB_MODEL,
+  STUB_REASONING_MODEL,
+  type StubReply,
+  startProviderStub,
+} from './provider-stub.ts';
 
 /** For tests that need a real agent's command line. */
 export { kestrixCommand };
@@ -48,15 +55,23 @@ export async function startTestEngine(folder: string) {
 
   /** A session with a workspace and a provider of its own: a new one, unless one is named to resume or fork. */
   async function open(
-    options: { model?: string; mcpServers?: McpServer[]; resume?: string; fork?: string; throughTurnId?: string } = {},
+    options: {
+      model?: string;
+      protocol?: ModelAccess['protocol'];
+      mcpServers?: McpServer[];
+      resume?: string;
+      fork?: string;
+      throughTurnId?: string;
+    } = {},
   ) {
-    const stub = await startProviderStub();
+    const { model: name = STUB_MODEL, protocol = 'openai-compatible' } = options;
+    const stub = await startProviderStub({ models: [STUB_MODEL, STUB_REASONING_MODEL, name] });
     stubs.push(stub);
     const cwd = join(folder, `workspace-${crypto.randomUUID()}`);
     mkdirSync(cwd);
     const model: ModelAccess = {
-      protocol: 'openai-compatible',
-      name: options.model ?? STUB_MODEL,
+      protocol,
+      name,
       baseUrl: stub.baseUrl,
       isFullUrl: false,
       apiKeys: [STUB_KEY],

@@ -2,32 +2,21 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { text as readText } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ModelProviderDraft } from '../../src/common/records/provider.ts';
+import { anthropic } from './provider-apis/anthropic.ts';
+import type { ProviderApi, StubReply } from './provider-apis/api.ts';
+import { chat } from './provider-apis/chat.ts';
+import { gemini } from './provider-apis/gemini.ts';
+import { responses } from './provider-apis/responses.ts';
 import { startServer } from './site.ts';
+
+export type { StubReply };
+
+const APIS = [chat, responses, anthropic, gemini];
 
 export const STUB_MODEL = 'stub-chat';
 /** A name for which the engine offers a thought level. */
 export const STUB_REASONING_MODEL = 'gpt-5.2';
 export const STUB_KEY = 'sk-stub-0123456789abcdef';
-
-/** One answer of the model. A list of texts is streamed piece by piece. */
-export interface StubReply {
-  reasoning?: string | string[];
-  text?: string | string[];
-  /**
-   * The engine's tools: ReadFile {path}, WriteFile {path, content}, Edit {path, old_string, new_string},
-   * ListDirectory {path}, Search {pattern}, Shell {command}, UpdatePlan {entries}. A text `input` is sent as it is.
-   */
-  toolCalls?: { name: string; input: unknown }[];
-  usage?: { input: number; output: number };
-  /** With null the stream ends without one. */
-  finishReason?: string | null;
-  pieceDelayMs?: number;
-  /** After the text the stream stays open until this settles or the caller leaves. */
-  holdUntil?: Promise<unknown>;
-  /** After the text the connection is cut. */
-  breaksOff?: boolean;
-  error?: { status: number; message: string };
-}
 
 export interface StubRequest {
   path: string;
@@ -38,6 +27,8 @@ export interface StubRequest {
     messages?: { role: string; content: unknown }[];
     tools?: { function: { name: string } }[];
   };
+  /** Why the stand-in refused it, as the real service would. */
+  fault?: string;
   /** The caller left before the answer was complete. */
   isAborted: boolean;
 }
@@ -52,16 +43,22 @@ export interface ProviderStubOptions {
 
 export type ProviderStub = Awaited<ReturnType<typeof startProviderStub>>;
 
-/** A model provider on loopback that speaks OpenAI's chat protocol and writes down what it is asked. */
+/**
+ * A model provider on loopback that speaks the four protocols of the real ones, refuses what they refuse, and writes
+ * down what it is asked.
+ */
 export async function startProviderStub(options: ProviderStubOptions = {}) {
   const { models = [STUB_MODEL, STUB_REASONING_MODEL], keys = [STUB_KEY] } = options;
   const requests: StubRequest[] = [];
   const queued: StubReply[] = [];
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { headers, url: path = '' } = incoming;
     const request: StubRequest = {
-      path: incoming.url ?? '',
-      key: incoming.headers.authorization?.replace('Bearer ', ''),
+      path,
+      key: [headers.authorization?.replace('Bearer ', ''), headers['x-api-key'], headers['x-goog-api-key']]
+        .flat()
+        .find(Boolean),
       body: JSON.parse((await readText(incoming)) || '{}'),
       isAborted: false,
     };
@@ -70,17 +67,22 @@ export async function startProviderStub(options: ProviderStubOptions = {}) {
       request.isAborted = !response.writableFinished;
     });
 
-    if (!['/v1/models', '/v1/chat/completions'].includes(request.path)) return sendError(response, 404, 'No such path');
+    const api = APIS.find((each) => each.path.test(path));
+    if (!api && path !== '/v1/models') return sendError(response, { status: 404, message: 'No such path' });
     if (keys.length > 0 && !keys.includes(request.key ?? '')) {
-      return sendError(response, 401, `Incorrect API key provided: ${request.key}`);
+      return sendError(response, { status: 401, message: `Incorrect API key provided: ${request.key}` });
     }
-    if (request.path === '/v1/models') return sendJson(response, 200, { data: models.map((id) => ({ id })) });
-    if (!models.includes(request.body.model ?? '')) {
-      return sendError(response, 404, `The model ${request.body.model} does not exist`);
+    if (!api) return sendJson(response, 200, { data: models.map((id) => ({ id })) });
+    const model = request.body.model ?? /models\/([^/:]+):/.exec(path)?.[1] ?? '';
+    if (!models.includes(model)) {
+      return sendError(response, { status: 404, message: `The model ${model} does not exist` });
     }
+    const body = { ...request.body };
+    [request.fault] = api.findFaults(body, model);
+    if (request.fault) return sendError(response, { status: 400, message: request.fault });
     const reply = queued.shift() ?? options.respond?.(request) ?? { text: ['Hello ', 'from ', 'the stub.'] };
-    if (reply.error) return sendError(response, reply.error.status, reply.error.message);
-    await streamReply(response, reply);
+    if (reply.error) return sendError(response, reply.error);
+    await streamReply(response, reply, api, api.answer(reply, body, requests.length));
   }
 
   const { port, stop } = await startServer((incoming, response) => void answer(incoming, response));
@@ -106,43 +108,40 @@ export async function startProviderStub(options: ProviderStubOptions = {}) {
   };
 }
 
-async function streamReply(response: ServerResponse, reply: StubReply): Promise<void> {
-  const send = (fields: object) =>
-    new Promise((resolve) => response.write(`data: ${JSON.stringify({ id: 'stub', ...fields })}\n\n`, resolve));
-  const sendDelta = (delta: object, finish_reason?: string) => send({ choices: [{ index: 0, delta, finish_reason }] });
+async function streamReply(
+  response: ServerResponse,
+  reply: StubReply,
+  api: ProviderApi,
+  { pieces, rest }: ReturnType<ProviderApi['answer']>,
+): Promise<void> {
+  const send = (event: object) =>
+    new Promise((resolve) => response.write(`data: ${JSON.stringify(event)}\n\n`, resolve));
   response.writeHead(200, { 'content-type': 'text/event-stream' });
 
-  const pieces = [
-    ...[reply.reasoning ?? []].flat().map((reasoning_content) => ({ reasoning_content })),
-    ...[reply.text ?? []].flat().map((content) => ({ content })),
-  ];
   for (const piece of pieces) {
     if (response.destroyed) return;
-    await sendDelta(piece);
+    await send(piece);
     if (reply.pieceDelayMs) await delay(reply.pieceDelayMs);
   }
   await reply.holdUntil;
   if (reply.breaksOff) response.destroy();
   if (response.destroyed) return;
-
-  // Like many real providers it numbers its calls anew in every answer.
-  for (const [index, { name, input }] of (reply.toolCalls ?? []).entries()) {
-    const call = { name, arguments: typeof input === 'string' ? input : JSON.stringify(input) };
-    await sendDelta({ tool_calls: [{ index, id: `call_${index}`, type: 'function', function: call }] });
-  }
-  const { finishReason = reply.toolCalls ? 'tool_calls' : 'stop' } = reply;
-  if (finishReason) await sendDelta({}, finishReason);
-  const { input, output } = reply.usage ?? { input: 10, output: 5 };
-  await send({ choices: [], usage: { prompt_tokens: input, completion_tokens: output, total_tokens: input + output } });
-  response.end('data: [DONE]\n\n');
+  for (const event of reply.streamError ? [api.interrupt(reply.streamError)] : rest) await send(event);
+  response.end(api === chat ? 'data: [DONE]\n\n' : '');
 }
 
-function sendError(response: ServerResponse, status: number, message: string): void {
-  sendJson(response, status, { error: { message } });
+/** Google tells in the body when to try again, the others in a header. A millisecond lets clients do so at once. */
+function sendError(response: ServerResponse, { status, message, retryAfterMs = 1 }: NonNullable<StubReply['error']>) {
+  const isGoogle = gemini.path.test(response.req.url ?? '');
+  const retryInfo = { '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: `${retryAfterMs / 1_000}s` };
+  if (!isGoogle) response.setHeader('retry-after-ms', String(retryAfterMs));
+  const error = isGoogle
+    ? { code: status, message, status: 'REFUSED', details: [retryInfo] }
+    : { type: 'refused', message };
+  sendJson(response, status, { type: 'error', error });
 }
 
 function sendJson(response: ServerResponse, status: number, body: unknown): void {
-  // Lets clients that try again do so at once.
-  response.writeHead(status, { 'content-type': 'application/json', 'retry-after-ms': '1' });
+  response.writeHead(status, { 'content-type': 'application/json' });
   response.end(JSON.stringify(body));
 }
