@@ -40,6 +40,14 @@ export function hasSpecificModelCapability(model: string, capability: ModelCapab
   return CAPABILITY_PATTERNS[capability].test(name) || undefined;
 }
 
+export type Effort = 'auto' | 'low' | 'medium' | 'high' | 'xhigh';
+
+/** Of a model by OpenAI; none for one that takes no effort. Newer models take those of the ones before them. */
+export function effortsOf(model: string): Effort[] {
+  if (!/^(gpt-[5-9]|o[134](-|$))/i.test(model)) return [];
+  return ['auto', 'low', 'medium', 'high', ...(/^gpt-(5\.[2-9]|[6-9])/i.test(model) ? ['xhigh' as const] : [])];
+}
+
 /** The enabled models that are fit for a chat with tools. */
 export function getPrimaryModels(provider: WithModels): string[] {
   const models =

@@ -1,5 +1,6 @@
 import type { LanguageModel, ProviderMetadata } from 'ai';
 import { limitAnswers } from '../limited-fetch.ts';
+import { fieldsOf, itemsOf } from '../values.ts';
 import type { ModelProtocol } from './protocols.ts';
 
 /** Pictures come in Base64, and a streamed answer in some 300 bytes for each word. */
@@ -23,7 +24,8 @@ export async function createLanguageModel(access: ModelAddress, apiKey: string):
   switch (access.protocol) {
     case 'openai-compatible': {
       const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
-      return createOpenAICompatible({ ...settings, name: 'custom', includeUsage: true })(access.name);
+      const options = { name: 'custom', includeUsage: true, transformRequestBody: moveCacheMarks };
+      return createOpenAICompatible({ ...settings, ...options })(access.name);
     }
     case 'openai-chat':
       return (await import('@ai-sdk/openai')).createOpenAI(settings).chat(access.name);
@@ -41,11 +43,19 @@ export function providerOptionsOf(access: ModelAddress, isReasoning: boolean): P
     case 'openai-responses':
       // The history is ours: a response stored with the provider would be gone after a change of key or address.
       return { openai: { store: false } };
-    case 'anthropic':
-      return { anthropic: { cacheControl: { type: 'ephemeral' } } };
     case 'gemini':
       return isReasoning ? { google: { thinkingConfig: { includeThoughts: true } } } : undefined;
     default:
       return undefined;
   }
+}
+
+/** Gateways look for the mark of Claude's cache in a part of the content. The library sets it beside a plain text. */
+function moveCacheMarks(body: Record<string, unknown>): Record<string, unknown> {
+  const messages = itemsOf(body.messages).map((message) => {
+    const { cache_control, ...rest } = fieldsOf(message);
+    if (!cache_control || typeof rest.content !== 'string' || rest.role === 'tool') return message;
+    return { ...rest, content: [{ type: 'text', text: rest.content, cache_control }] };
+  });
+  return { ...body, messages };
 }

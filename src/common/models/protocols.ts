@@ -9,8 +9,10 @@ export type ProviderAddress = Pick<ModelProvider, 'platform' | 'base_url' | 'is_
 
 export const API_VERSIONS: Record<ApiFamily, string> = { openai: 'v1', anthropic: 'v1', gemini: 'v1beta' };
 
+const OPENAI_ORIGIN = 'https://api.openai.com';
+
 const PLATFORM_ADDRESSES = new Map([
-  ['openai', 'https://api.openai.com/v1'],
+  ['openai', `${OPENAI_ORIGIN}/v1`],
   ['anthropic', 'https://api.anthropic.com/v1'],
   ['gemini', 'https://generativelanguage.googleapis.com/v1beta'],
 ]);
@@ -37,7 +39,7 @@ export function baseUrlOf(provider: ProviderAddress, family: ApiFamily): string 
   // A gateway serves every family below one root, whichever version path the user entered.
   if (provider.platform === 'new-api') return `${withoutVersion(base)}/${API_VERSIONS[family]}`;
   // Anthropic and Google publish their addresses without the version; OpenAI-like services differ too much to guess.
-  const needsVersion = family !== 'openai' || url.origin === 'https://api.openai.com';
+  const needsVersion = family !== 'openai' || url.origin === OPENAI_ORIGIN;
   return needsVersion && base === withoutVersion(base) ? `${base}/${API_VERSIONS[family]}` : base;
 }
 
@@ -48,8 +50,11 @@ export function withoutVersion(base: string): string {
 export function protocolOf(provider: ModelProvider, model: string): ModelProtocol {
   const family = familyOfModel(provider, model);
   if (family !== 'openai') return family;
-  if (provider.model_settings?.[model]?.openai_api_mode === 'responses') return 'openai-responses';
-  return provider.platform === 'openai' ? 'openai-chat' : 'openai-compatible';
+  const mode = provider.model_settings?.[model]?.openai_api_mode;
+  if (mode === 'responses') return 'openai-responses';
+  if (addressOf(provider)?.origin !== OPENAI_ORIGIN) return 'openai-compatible';
+  // Newer models think and use tools only over the Responses API. A full address is that of the older one.
+  return mode === 'chat_completions' || provider.is_full_url ? 'openai-chat' : 'openai-responses';
 }
 
 export function familyOfModel(provider: ModelProvider, model: string): ApiFamily {

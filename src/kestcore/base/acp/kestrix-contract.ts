@@ -140,7 +140,7 @@ export function readRetry(meta: unknown): Retry | undefined {
   return retrySchema.safeParse(ownPart(meta)).data;
 }
 
-const noticeMetaSchema = z.object({ code: z.enum(['CONTEXT_SHORTENED']) });
+const noticeMetaSchema = z.object({ code: z.enum(['CONTEXT_SHORTENED', 'MODEL_TAKES_NO_IMAGES']) });
 
 /** The `_meta` of a "notice" for which windows have a text in the user's language. */
 export function noticeMeta(code: z.infer<typeof noticeMetaSchema>['code']) {

@@ -1,7 +1,7 @@
 import { APICallError, generateText } from 'ai';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getPrimaryModels, hasSpecificModelCapability } from '../../../common/models/capabilities.ts';
-import { createLanguageModel } from '../../../common/models/language-model.ts';
+import { createLanguageModel, providerOptionsOf } from '../../../common/models/language-model.ts';
 import { baseUrlOf, familyOfModel, protocolOf, splitKeys } from '../../../common/models/protocols.ts';
 import type { OptimizedPrompt, PromptRequest } from '../../../common/records/media.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
@@ -42,6 +42,7 @@ export async function optimizeMediaPrompt(
   const abortSignal = AbortSignal.timeout(TIMEOUT_MS);
   const { text, finishReason } = await generateText({
     model: await createLanguageModel(access, access.apiKey),
+    providerOptions: providerOptionsOf(access, false),
     instructions: writeInstructions(request, skillRules),
     messages: [{ role: 'user', content: [{ type: 'text', text: request.prompt }, ...attachments] }],
     maxRetries: 0,

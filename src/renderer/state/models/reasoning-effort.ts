@@ -1,3 +1,4 @@
+import { effortsOf } from '../../../common/models/capabilities.ts';
 import type { RuntimeSelectOption } from '../../base/menus/select-option.ts';
 import type { ProviderModel } from './model-providers.ts';
 
@@ -8,17 +9,17 @@ const PROTOCOLS = ['openai', 'custom', 'new-api'];
 type Model = Pick<ProviderModel, 'use_model' | 'platform' | 'model_protocols'>;
 
 export function supportsReasoningEffort({ use_model, platform, model_protocols }: Model): boolean {
-  return /^(gpt-5|o[134](-|$))/i.test(use_model) && PROTOCOLS.includes(model_protocols?.[use_model] ?? platform);
+  return effortsOf(use_model).length > 0 && PROTOCOLS.includes(model_protocols?.[use_model] ?? platform);
 }
 
 /** The thought levels of a provider's model, labelled by their values. An effort that it lacks counts as "auto". */
 export function buildReasoningEffortOption(model: Model | undefined, effort: string): RuntimeSelectOption | null {
   if (!model || !supportsReasoningEffort(model)) return null;
-  const values = [AUTO_EFFORT, 'low', 'medium', 'high', ...(/^gpt-5\.[2-9]/i.test(model.use_model) ? ['xhigh'] : [])];
+  const values = effortsOf(model.use_model);
   return {
     id: 'reasoning_effort',
     category: 'thought_level',
-    currentValue: values.includes(effort) ? effort : AUTO_EFFORT,
+    currentValue: values.find((value) => value === effort) ?? AUTO_EFFORT,
     options: values.map((value) => ({ value, label: value })),
   };
 }

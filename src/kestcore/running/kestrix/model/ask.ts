@@ -1,28 +1,29 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
-import {
-  APICallError,
-  type FinishReason,
-  type LanguageModelUsage,
-  type ModelMessage,
-  streamText,
-  type ToolSet,
-} from 'ai';
+import { type FinishReason, type LanguageModelUsage, type ModelMessage, streamText, type ToolSet } from 'ai';
 import { createLanguageModel, providerOptionsOf } from '../../../../common/models/language-model.ts';
 import type { ModelAccess, ModelChoice, Retry } from '../../../base/acp/kestrix-contract.ts';
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
+import { markForCache } from './prompt-cache.ts';
 
 const FIRST_PAUSE_MS = 2_000;
 const LONGEST_PAUSE_MS = 60_000;
+/** How often the user hears of a pause, so that it does not look like a standstill. */
+const NEWS_INTERVAL_MS = 15_000;
+/** For models over Anthropic's protocol that its library does not know. It would stop them after some 15 kB. */
+const MAX_OUTPUT_TOKENS = 32_000;
+const GO_ON =
+  '[The connection broke here, and the user has read your words so far. Go on from there without repeating them. A table or a piece of code that was cut, begin anew.]';
 
 export interface Question {
-  instructions?: string;
+  instructions: string;
   messages: ModelMessage[];
   /** Only described to the model; the caller runs them. */
   tools?: ToolSet;
   thoughtLevel?: ThoughtLevel;
-  maxRetries: number;
+  /** How long a provider in trouble is waited for. */
+  patienceMs: number;
   signal: AbortSignal;
   onPiece?(kind: 'text' | 'thought', text: string): Promise<void>;
   onRetry?(reason: string, retry: Retry): Promise<void>;
@@ -32,6 +33,8 @@ export interface RequestedCall {
   toolCallId: string;
   toolName: string;
   input: unknown;
+  /** The answer reached its limit in the middle of this call. */
+  isCut?: boolean;
 }
 
 export interface Answer {
@@ -44,60 +47,82 @@ export interface Answer {
 
 /** Loads the library of a provider that will soon be asked. Making a model sends nothing. */
 export async function prepareModel({ protocol, name }: ModelChoice): Promise<void> {
-  await createLanguageModel({ protocol, name, baseUrl: '', isFullUrl: false }, '');
+  await createLanguageModel({ protocol, name, baseUrl: 'http://localhost', isFullUrl: false }, '');
 }
 
 /**
- * Gives the function that asks this model. It tries again after a passing failure, which the library would do without
- * telling anyone. It goes on to the next key when one is refused, and stays with it.
+ * Gives the function that asks this model. It waits out a passing failure, which the library would do for a moment and
+ * without telling anyone. When words were shown before it, they stay, and the model goes on after them. A key that is
+ * refused gives way to the next for good.
  */
 export function connectModel(access: ModelAccess): (question: Question) => Promise<Answer> {
-  let keyIndex = 0;
+  const keys = [...access.apiKeys];
+  let maxOutputTokens = access.protocol === 'anthropic' && !/claude/i.test(access.name) ? MAX_OUTPUT_TOKENS : undefined;
+
   return async (question) => {
     const [episodeId, startMs] = [randomUUID(), Date.now()];
-    let retriesOfKey = 0;
+    const broken: ModelMessage[] = [];
+    let restMs = question.patienceMs;
+    let pauseMs = 0;
     for (let attempts = 1; ; attempts += 1) {
-      let hasSpoken = false;
+      const attemptMs = Date.now();
+      let said = '';
       const onPiece: Question['onPiece'] = async (kind, text) => {
-        hasSpoken = true;
+        if (kind === 'text') said += text;
         await question.onPiece?.(kind, text);
       };
+      const messages = [...question.messages, ...broken];
       try {
-        return await ask(access, access.apiKeys[keyIndex] ?? '', { ...question, onPiece });
+        const answer = await ask(access, keys[0] ?? '', { ...question, messages, onPiece }, maxOutputTokens);
+        return { ...answer, messages: [...broken, ...answer.messages] };
       } catch (thrown) {
         question.signal.throwIfAborted();
         const error = toModelError(thrown, access.apiKeys);
-        if (hasSpoken) throw error;
-        if (APICallError.isInstance(thrown) && thrown.isRetryable && retriesOfKey < question.maxRetries) {
-          await question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: Date.now() - startMs });
-          await delay(pauseMsAfter(thrown, retriesOfKey), undefined, { signal: question.signal });
-          retriesOfKey += 1;
-        } else if (error.isKeyRefused && keyIndex + 1 < access.apiKeys.length) {
-          keyIndex += 1;
-          retriesOfKey = 0;
+        if (said.trim()) broken.push({ role: 'assistant', content: said }, { role: 'user', content: GO_ON });
+        else restMs -= Date.now() - attemptMs;
+
+        if (maxOutputTokens && error.message.includes('max_tokens')) {
+          // Some allow less than this, and the library's own limit suits all.
+          maxOutputTokens = undefined;
+        } else if (error.isKeyRefused && !error.isPassing && keys.length > 1) {
+          keys.shift();
         } else {
-          throw error;
+          const { retryAfterMs = FIRST_PAUSE_MS } = error;
+          if (!error.isPassing || restMs <= 0 || retryAfterMs > question.patienceMs) throw error;
+          if (error.isKeyRefused) keys.push(...keys.splice(0, 1));
+          pauseMs = Math.max(retryAfterMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
+          restMs -= pauseMs;
+          await pause(pauseMs, question.signal, async () =>
+            question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: Date.now() - startMs }),
+          );
         }
       }
     }
   };
 }
 
-function pauseMsAfter({ responseHeaders: headers = {} }: APICallError, retryCount: number): number {
-  const wishedMs = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1_000);
-  return wishedMs >= 0 && wishedMs <= LONGEST_PAUSE_MS ? wishedMs : FIRST_PAUSE_MS * 2 ** retryCount;
+async function pause(lengthMs: number, signal: AbortSignal, tell: () => Promise<void>): Promise<void> {
+  for (let restMs = lengthMs; restMs > 0; restMs -= NEWS_INTERVAL_MS) {
+    await tell();
+    await delay(Math.min(restMs, NEWS_INTERVAL_MS), undefined, { signal });
+  }
 }
 
-async function ask(access: ModelAccess, apiKey: string, question: Question): Promise<Answer> {
-  const { instructions, messages, tools, thoughtLevel = 'auto', signal } = question;
+async function ask(
+  access: ModelAccess,
+  apiKey: string,
+  question: Question,
+  maxOutputTokens: number | undefined,
+): Promise<Answer> {
+  const { tools, thoughtLevel = 'auto', signal } = question;
   const reasoning = thoughtLevel === 'auto' ? undefined : thoughtLevel;
   const result = streamText({
     model: await createLanguageModel(access, apiKey),
     providerOptions: providerOptionsOf(access, reasoning !== undefined),
-    instructions,
-    messages,
+    ...markForCache(access, question.instructions, question.messages),
     tools,
     reasoning,
+    maxOutputTokens,
     maxRetries: 0,
     abortSignal: signal,
     // The stream below brings the same error; the default would log it with the request.
@@ -122,5 +147,7 @@ async function ask(access: ModelAccess, apiKey: string, question: Question): Pro
   if (spoken.length === 0 && finishReason !== 'length' && finishReason !== 'content-filter') {
     throw new ModelError('EMPTY_RESPONSE', 'The model gave an empty answer');
   }
-  return { messages: spoken, calls, usage, finishReason };
+  const last = calls.length - 1;
+  const told = calls.map((call, index) => ({ ...call, isCut: finishReason === 'length' && index === last }));
+  return { messages: spoken, calls: told, usage, finishReason };
 }

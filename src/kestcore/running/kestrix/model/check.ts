@@ -7,8 +7,9 @@ const TIMEOUT_MS = 30_000;
 export async function checkModel(access: ModelAccess, signal: AbortSignal): Promise<ProviderFailure | undefined> {
   try {
     await connectModel(access)({
+      instructions: 'You answer with one word.',
       messages: [{ role: 'user', content: 'Reply with the single word OK.' }],
-      maxRetries: 0,
+      patienceMs: 0,
       signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
     });
     return undefined;

@@ -1,4 +1,4 @@
-import { APICallError } from 'ai';
+import { APICallError, UnsupportedFunctionalityError } from 'ai';
 import { AnswerTooLargeError } from '../../../../common/limited-fetch.ts';
 import { errorMessage, isRecord, rootMessage } from '../../../../common/values.ts';
 import type { ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
@@ -36,7 +36,15 @@ const ADVICE: Record<Cause, Advice> = {
   BROKE_OFF: RETRY,
 };
 
+/** With these a provider may be well again in a minute, when the library thinks so too. */
+const PASSING_CAUSES: Cause[] = ['RATE_LIMITED', 'TIMEOUT', 'GATEWAY_ERROR', 'NETWORK_ERROR'];
+
 const CAUSES_OF_THE_KEY: Cause[] = ['AUTH_FAILED', 'PERMISSION_DENIED', 'BILLING_REQUIRED', 'RATE_LIMITED'];
+
+/** What models without eyes say to a picture, and not what is said of one that is too large or of an odd format. */
+const BLIND =
+  /(images?|image_url|image input|vision|multi-?modal)['"`]? .{0,30}(not (supported|enabled)|only supported)|(not support|unsupported|found that support|unknown variant).{0,30}(image|vision|multi-?modal)|not a multi-?modal|at most 0 image|content.{0,20} (must|should) be a (valid )?string/i;
+const ODD_PICTURE = /format|media.?type|mime|dimension|pixel|size|large|bytes|\bMB\b/i;
 
 // Providers agree on few status codes, so their words are asked first.
 const CAUSES_BY_WORDS: [RegExp, Cause][] = [
@@ -67,6 +75,12 @@ const CAUSES_BY_STATUS: Record<number, Cause> = {
   504: 'TIMEOUT',
 };
 
+interface Particulars {
+  status?: number;
+  isPassing?: boolean;
+  retryAfterMs?: number;
+}
+
 /** A request to a model that gave no answer. It has no `cause`, since the libraries' errors hold the whole request. */
 export class ModelError extends Error {
   readonly failure: ProviderFailure;
@@ -74,10 +88,19 @@ export class ModelError extends Error {
   readonly isKeyRefused: boolean;
   /** It was the bytes that were too many, not the words. Pictures are nearly all of them. */
   readonly hasTooManyBytes: boolean;
+  /** The same request may succeed in a while. */
+  readonly isPassing: boolean;
+  /** When the provider wants to be asked again. */
+  readonly retryAfterMs: number | undefined;
+  /** The model takes no pictures at all. */
+  readonly isBlind: boolean;
 
-  constructor(cause: Cause, message: string, status?: number) {
+  constructor(cause: Cause, message: string, { status, isPassing = false, retryAfterMs }: Particulars = {}) {
     super(message);
     this.hasTooManyBytes = status === 413;
+    this.isPassing = cause === 'BROKE_OFF' || (isPassing && PASSING_CAUSES.includes(cause));
+    this.retryAfterMs = retryAfterMs;
+    this.isBlind = BLIND.test(message) && !ODD_PICTURE.test(message);
     const code = cause === 'BROKE_OFF' ? 'KESTUI_STREAM_BROKEN' : (`USER_LLM_PROVIDER_${cause}` as const);
     this.failure = { code, message, ...ADVICE[cause] };
     this.isKeyRefused = CAUSES_OF_THE_KEY.includes(cause);
@@ -86,6 +109,8 @@ export class ModelError extends Error {
 
 export function toModelError(error: unknown, keys: readonly string[]): ModelError {
   if (error instanceof ModelError) return error;
+  // The library knows of some models that they cannot do what is asked, and sends nothing.
+  if (UnsupportedFunctionalityError.isInstance(error)) return new ModelError('UNSUPPORTED_MODEL', error.message);
   const origin = error instanceof Error && error.cause !== undefined ? error.cause : error;
   if (origin instanceof AnswerTooLargeError) return new ModelError('ENDLESS_RESPONSE', origin.message);
   const status = isRecord(error) && typeof error.statusCode === 'number' ? error.statusCode : undefined;
@@ -95,8 +120,26 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
   const said = errorMessage(error) || `HTTP ${status}`;
   const reason = APICallError.isInstance(error) && status === undefined ? rootMessage(error) : '';
   const message = said.includes(reason) ? said : `${said} (${reason})`;
+  const { retryAfterMs, isMinuteLimit } = readRetryTime(error);
   const cause = CAUSES_BY_WORDS.find(([words]) => words.test(message))?.[1] ?? causeOf(error, status);
-  return new ModelError(cause, withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH), status);
+  return new ModelError(
+    isMinuteLimit ? 'RATE_LIMITED' : cause,
+    withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH),
+    { status, retryAfterMs, isPassing: isRecord(error) && error.isRetryable === true },
+  );
+}
+
+/** Google has one message for all its limits, and tells in the details which it was and when to try again. */
+function readRetryTime(error: unknown): { retryAfterMs?: number; isMinuteLimit?: boolean } {
+  if (!APICallError.isInstance(error)) return {};
+  const { responseHeaders: headers = {}, responseBody = '', statusCode } = error;
+  const seconds = /"retryDelay":\s*"([\d.]+)s"/.exec(responseBody)?.[1];
+  if (seconds) {
+    const isMinuteLimit = statusCode === 429 && !/PerDay/.test(responseBody);
+    return { retryAfterMs: Number(seconds) * 1_000, isMinuteLimit };
+  }
+  const retryAfterMs = Number(headers['retry-after-ms'] ?? Number(headers['retry-after']) * 1_000);
+  return retryAfterMs > 0 ? { retryAfterMs } : {};
 }
 
 function causeOf(error: unknown, status: number | undefined): Cause {

@@ -1,18 +1,27 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { isRecord } from '../../../../common/values.ts';
+import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
 import { ModelError } from '../model/failure.ts';
-import { inPlainWords } from './history.ts';
+import { createCallIds, hasImages, withoutRefusedImages, withoutThoughts } from './history.ts';
 import type { Entry, Journal } from './journal.ts';
 
 const KEPT_LENGTH = 1_000;
 const SHORTENED_NOTE = '\n[The rest is left out, to fit the context. Ask for less at a time.]';
 const SKIPPED_NOTE = '[The work that followed this message is left out, to fit the context. Its changes still hold.]';
 
+/** A longer history is dear, as each step of a turn sends it again, and few models work as well with it. */
+const USUAL_LIMIT = 200_000;
+/** Each cut costs the provider's cache, so the next one should be far. */
+const SHARE_AFTER_CUT = 0.5;
+/** Providers count a picture by its pixels, and its length tells nothing. */
+const PICTURE_WEIGHT = 'x'.repeat(6_000);
+
 /** How much of the history the model no longer gets; see the entries "cut", "plain" and "left-out" of the journal. */
 interface Cut {
   shortened: number;
   skipped: number;
   unseen: number;
+  thoughtless: number;
   plain: number[];
   leftOut: number[];
 }
@@ -26,19 +35,22 @@ interface Placed {
 }
 
 /**
- * Asks with the history, and with less and less of it while the provider finds it too long. Providers do not tell
- * beforehand. A message that is too long by itself fails and is left out, or every later one would fail too.
+ * Asks with the history, of which less is left when it has passed the limit, and less and less while the provider finds
+ * it too long. Providers do not tell beforehand. A message that is too long by itself fails and is left out, or every later one would fail too.
  * The same goes for a message that the provider does not take, as for a picture of too many pixels. But the cause may
  * lie with the model, so such a message is kept until the next one fails with it and is answered without it.
  */
 export async function askWithinContext<Answer>(
   journal: Journal,
+  { name, contextLimit = USUAL_LIMIT }: Pick<ModelAccess, 'name' | 'contextLimit'>,
   ask: (messages: ModelMessage[]) => Promise<Answer>,
   onShortened: () => Promise<void>,
 ): Promise<Answer> {
-  const { kept, cut: stored } = readHistory(journal.entries);
+  const { kept, cut: stored } = readHistory(journal.entries, name);
+  const tokens = journal.entries.findLast((entry) => entry.type === 'size')?.tokens ?? 0;
+  const first = tokens > (contextLimit || USUAL_LIMIT) ? cutInTime(kept, stored) : stored;
   const reasons: Reason[] = [];
-  let cuts: Iterator<Cut, unknown> = [stored].values();
+  let cuts: Iterator<Cut, unknown> = [first].values();
   let refusal: unknown;
 
   for (let next = cuts.next(); !next.done; next = cuts.next()) {
@@ -52,7 +64,7 @@ export async function askWithinContext<Answer>(
           { type: 'plain', turns: plain },
           { type: 'left-out', turns: leftOut },
         );
-        if (reasons.some((reason) => reason !== 'notTaken')) await onShortened();
+        if (first !== stored || reasons.some((reason) => reason !== 'notTaken')) await onShortened();
       }
       return answer;
     } catch (error) {
@@ -100,7 +112,7 @@ function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut): Gener
 function* cutsOfTheLarge(kept: readonly Placed[], stored: Cut): Generator<Cut, void> {
   let cut = stored;
   const pictured = kept.filter(
-    ({ message, index, turn }) => index >= stored.unseen && turn !== kept.at(-1)?.turn && hasPicture(message),
+    ({ message, index, turn }) => index >= stored.unseen && turn !== kept.at(-1)?.turn && hasImages(message),
   );
   for (const { index } of byHalves(pictured)) {
     cut = { ...cut, unseen: index + 1 };
@@ -109,19 +121,44 @@ function* cutsOfTheLarge(kept: readonly Placed[], stored: Cut): Generator<Cut, v
   yield* deeperCuts(kept, cut);
 }
 
-function hasPicture({ role, content }: ModelMessage): boolean {
-  return role === 'user' && typeof content !== 'string' && content.some(({ type }) => type !== 'text');
-}
-
-/** The cause is most likely in a turn that never got an answer. What leaves the rest out for good is tried last. */
+/**
+ * Thoughts are missed least. In the middle of a turn they are the likely cause, since its pictures were taken before;
+ * else it is what a turn holds that never got an answer. What leaves the rest out for good is tried last.
+ */
 function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
   const earlier = earlierTurns(kept);
   const unanswered = findUnanswered(kept).filter((turn) => earlier.includes(turn));
-  const inPlain = (turns: number[]) => ({ ...stored, plain: [...new Set([...stored.plain, ...turns])] });
-  const [some, all] = [inPlain(unanswered), inPlain(earlier)];
-  const cuts = all.plain.length > some.plain.length ? [some, all] : [some];
-  yield* cuts.filter(({ plain }) => plain.length > stored.plain.length);
+  const before = { ...stored, thoughtless: Math.max(stored.thoughtless, startOfNewestTurn(kept)) };
+  const withoutPictures = (turns: number[]) => ({ ...before, plain: [...new Set([...stored.plain, ...turns])] });
+  const [some, all] = [withoutPictures(unanswered), withoutPictures(earlier)];
+  const cuts = [some, all].filter((cut, index) => index === 0 || cut.plain.length > some.plain.length);
+
+  const newest = kept.at(-1);
+  if (newest?.message.role === 'tool') yield { ...stored, thoughtless: newest.index + 1 };
+  yield* cuts.filter(
+    ({ plain, thoughtless }) => plain.length > stored.plain.length || thoughtless > stored.thoughtless,
+  );
   if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
+}
+
+function startOfNewestTurn(kept: readonly Placed[]): number {
+  return kept.find(({ turn }) => turn === kept.at(-1)?.turn)?.index ?? 0;
+}
+
+/** The first cut that leaves a good deal less; the user's words and the newest step stay. */
+function cutInTime(kept: readonly Placed[], stored: Cut): Cut {
+  const aim = SHARE_AFTER_CUT * weigh(applyCut(kept, stored));
+  for (const cut of cutsWithin(beforeNewestStep(kept), stored)) {
+    if (weigh(applyCut(kept, cut)) > aim) continue;
+    // Some models take their thoughts back only after the same words.
+    return { ...cut, thoughtless: Math.max(cut.thoughtless, startOfNewestTurn(kept)) };
+  }
+  return stored;
+}
+
+function weigh(messages: readonly ModelMessage[]): number {
+  return JSON.stringify(messages, (_, value) => (isRecord(value) && value.type === 'file' ? PICTURE_WEIGHT : value))
+    .length;
 }
 
 function earlierTurns(kept: readonly Placed[]): number[] {
@@ -139,17 +176,20 @@ function findUnanswered(placed: readonly Placed[]): number[] {
  * newest step is what the model is about to work with, so it is touched only when cutting all before it is not enough.
  */
 function* deeperCuts(kept: readonly Placed[], stored: Cut): Generator<Cut> {
-  const older = kept.slice(
-    0,
-    kept.findLastIndex(({ message }) => message.role !== 'tool'),
-  );
-  let cut = yield* cutsWithin(older, stored);
+  let cut = yield* cutsWithin(beforeNewestStep(kept), stored);
   if (kept.at(-1)?.message.role === 'tool') cut = yield* cutsWithin(kept, { ...cut, skipped: stored.skipped });
 
   const earlier = earlierTurns(kept);
   for (const last of byHalves(earlier)) {
     yield { ...cut, leftOut: [...stored.leftOut, ...earlier.filter((turn) => turn <= last)] };
   }
+}
+
+function beforeNewestStep(kept: readonly Placed[]): Placed[] {
+  return kept.slice(
+    0,
+    kept.findLastIndex(({ message }) => message.role !== 'tool'),
+  );
 }
 
 /** Returns the deepest. */
@@ -183,15 +223,22 @@ function* byHalves<Item>(items: readonly Item[]): Generator<Item> {
   }
 }
 
-function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
+function readHistory(entries: readonly Entry[], modelName: string): { kept: Placed[]; cut: Cut } {
   const all: Placed[] = [];
+  // Kimi learns from its own ids which tool was called.
+  const giveIds = /kimi/i.test(modelName) ? (message: ModelMessage) => message : createCallIds();
   let turn = -1;
   for (const entry of entries) {
     if (entry.type === 'turn') turn += 1;
-    if (entry.type === 'message') all.push({ message: entry.message, index: all.length, turn });
+    if (entry.type === 'message') all.push({ message: giveIds(entry.message), index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  const { shortened = 0, skipped = 0, unseen = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  const {
+    shortened = 0,
+    skipped = 0,
+    unseen = 0,
+    thoughtless = 0,
+  } = entries.findLast((entry) => entry.type === 'cut') ?? {};
   const [unanswered, newestTurn] = [findUnanswered(all), entries.findLastIndex(({ type }) => type === 'turn')];
   const inPlain = entries.flatMap((entry, place) =>
     entry.type === 'plain' ? entry.turns.filter((each) => place > newestTurn || unanswered.includes(each)) : [],
@@ -199,18 +246,21 @@ function readHistory(entries: readonly Entry[]): { kept: Placed[]; cut: Cut } {
   const plain = [...new Set(inPlain)];
   return {
     kept: all.filter((placed) => !leftOut.has(placed.turn)),
-    cut: { shortened, skipped, unseen, plain, leftOut: [] },
+    cut: { shortened, skipped, unseen, thoughtless, plain, leftOut: [] },
   };
 }
 
-function applyCut(kept: readonly Placed[], { shortened, skipped, unseen, plain, leftOut }: Cut): ModelMessage[] {
+function applyCut(kept: readonly Placed[], cut: Cut): ModelMessage[] {
+  const { shortened, skipped, unseen, thoughtless, plain, leftOut } = cut;
   return kept.flatMap(({ message: whole, index, turn }): ModelMessage | [] => {
     if (leftOut.includes(turn)) return [];
-    const isPlain = plain.includes(turn) || (whole.role === 'user' && index < unseen);
-    const message = isPlain ? inPlainWords(whole) : whole;
-    if (message.content.length === 0) return [];
+    const isImageRefused = plain.includes(turn) || index < unseen;
+    const bare = isImageRefused ? withoutRefusedImages(whole) : whole;
+    const message = index < thoughtless ? withoutThoughts(bare) : bare;
     if (message.role !== 'user') return index < skipped ? [] : index < shortened ? shorten(message) : message;
-    if (index + 1 >= skipped || typeof message.content === 'string') return message;
+    // A plain text is no message of the user: it asked the model to go on after a broken answer.
+    if (typeof message.content === 'string') return index < skipped ? [] : message;
+    if (index + 1 >= skipped) return message;
     return { ...message, content: [...message.content, { type: 'text', text: SKIPPED_NOTE }] };
   });
 }

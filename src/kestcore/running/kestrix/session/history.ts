@@ -21,21 +21,64 @@ export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: T
 
 /** The conversation as it is sent to a model. */
 export function historyOf(messages: readonly ModelMessage[], seesImages: boolean): ModelMessage[] {
-  return answerOpenCalls(seesImages ? messages : messages.map((message) => withoutImages(message, UNSEEN_NOTE)));
+  const seen = seesImages ? messages : messages.map((message) => withoutImages(message, UNSEEN_NOTE));
+  return answerOpenCalls(seen.map(withoutBlanks).filter(({ content }) => content.length > 0));
+}
+
+export const hasImages = ({ role, content }: ModelMessage) =>
+  role === 'user' && typeof content !== 'string' && content.some(({ type }) => type !== 'text');
+
+/** Without the pictures that a provider refused. */
+export const withoutRefusedImages = (message: ModelMessage) => withoutImages(message, REFUSED_NOTE);
+
+/**
+ * Without thoughts and marks. They hold a seal, which a provider breaks only for the key under which they came, and some
+ * only for the same words, tools and instructions before them.
+ */
+export function withoutThoughts(message: ModelMessage): ModelMessage {
+  if (message.role !== 'assistant' || typeof message.content === 'string') return message;
+  const content = message.content.flatMap((part) =>
+    part.type === 'reasoning' ? [] : { ...part, providerOptions: undefined },
+  );
+  return { ...message, content };
 }
 
 /**
- * The message without what not every provider takes: pictures, blank texts, which some models write before a call, and
- * the thoughts and marks of another provider, which hold a seal that only the key knows under which they came.
+ * Gives every call an id that all providers take: some number theirs anew in each answer, or use signs and lengths that
+ * others refuse. The ids are the same each time, since a changed history costs the provider's cache.
  */
-export function inPlainWords(message: ModelMessage): ModelMessage {
-  if (message.role !== 'assistant' || typeof message.content === 'string') return withoutImages(message, REFUSED_NOTE);
-  const content = message.content.flatMap((part) =>
-    part.type === 'reasoning' || (part.type === 'text' && !part.text.trim())
-      ? []
-      : { ...part, providerOptions: undefined },
-  );
-  return { ...message, content };
+export function createCallIds(): (message: ModelMessage) => ModelMessage {
+  const ids = new Map<string, string>();
+  let count = 0;
+
+  function give(toolCallId: string): string {
+    count += 1;
+    // Mistral wants nine letters and digits.
+    const id = `call${String(count).padStart(5, '0')}`;
+    ids.set(toolCallId, id);
+    return id;
+  }
+
+  return (message) => {
+    if (message.role === 'assistant' && typeof message.content !== 'string') {
+      const content = message.content.map((part) =>
+        part.type === 'tool-call' ? { ...part, toolCallId: give(part.toolCallId) } : part,
+      );
+      return { ...message, content };
+    }
+    if (message.role !== 'tool') return message;
+    const content = message.content.map((part) =>
+      part.type === 'tool-result' ? { ...part, toolCallId: ids.get(part.toolCallId) ?? part.toolCallId } : part,
+    );
+    return { ...message, content };
+  };
+}
+
+/** Some models write a blank text before a call, or think and say nothing. No provider takes that back. */
+function withoutBlanks(message: ModelMessage): ModelMessage {
+  if (message.role !== 'assistant' || typeof message.content === 'string') return message;
+  const content = message.content.filter((part) => part.type !== 'text' || part.text.trim());
+  return { ...message, content: content.slice(0, content.findLastIndex(({ type }) => type !== 'reasoning') + 1) };
 }
 
 // A stop or a crash leaves calls without a result, and providers refuse a history that has one.

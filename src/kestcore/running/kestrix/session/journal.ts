@@ -16,16 +16,20 @@ export type Entry =
   | { type: 'grant'; grant: string }
   /** The model is no longer sent these turns, which are counted from 0. */
   | { type: 'left-out'; turns: number[] }
+  /** What the provider counted for the latest request and its answer. */
+  | { type: 'size'; tokens: number }
+  /** The model of this name takes no pictures. */
+  | { type: 'blind'; model: string }
   /**
-   * Of these turns the model gets neither pictures nor thoughts. Those that had an answer are whole again from the next
-   * turn on, whose model may take them.
+   * Of these turns the model gets no pictures. Those that had an answer are whole again from the next turn on, whose
+   * model may take them.
    */
   | { type: 'plain'; turns: number[] }
   /**
    * Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the
-   * user's; of the first `unseen` no pictures.
+   * user's; of the first `unseen` no pictures; of the first `thoughtless` none of its thoughts.
    */
-  | { type: 'cut'; shortened: number; skipped: number; unseen?: number };
+  | { type: 'cut'; shortened: number; skipped: number; unseen?: number; thoughtless?: number };
 
 export interface Journal {
   sessionId: string;

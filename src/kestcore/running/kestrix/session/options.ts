@@ -4,6 +4,7 @@ import {
   KESTRIX_MODES,
   type KestrixMode,
   MODE_OPTION_ID,
+  type ModelAccess,
   type ModelChoice,
   THOUGHT_LEVEL_OPTION_ID,
 } from '../../../base/acp/kestrix-contract.ts';
@@ -18,6 +19,12 @@ export function modeOf(entries: readonly Entry[]): KestrixMode {
 export function thoughtLevelOf(entries: readonly Entry[], model: ModelChoice): ThoughtLevel {
   const chosen = entries.findLast((entry) => entry.type === 'thought-level')?.level;
   return thoughtLevelsOf(model).find((level) => level === chosen) ?? 'auto';
+}
+
+/** No name tells it for sure, so a model gets pictures until its provider refuses one. */
+export function seesImages(entries: readonly Entry[], { imageInput, name }: ModelAccess): boolean {
+  if (imageInput !== 'auto') return imageInput === 'on';
+  return !entries.some((entry) => entry.type === 'blind' && entry.model === name);
 }
 
 export function configOptionsOf(entries: readonly Entry[], model: ModelChoice | undefined): SessionConfigOption[] {

@@ -11,6 +11,7 @@ import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
 import { choicesFor, needsPermission } from './permissions.ts';
 import type { Turn } from './turn-parts.ts';
 
+const CUT = 'Your answer was cut at its limit in the middle of this call, which did not run. Write in smaller pieces.';
 const DECLINED = 'The user declined this call';
 
 /** Takes one call from its announcement to its result. Whatever goes wrong in a tool is the model's to hear. */
@@ -71,6 +72,7 @@ export async function runToolCall(
 /** A call that cannot be understood becomes an operation that fails, so that the user sees it like any other. */
 async function prepare(tool: Tool | undefined, call: RequestedCall, context: ToolContext): Promise<Operation> {
   try {
+    if (call.isCut) throw new Error(CUT);
     if (!tool) throw new Error(`There is no tool named ${call.toolName}`);
     return await tool.prepare(call.input, context);
   } catch (error) {

@@ -1,21 +1,22 @@
 import type { ContentBlock, PromptResponse, SessionUpdate, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
 import { jsonSchema, type LanguageModelUsage, type ModelMessage, type ToolSet } from 'ai';
 import { noticeMeta } from '../../../base/acp/kestrix-contract.ts';
-import { seesImages } from '../model/abilities.ts';
 import { type Answer, connectModel } from '../model/ask.ts';
+import { ModelError } from '../model/failure.ts';
 import type { Tool, ToolContext } from '../tools/tool.ts';
 import { locate } from '../tools/workspace.ts';
 import { askWithinContext } from './context-limit.ts';
-import { attachedPaths, historyOf, toToolMessage, toUserMessage } from './history.ts';
+import { attachedPaths, hasImages, historyOf, toToolMessage, toUserMessage } from './history.ts';
 import { instructionsFor } from './instructions.ts';
-import { thoughtLevelOf } from './options.ts';
+import { seesImages, thoughtLevelOf } from './options.ts';
 import { grantToRead } from './permissions.ts';
 import { runToolCall } from './tool-call.ts';
 import type { Turn } from './turn-parts.ts';
 
 // A model that calls tools in a circle would otherwise spend the user's money without end.
 const MAX_MODEL_REQUESTS = 200;
-const MAX_RETRIES = 2;
+/** Nobody watches a task or a team, and an hour's work should not end with a provider's bad minute. */
+const PATIENCE_MS = 5 * 60_000;
 
 const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
@@ -24,11 +25,20 @@ const SHORTENED_NOTICE: SessionUpdate = {
   _meta: noticeMeta('CONTEXT_SHORTENED'),
 };
 
+const BLIND_NOTICE: SessionUpdate = {
+  sessionUpdate: 'notice',
+  severity: 'warning',
+  title: 'This model takes no images, and answers without those of this conversation.',
+  _meta: noticeMeta('MODEL_TAKES_NO_IMAGES'),
+};
+
 /** Asks the model and runs the tools it calls until it has nothing more to do. Throws `ModelError`. */
 export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Promise<PromptResponse> {
   const { journal, workspace, model, signal, tell } = turn;
   const remember = (message: ModelMessage) => journal.append({ type: 'message', message });
   const ask = connectModel(model);
+  // They hold the date. A change in the middle of a turn would cost the provider's cache and the model's thoughts.
+  const instructions = instructionsFor(workspace, turn.rules);
   await using turnEnd = new AsyncDisposableStack();
   const context: ToolContext = {
     workspace,
@@ -42,14 +52,15 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   let hasWarned = false;
 
   async function askModel(messages: ModelMessage[]): Promise<Answer> {
+    const isSeeing = seesImages(journal.entries, model);
     let said = '';
     try {
       return await ask({
-        instructions: instructionsFor(workspace, turn.rules),
-        messages: historyOf(messages, seesImages(model)),
+        instructions,
+        messages: historyOf(messages, isSeeing),
         tools: describeTools(turn.getTools()),
         thoughtLevel: thoughtLevelOf(journal.entries, model),
-        maxRetries: MAX_RETRIES,
+        patienceMs: PATIENCE_MS,
         signal,
         onPiece(kind, text) {
           if (kind === 'text') said += text;
@@ -59,6 +70,17 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
         onRetry: (title, kestrix) => tell({ sessionUpdate: 'notice', severity: 'warning', title, _meta: { kestrix } }),
       });
     } catch (error) {
+      if (
+        error instanceof ModelError &&
+        error.isBlind &&
+        model.imageInput === 'auto' &&
+        isSeeing &&
+        messages.some(hasImages)
+      ) {
+        journal.append({ type: 'blind', model: model.name });
+        await tell(BLIND_NOTICE);
+        return askModel(messages);
+      }
       // The user has read this much, and may well refer to it.
       if (said.trim()) remember({ role: 'assistant', content: said });
       throw error;
@@ -72,10 +94,11 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
 
   async function work(): Promise<StopReason> {
     for (let count = 0; count < MAX_MODEL_REQUESTS; count += 1) {
-      const answer = await askWithinContext(journal, askModel, warnOfShortening);
+      const answer = await askWithinContext(journal, model, askModel, warnOfShortening);
       answer.messages.forEach(remember);
       if (answer.usage.totalTokens) {
         usage = addUsage(usage, answer.usage);
+        journal.append({ type: 'size', tokens: answer.usage.totalTokens });
         await tell({ sessionUpdate: 'usage_update', used: answer.usage.totalTokens, size: model.contextLimit ?? 0 });
       }
       if (answer.calls.length === 0) return stopReasonOf(answer);
