@@ -6,6 +6,7 @@ import { ensureBuilt } from './setup/builds.ts';
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
   browser: () => import('../bench/browser.ts'),
   chat: () => import('../bench/chat.ts'),
+  engine: () => import('../bench/engine.ts'),
   explorer: () => import('../bench/explorer.ts'),
   pages: () => import('../bench/pages.ts'),
   preview: () => import('../bench/preview.ts'),

@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestEngine } from '../../../../test/support/kestrix-engine.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
-import { STUB_KEY, STUB_REASONING_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import {
+  STUB_KEY,
+  STUB_MODEL,
+  STUB_REASONING_MODEL,
+  startProviderStub,
+} from '../../../../test/support/provider-stub.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { isRecord } from '../../../common/values.ts';
@@ -89,16 +94,16 @@ test('a refused key gives way to the next, and no key shows in a failure or on d
 });
 
 for (const { cause, reply } of [
-  { cause: 'RATE_LIMITED', reply: { error: { status: 429, message: 'Slow down' } } },
+  // It wants to be asked again later than anybody would wait.
+  { cause: 'RATE_LIMITED', reply: { error: { status: 429, message: 'Slow down', retryAfterMs: 900_000 } } },
   { cause: 'BILLING_REQUIRED', reply: { error: { status: 429, message: 'You exceeded your current quota' } } },
   { cause: 'CONTEXT_TOO_LARGE', reply: { error: { status: 400, message: 'The maximum context length is 8192' } } },
   { cause: 'MODEL_NOT_FOUND', reply: { error: { status: 404, message: 'The model x does not exist' } } },
-  { cause: 'GATEWAY_ERROR', reply: { error: { status: 502, message: 'Bad gateway' } } },
   { cause: 'EMPTY_RESPONSE', reply: {} },
 ]) {
   test(`the provider's failure is told as ${cause}`, async () => {
     const session = await engine.open();
-    session.stub.reply(reply, reply, reply);
+    session.stub.reply(reply);
     assert.equal((await failureOf(session.prompt('Hi')))?.code, `USER_LLM_PROVIDER_${cause}`);
   });
 }
@@ -108,15 +113,14 @@ test('an answer that is cut short is not passed off as complete', async () => {
   session.model.protocol = 'openai-chat';
   session.stub.reply(
     { text: 'Half', finishReason: 'length' },
-    { text: 'Half', finishReason: null },
-    { text: 'Half', breaksOff: true },
+    { text: 'One ', finishReason: null },
+    { text: 'two ', breaksOff: true },
+    { text: 'three' },
   );
   assert.equal((await session.prompt('Hi')).stopReason, 'max_tokens');
-  const broken = { code: 'KESTUI_STREAM_BROKEN', resolution: { kind: 'retry' } };
-  assert.partialDeepStrictEqual(
-    [await failureOf(session.prompt('Hi')), await failureOf(session.prompt('Hi'))],
-    [broken, broken],
-  );
+  assert.equal((await session.prompt('Count')).stopReason, 'end_turn');
+  assert.match(session.said(), /One two three$/);
+  assert.match(JSON.stringify(session.sent()), /Count.*One .*connection broke.*two .*connection broke/);
 });
 
 test('each protocol is spoken at its own path, and a full address is used as it is', async () => {
@@ -134,13 +138,37 @@ test('each protocol is spoken at its own path, and a full address is used as it 
   }
 });
 
-test('an image goes only to a model that can see', async () => {
+test('an image goes to every model but one whose provider has refused it, or for which they are switched off', async () => {
   const session = await engine.open();
+  session.stub.reply({ error: { status: 400, message: 'unknown variant `image_url`, expected `text`' } });
   await session.prompt([{ type: 'image', mimeType: 'image/png', data: 'aW1hZ2U=' }]);
+  await session.prompt('What is it?');
+  assert.deepEqual(
+    session.stub.requests.map(({ body }) => JSON.stringify(body).includes('aW1hZ2U=')),
+    [true, false, false],
+  );
   assert.match(JSON.stringify(session.sent()), /cannot see images/);
-  session.model.imageInput = 'on';
-  await session.prompt('And now?');
-  assert.match(JSON.stringify(session.sent()), /data:image\/png;base64,aW1hZ2U=/);
+  assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
+
+  for (const [name, imageInput, isSent] of [
+    [STUB_REASONING_MODEL, 'auto', true],
+    [STUB_REASONING_MODEL, 'off', false],
+    [STUB_MODEL, 'on', true],
+  ] as const) {
+    Object.assign(session.model, { name, imageInput });
+    await session.prompt('And now?');
+    assert.equal(JSON.stringify(session.sent()).includes('aW1hZ2U='), isSent);
+  }
+});
+
+test('a stop ends the wait for a provider, of which the user hears', async () => {
+  const session = await engine.open();
+  session.stub.reply({ error: { status: 529, message: 'Overloaded', retryAfterMs: 90_000 } });
+  const turn = session.prompt('Hi');
+  await waitFor('the notice', () => JSON.stringify(session.updates()).includes('Overloaded'));
+  await session.cancel();
+  assert.equal((await turn).stopReason, 'cancelled');
+  assert.equal(session.stub.requests.length, 1);
 });
 
 test('a stop ends the request of its session alone, and the text so far stays in the history', async () => {

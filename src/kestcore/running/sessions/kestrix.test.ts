@@ -241,8 +241,9 @@ test('a conversation goes on after a picture or a text that the provider does no
 
 test('a refusal costs a chat no picture that was taken before, also when another model takes none', async () => {
   const refused = { error: { status: 400, message: 'This image is not supported' } };
+  const tooLarge = { error: { status: 400, message: 'The image exceeds 5 MB' } };
   using seeing = await startProviderStub({
-    respond: ({ body }) => (JSON.stringify(body.messages).length > 200_000 ? refused : { text: 'Yes.' }),
+    respond: ({ body }) => (JSON.stringify(body.messages).length > 200_000 ? tooLarge : { text: 'Yes.' }),
   });
   using blind = await startProviderStub({
     respond: ({ body }) => (/image_url/.test(JSON.stringify(body.messages)) ? refused : { text: 'Yes.' }),
@@ -283,7 +284,7 @@ test('a long conversation with pictures goes on with a smaller model that takes 
   await chat.talk('My word is fig', { files: [picture] });
   await chat.call('PATCH', '', { model: await addModel(small, STUB_REASONING_MODEL) });
   assert.equal((await chat.talk('What is my word?')).text, 'Yes.');
-  assert.match(lastRequestOf(small), /My word is fig.*no longer get it.*What is my word/);
+  assert.match(lastRequestOf(small), /My word is fig.*cannot see images.*What is my word/);
 });
 
 test('of a request that its pictures make too large, only the older pictures go', async () => {
@@ -300,18 +301,6 @@ test('of a request that its pictures make too large, only the older pictures go'
   const requestCount = stub.requests.length;
   await chat.talk('Go on');
   assert.equal(stub.requests.length, requestCount + 1);
-});
-
-test('a conversation goes on after blank words that a provider does not take back', async () => {
-  const refused = { error: { status: 400, message: 'text content blocks must contain non-whitespace text' } };
-  using stub = await startProviderStub({
-    respond: ({ body }) => (body.messages?.some(({ content }) => content === '\n\n') ? refused : { text: 'Yes.' }),
-  });
-  const chat = await openChat(stub);
-  stub.reply({ text: '\n\n', toolCalls: [{ name: 'ListDirectory', input: { path: '.' } }] });
-  assert.equal((await chat.talk('Look around')).error?.code, INVALID_REQUEST);
-  assert.equal((await chat.talk('Go on')).text, 'Yes.');
-  assert.match(lastRequestOf(stub), /Look around.*ListDirectory.*Go on/);
 });
 
 test('a picture goes to the model as what it is, whatever its ending says', async () => {

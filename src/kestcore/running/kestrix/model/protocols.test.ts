@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { priceForClaude } from '../../../../../test/support/claude-price.ts';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { startProviderStub } from '../../../../../test/support/provider-stub.ts';
 import { PICTURE } from '../../../../../test/support/scripted-agent/samples.ts';
@@ -58,4 +59,47 @@ for (const { protocol, name, effort } of MODELS) {
       );
     }
   });
+
+  test(`over ${protocol} a turn outlasts an overload, a stream that breaks and a call that is cut`, async () => {
+    const session = await engine.open({ protocol, model: name });
+    const half = { name: 'WriteFile', input: '{"path":"a.txt","content":"half of' };
+    session.stub.reply(
+      { error: { status: 429, message: protocol === 'gemini' ? 'You exceeded your current quota' : 'Slow down' } },
+      { error: { status: 503, message: 'Overloaded' } },
+      { text: 'One ', streamError: 'Overloaded' },
+      { text: 'two ', toolCalls: [READ, half], finishReason: 'length' },
+      { text: 'three' },
+    );
+    await session.prompt('Count');
+    assert.equal(session.said(), 'One two three');
+    assert.match(JSON.stringify(session.stub.requests.at(-1)?.body), /One .*connection broke.*two .*cut at its limit/);
+    assert.deepEqual(readdirSync(session.cwd), []);
+  });
+
+  test(`over ${protocol} a history that has grown long is shortened in the middle of a turn, and once`, async () => {
+    const session = await engine.open({ protocol, model: name });
+    writeFileSync(join(session.cwd, 'word.txt'), `quince ${'-'.repeat(9_000)} medlar`);
+    const { stub } = session;
+    stub.reply(TEN_CALLS, { ...TEN_CALLS, usage: { input: 250_000, output: 5 } }, { reasoning: 'So.', text: 'Done.' });
+    await session.prompt('Read it');
+    const [, long = 0, short = 0] = stub.requests.map(({ body }) => JSON.stringify(body).length);
+    assert.ok(short < 1.5 * long, 'the first ten results went with their beginnings alone');
+    await session.prompt('Go on');
+    assert.match(JSON.stringify(stub.requests.at(-1)?.body), /Read it.*medlar.*Done.*Go on/);
+    assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
+    // Thoughts that are bound to the words before them can only be refused.
+    assert.ok(stub.requests.filter(({ fault }) => fault).length <= (protocol === 'anthropic' ? 1 : 0));
+  });
 }
+
+test('Claude reads from its cache what it has had, also after a step of many calls and behind a gateway', async () => {
+  for (const protocol of ['anthropic', 'openai-compatible'] as const) {
+    const session = await engine.open({ protocol, model: 'claude-opus-5-5' });
+    writeFileSync(join(session.cwd, 'word.txt'), 'quince '.repeat(1_000));
+    const toolCalls = Array.from({ length: 24 }, () => READ);
+    session.stub.reply(...Array.from({ length: 6 }, () => ({ toolCalls })));
+    await session.prompt('Read it');
+    const { sent, price } = priceForClaude(session.stub.requests.map(({ body }) => body));
+    assert.ok(price < sent / 2, `${protocol}: ${price} of ${sent}`);
+  }
+});

@@ -12,7 +12,7 @@ const SKIPPED_NOTE = '[The work that followed this message is left out, to fit t
 /** A longer history is dear, as each step of a turn sends it again, and few models work as well with it. */
 const USUAL_LIMIT = 200_000;
 /** Each cut costs the provider's cache, so the next one should be far. */
-const SHARE_AFTER_CUT = 0.5;
+const SHARE_AFTER_CUT = 0.6;
 /** Providers count a picture by its pixels, and its length tells nothing. */
 const PICTURE_WEIGHT = 'x'.repeat(6_000);
 

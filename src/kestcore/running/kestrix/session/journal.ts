@@ -18,8 +18,8 @@ export type Entry =
   | { type: 'left-out'; turns: number[] }
   /** What the provider counted for the latest request and its answer. */
   | { type: 'size'; tokens: number }
-  /** The model of this name takes no pictures. */
-  | { type: 'blind'; model: string }
+  /** This model takes no pictures. */
+  | { type: 'blind'; server: string | undefined; name: string }
   /**
    * Of these turns the model gets no pictures. Those that had an answer are whole again from the next turn on, whose
    * model may take them.

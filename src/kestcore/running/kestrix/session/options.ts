@@ -22,9 +22,15 @@ export function thoughtLevelOf(entries: readonly Entry[], model: ModelChoice): T
 }
 
 /** No name tells it for sure, so a model gets pictures until its provider refuses one. */
-export function seesImages(entries: readonly Entry[], { imageInput, name }: ModelAccess): boolean {
-  if (imageInput !== 'auto') return imageInput === 'on';
-  return !entries.some((entry) => entry.type === 'blind' && entry.model === name);
+export function seesImages(entries: readonly Entry[], model: ModelAccess): boolean {
+  if (model.imageInput !== 'auto') return model.imageInput === 'on';
+  const { server, name } = blindEntryFor(model);
+  return !entries.some((entry) => entry.type === 'blind' && entry.server === server && entry.name === name);
+}
+
+export function blindEntryFor({ baseUrl, name }: ModelAccess) {
+  // The rest of the address may hold a key.
+  return { type: 'blind', server: URL.parse(baseUrl)?.origin, name } as const;
 }
 
 export function configOptionsOf(entries: readonly Entry[], model: ModelChoice | undefined): SessionConfigOption[] {

@@ -8,7 +8,7 @@ import { locate } from '../tools/workspace.ts';
 import { askWithinContext } from './context-limit.ts';
 import { attachedPaths, hasImages, historyOf, toToolMessage, toUserMessage } from './history.ts';
 import { instructionsFor } from './instructions.ts';
-import { seesImages, thoughtLevelOf } from './options.ts';
+import { blindEntryFor, seesImages, thoughtLevelOf } from './options.ts';
 import { grantToRead } from './permissions.ts';
 import { runToolCall } from './tool-call.ts';
 import type { Turn } from './turn-parts.ts';
@@ -77,7 +77,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
         isSeeing &&
         messages.some(hasImages)
       ) {
-        journal.append({ type: 'blind', model: model.name });
+        journal.append(blindEntryFor(model));
         await tell(BLIND_NOTICE);
         return askModel(messages);
       }
