@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { STUB_KEY, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
-import { baseUrlOf } from '../../../common/models/protocols.ts';
+import { baseUrlOf, protocolOf } from '../../../common/models/protocols.ts';
 import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
 
 const backend = await startTestBackend();
@@ -113,6 +113,26 @@ test('health checks ask the model for real and are all kept', async () => {
   const [good, bad] = await Promise.all([check(STUB_MODEL), check('absent')]);
   assert.deepEqual([good.status, bad.status, bad.error], ['healthy', 'unhealthy', 'The model absent does not exist']);
   assert.deepEqual((await readAsHost(id))?.model_health, { [STUB_MODEL]: good, absent: bad });
+});
+
+test('the API of a model follows from the address, unless the user has chosen it', () => {
+  for (const [platform, base_url, openai_api_mode, expected] of [
+    ['openai', '', undefined, 'openai-responses'],
+    ['custom', 'https://api.openai.com/v1', undefined, 'openai-responses'],
+    ['openai', '', 'chat_completions', 'openai-chat'],
+    ['openai', 'https://gate.test/v1', undefined, 'openai-compatible'],
+    ['custom', 'https://gate.test/v1', 'responses', 'openai-responses'],
+  ] as const) {
+    const provider = {
+      ...stub.provider,
+      id: '',
+      enabled: true,
+      platform,
+      base_url,
+      model_settings: { m: { openai_api_mode } },
+    };
+    assert.equal(protocolOf(provider, 'm'), expected, `${platform} ${base_url}`);
+  }
 });
 
 test('an address gets the version path only where its service is known to need it', () => {

@@ -1,3 +1,4 @@
+import { jsonSchema } from 'ai';
 import type { ModelAccess, ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
 import { connectModel } from './ask.ts';
 import { toModelError } from './failure.ts';
@@ -7,7 +8,11 @@ const TIMEOUT_MS = 30_000;
 export async function checkModel(access: ModelAccess, signal: AbortSignal): Promise<ProviderFailure | undefined> {
   try {
     await connectModel(access)({
-      instructions: 'You answer with one word.',
+      instructions: 'You are tested for whether you can answer and be given tools.',
+      // Some models answer, but take no tools, without which they are of no use in a chat.
+      tools: {
+        UpdatePlan: { description: 'Show a plan', inputSchema: jsonSchema({ type: 'object', properties: {} }) },
+      },
       messages: [{ role: 'user', content: 'Reply with the single word OK.' }],
       patienceMs: 0,
       signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ModelMessage, ToolResultPart } from 'ai';
 import { isRecord } from '../../../../common/values.ts';
 import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
@@ -52,11 +53,14 @@ export async function askWithinContext<Answer>(
   const reasons: Reason[] = [];
   let cuts: Iterator<Cut, unknown> = [first].values();
   let refusal: unknown;
+  let refused: ModelMessage[] | undefined;
 
   for (let next = cuts.next(); !next.done; next = cuts.next()) {
     const cut = next.value;
+    const messages = applyCut(kept, cut);
+    if (isDeepStrictEqual(messages, refused)) continue;
     try {
-      const answer = await ask(applyCut(kept, cut));
+      const answer = await ask(messages);
       if (cut !== stored) {
         const { plain, leftOut, ...counts } = cut;
         journal.append(
@@ -74,6 +78,7 @@ export async function askWithinContext<Answer>(
       if (reason !== reasons.at(-1)) cuts = cutsAfter(reason, kept, cut);
       reasons.push(reason);
       refusal = error;
+      refused = messages;
     }
   }
   if (reasons.at(-1) !== 'notTaken')
@@ -130,14 +135,11 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut>
   const unanswered = findUnanswered(kept).filter((turn) => earlier.includes(turn));
   const before = { ...stored, thoughtless: Math.max(stored.thoughtless, startOfNewestTurn(kept)) };
   const withoutPictures = (turns: number[]) => ({ ...before, plain: [...new Set([...stored.plain, ...turns])] });
-  const [some, all] = [withoutPictures(unanswered), withoutPictures(earlier)];
-  const cuts = [some, all].filter((cut, index) => index === 0 || cut.plain.length > some.plain.length);
+  const cuts = [withoutPictures(unanswered), withoutPictures(earlier)];
 
   const newest = kept.at(-1);
   if (newest?.message.role === 'tool') yield { ...stored, thoughtless: newest.index + 1 };
-  yield* cuts.filter(
-    ({ plain, thoughtless }) => plain.length > stored.plain.length || thoughtless > stored.thoughtless,
-  );
+  yield* cuts;
   if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
 }
 

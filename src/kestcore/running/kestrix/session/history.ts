@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable';
 import type { FilePart, ModelMessage, TextPart, ToolResultPart } from 'ai';
+import { withoutAbsent } from '../../../../common/values.ts';
 import type { RequestedCall } from '../model/ask.ts';
 
 const UNSEEN_NOTE = '[An image is attached here, but this model cannot see images]';
@@ -37,9 +38,9 @@ export const withoutRefusedImages = (message: ModelMessage) => withoutImages(mes
  */
 export function withoutThoughts(message: ModelMessage): ModelMessage {
   if (message.role !== 'assistant' || typeof message.content === 'string') return message;
-  const content = message.content.flatMap((part) =>
-    part.type === 'reasoning' ? [] : { ...part, providerOptions: undefined },
-  );
+  const content = message.content
+    .filter(({ type }) => type !== 'reasoning')
+    .map((part) => withoutAbsent({ ...part, providerOptions: undefined }));
   return { ...message, content };
 }
 

@@ -21,14 +21,14 @@ const PATIENCE_MS = 5 * 60_000;
 const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
-  title: 'This conversation has outgrown the context of the model, which no longer sees all of its older parts.',
+  title: 'This conversation has grown long, so the model no longer gets all of its older parts.',
   _meta: noticeMeta('CONTEXT_SHORTENED'),
 };
 
 const BLIND_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
-  title: 'This model takes no images, and answers without those of this conversation.',
+  title: 'This model takes no images and answers without them. Choose another one if it should see them.',
   _meta: noticeMeta('MODEL_TAKES_NO_IMAGES'),
 };
 
