@@ -123,6 +123,14 @@ test('an answer that is cut short is not passed off as complete', async () => {
   assert.match(JSON.stringify(session.sent()), /Count.*One .*connection broke.*two .*connection broke/);
 });
 
+test('a model of another maker may write long files over the protocol of Claude, as far as its provider allows', async () => {
+  const session = await engine.open({ protocol: 'anthropic', model: 'glm-5' });
+  session.stub.reply({ error: { status: 400, message: 'max_tokens must be at most 8192' } });
+  await session.prompt('Write a book');
+  const limits = session.stub.requests.map(({ body }) => /"max_tokens":(\d+)/.exec(JSON.stringify(body))?.[1]);
+  assert.deepEqual(limits, ['32000', '4096']);
+});
+
 test('each protocol is spoken at its own path, and a full address is used as it is', async () => {
   const session = await engine.open();
   for (const [protocol, isFullUrl, path] of [

@@ -380,7 +380,7 @@ test('retries are told in one tip that goes when the answer comes, and a reply t
   const tips = (await chat.rows()).filter(({ type }) => type === 'tips');
   assert.equal(tips.length, 2);
   assert.partialDeepStrictEqual(tips, [
-    { hidden: true, content: { code: 'CODEX_RETRYING', params: { detail: 'Overloaded', attempts: 2 } } },
+    { hidden: true, content: { code: 'CODEX_RETRYING', params: { detail: `${STUB_MODEL}: Overloaded`, attempts: 2 } } },
     { hidden: false, content: { code: 'TURN_MAX_TOKENS' } },
   ]);
 });

@@ -87,8 +87,10 @@ for (const { protocol, name, effort } of MODELS) {
     await session.prompt('Go on');
     assert.match(JSON.stringify(stub.requests.at(-1)?.body), /Read it.*medlar.*Done.*Go on/);
     assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
-    // Thoughts that are bound to the words before them can only be refused.
-    assert.ok(stub.requests.filter(({ fault }) => fault).length <= (protocol === 'anthropic' ? 1 : 0));
+    await session.prompt('Go on', { rules: 'Always rhyme.' });
+    await session.prompt('Go on', { rules: 'Always rhyme.' });
+    const faults = stub.requests.flatMap(({ fault }) => fault ?? []);
+    assert.equal(faults.length, protocol === 'anthropic' ? 2 : 0, faults.join('\n'));
   });
 }
 

@@ -67,7 +67,14 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
           const sessionUpdate = kind === 'text' ? 'agent_message_chunk' : 'agent_thought_chunk';
           return tell({ sessionUpdate, content: { type: 'text', text } });
         },
-        onRetry: (title, kestrix) => tell({ sessionUpdate: 'notice', severity: 'warning', title, _meta: { kestrix } }),
+        // The conversation may have been given another model meanwhile, which answers from the next turn on.
+        onRetry: (reason, kestrix) =>
+          tell({
+            sessionUpdate: 'notice',
+            severity: 'warning',
+            title: `${model.name}: ${reason}`,
+            _meta: { kestrix },
+          }),
       });
     } catch (error) {
       if (
