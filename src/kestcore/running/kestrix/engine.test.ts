@@ -113,6 +113,7 @@ test('an answer that is cut short is not passed off as complete', async () => {
   session.model.protocol = 'openai-chat';
   session.stub.reply(
     { text: 'Half', finishReason: 'length' },
+    { toolCalls: [{ name: 'WriteFile', input: '{"path":"a' }], finishReason: null },
     { text: 'One ', finishReason: null },
     { text: 'two ', breaksOff: true },
     { text: 'three' },

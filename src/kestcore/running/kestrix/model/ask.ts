@@ -7,7 +7,7 @@ import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
 import { markForCache } from './prompt-cache.ts';
 
-const FIRST_PAUSE_MS = 1_000;
+const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 60_000;
 /** How often the user hears of a pause, so that it does not look like a standstill. */
 const NEWS_INTERVAL_MS = 15_000;

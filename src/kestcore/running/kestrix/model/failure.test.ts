@@ -13,3 +13,20 @@ test('an answer that was stopped for its length is not called a broken connectio
     assert.equal(toModelError(error, []).failure.code, 'USER_LLM_PROVIDER_ENDLESS_RESPONSE');
   }
 });
+
+test('a model that takes no pictures is told from a picture that it does not take', () => {
+  for (const [message, isBlind] of [
+    ['unknown variant `image_url`, expected `text`', true],
+    ['No endpoints found that support image input', true],
+    ['Invalid content type. image_url is only supported by certain models.', true],
+    ['image input is not supported - hint: you may need to provide the mmproj', true],
+    ["'mistral-large' is not a multimodal model", true],
+    ['messages[1].content must be a string', true],
+    ['Unsupported image format: image/tiff', false],
+    ['At least one of the image dimensions exceeds 8000 pixels', false],
+    ['messages.0: image exceeds 5 MB maximum', false],
+    ['Could not process image', false],
+  ] as const) {
+    assert.equal(toModelError(new Error(message), []).isBlind, isBlind, message);
+  }
+});

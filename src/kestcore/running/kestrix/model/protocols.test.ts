@@ -15,6 +15,7 @@ after(() => engine.stop().then(folder.remove));
 
 const MODELS = [
   { protocol: 'anthropic', name: 'claude-opus-5-5', effort: /"effort":"high"/ },
+  { protocol: 'anthropic', name: 'claude-sonnet-4-5', effort: /"thinking":\{"type":"enabled"/ },
   { protocol: 'gemini', name: 'gemini-3-pro', effort: /"thinkingLevel":"high"/ },
   { protocol: 'openai-responses', name: 'gpt-6.2-sol', effort: /"effort":"high"/ },
   { protocol: 'openai-compatible', name: 'gpt-5.2', effort: /"reasoning_effort":"high"/ },
@@ -24,7 +25,7 @@ const READ = { name: 'ReadFile', input: { path: 'word.txt' } };
 const TEN_CALLS = { reasoning: 'Hm.', text: '\n\n', toolCalls: Array.from({ length: 10 }, () => READ) };
 
 for (const { protocol, name, effort } of MODELS) {
-  test(`a chat that begins over ${protocol} is accepted there and, later on, by every other provider`, async () => {
+  test(`a chat that begins with ${name} is accepted there and, later on, by every other provider`, async () => {
     const session = await engine.open({ protocol, model: name });
     const { stub } = session;
     await session.set('thought_level', 'high');
@@ -60,13 +61,13 @@ for (const { protocol, name, effort } of MODELS) {
     }
   });
 
-  test(`over ${protocol} a turn outlasts an overload, a stream that breaks and a call that is cut`, async () => {
+  test(`with ${name} a turn outlasts an overload, a stream that breaks and a call that is cut`, async () => {
     const session = await engine.open({ protocol, model: name });
     const half = { name: 'WriteFile', input: '{"path":"a.txt","content":"half of' };
     session.stub.reply(
       { error: { status: 429, message: protocol === 'gemini' ? 'You exceeded your current quota' : 'Slow down' } },
-      { error: { status: 503, message: 'Overloaded' } },
-      { text: 'One ', streamError: 'Overloaded' },
+      { streamError: 'Overloaded' },
+      { text: 'One ', breaksOff: true },
       { text: 'two ', toolCalls: [READ, half], finishReason: 'length' },
       { text: 'three' },
     );
@@ -76,7 +77,7 @@ for (const { protocol, name, effort } of MODELS) {
     assert.deepEqual(readdirSync(session.cwd), []);
   });
 
-  test(`over ${protocol} a history that has grown long is shortened in the middle of a turn, and once`, async () => {
+  test(`with ${name} a history that has grown long is shortened in the middle of a turn, and once`, async () => {
     const session = await engine.open({ protocol, model: name });
     writeFileSync(join(session.cwd, 'word.txt'), `quince ${'-'.repeat(9_000)} medlar`);
     const { stub } = session;
@@ -90,7 +91,7 @@ for (const { protocol, name, effort } of MODELS) {
     await session.prompt('Go on', { rules: 'Always rhyme.' });
     await session.prompt('Go on', { rules: 'Always rhyme.' });
     const faults = stub.requests.flatMap(({ fault }) => fault ?? []);
-    assert.equal(faults.length, protocol === 'anthropic' ? 2 : 0, faults.join('\n'));
+    assert.equal(faults.length, name === 'claude-opus-5-5' ? 2 : 0, faults.join('\n'));
   });
 }
 
