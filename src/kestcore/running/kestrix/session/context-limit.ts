@@ -36,20 +36,22 @@ interface Placed {
 }
 
 /**
- * Asks with the history, of which less is left when it has passed the limit, and less and less while the provider finds
- * it too long. Providers do not tell beforehand. A message that is too long by itself fails and is left out, or every later one would fail too.
- * The same goes for a message that the provider does not take, as for a picture of too many pixels. But the cause may
- * lie with the model, so such a message is kept until the next one fails with it and is answered without it.
+ * Asks with the history, or with less of it once it has passed the limit, and with less and less while the provider
+ * finds it too long, which providers do not tell beforehand. A message that is too long by itself fails and is left out,
+ * or every later one would fail too. The same goes for a message that the provider does not take, as for a picture of
+ * too many pixels. But the cause may lie with the model, so such a message is kept until the next one fails with it and
+ * is answered without it.
  */
 export async function askWithinContext<Answer>(
   journal: Journal,
-  { name, contextLimit = USUAL_LIMIT }: Pick<ModelAccess, 'name' | 'contextLimit'>,
+  { name, contextLimit }: Pick<ModelAccess, 'name' | 'contextLimit'>,
   ask: (messages: ModelMessage[]) => Promise<Answer>,
   onShortened: () => Promise<void>,
 ): Promise<Answer> {
   const { kept, cut: stored } = readHistory(journal.entries, name);
-  const tokens = journal.entries.findLast((entry) => entry.type === 'size')?.tokens ?? 0;
-  const first = tokens > (contextLimit || USUAL_LIMIT) ? cutInTime(kept, stored) : stored;
+  const latest = journal.entries.findLast(({ type }) => type === 'size' || type === 'cut');
+  const isOverLimit = latest?.type === 'size' && latest.tokens > (contextLimit || USUAL_LIMIT);
+  const first = isOverLimit ? cutInTime(kept, stored) : stored;
   const reasons: Reason[] = [];
   let cuts: Iterator<Cut, unknown> = [first].values();
   let refusal: unknown;
