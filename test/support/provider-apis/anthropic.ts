@@ -54,7 +54,10 @@ export const anthropic: ProviderApi = {
     }
     const lastAnswer = messages.findLast(({ role }) => role === 'assistant');
     const isInTools = blocksOf(messages.at(-1)?.content).some(({ type }) => type === 'tool_result');
-    const isBudgeted = fieldsOf(body.thinking).type === 'enabled';
+    const { type, budget_tokens } = fieldsOf(body.thinking);
+    const isBudgeted = type === 'enabled';
+    if (isBudgeted && !(Number(budget_tokens) >= 1_024 && Number(budget_tokens) < Number(body.max_tokens)))
+      yield '`max_tokens` must be greater than `thinking.budget_tokens`';
     if (isInTools && isBudgeted && blocksOf(lastAnswer?.content)[0]?.type !== 'thinking')
       yield 'When `thinking` is enabled, a final `assistant` message must start with a thinking block';
   },

@@ -102,6 +102,7 @@ test('the assistant is the one asked for, else the remembered one, else our own 
 test('a model offers an effort by its name and protocol, and never keeps one that it lacks', () => {
   for (const [use_model, platform, expected] of [
     ['gpt-5.2', 'openai', 'xhigh'],
+    ['gpt-6.2-sol', 'openai', 'xhigh'],
     ['o3-mini', 'custom', 'auto'],
     ['o30', 'openai', undefined],
     ['gpt-5', 'anthropic', undefined],
