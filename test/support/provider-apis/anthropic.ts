@@ -98,7 +98,7 @@ export const anthropic: ProviderApi = {
       pieces: [
         {
           type: 'message_start',
-          message: { id: `msg_${serial}`, type: 'message', role: 'assistant', content: [], usage },
+          message: { id: `msg_${serial}`, type: 'message', role: 'assistant', model: body.model, content: [], usage },
         },
         ...blocks.flatMap(toEvents),
       ],

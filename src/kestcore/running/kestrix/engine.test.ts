@@ -212,7 +212,7 @@ test('a stop ends every command of the turn, also one in the background or one t
   await session.prompt('Awake?');
   assert.deepEqual(
     session.sent().map(({ role }) => role),
-    ['user', 'assistant', 'tool', 'tool', 'tool', 'user'],
+    ['user', 'assistant', 'tool', 'tool', 'tool', 'assistant', 'user'],
   );
   assert.equal(session.asked.length, 2);
 });
@@ -245,7 +245,7 @@ test('a killed engine leaves no command behind, and its session goes on in the n
   await resumed.prompt('Back');
   assert.deepEqual(
     resumed.sent().map(({ role }) => role),
-    ['user', 'assistant', 'tool', 'user'],
+    ['user', 'assistant', 'tool', 'assistant', 'user'],
   );
 });
 

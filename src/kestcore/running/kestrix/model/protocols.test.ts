@@ -50,7 +50,7 @@ for (const { protocol, name, effort } of MODELS) {
     for (const next of [...MODELS.filter((each) => each.name !== name), home]) {
       using other = await startProviderStub({ models: [next.name] });
       Object.assign(session.model, { protocol: next.protocol, name: next.name, baseUrl: other.baseUrl });
-      other.reply(TEN_CALLS, { text: 'Done.' });
+      other.reply(TEN_CALLS, { reasoning: 'I have said it all.' });
       await session.prompt('Go on');
       assert.match(JSON.stringify(other.requests.at(-1)?.body), /Read it.*Once upon.*Go on/);
       assert.deepEqual(

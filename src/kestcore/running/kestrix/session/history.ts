@@ -7,6 +7,8 @@ import type { RequestedCall } from '../model/ask.ts';
 const UNSEEN_NOTE = '[An image is attached here, but this model cannot see images]';
 const REFUSED_NOTE = '[An image was attached here. You no longer get it, since a request with it was refused]';
 
+const NO_ANSWER: ModelMessage = { role: 'assistant', content: '[No answer]' };
+
 export function toUserMessage(blocks: readonly ContentBlock[]): ModelMessage {
   return { role: 'user', content: blocks.flatMap(toParts) };
 }
@@ -79,7 +81,9 @@ export function createCallIds(): (message: ModelMessage) => ModelMessage {
 function withoutBlanks(message: ModelMessage): ModelMessage {
   if (message.role !== 'assistant' || typeof message.content === 'string') return message;
   const content = message.content.filter((part) => part.type !== 'text' || part.text.trim());
-  return { ...message, content: content.slice(0, content.findLastIndex(({ type }) => type !== 'reasoning') + 1) };
+  // Beside the thoughts there may be what the library keeps of the provider's greeting.
+  const end = content.findLastIndex(({ type }) => type !== 'reasoning' && type !== 'custom');
+  return { ...message, content: content.slice(0, end + 1) };
 }
 
 // A stop or a crash leaves calls without a result, and providers refuse a history that has one.
@@ -92,6 +96,8 @@ function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
       complete.push(...open.values().map((call) => toToolMessage(call, interrupted)));
       open.clear();
     }
+    // Else the next message would belong to the work before it: Claude then misses its thoughts, and Mistral an answer.
+    if (message.role === 'user' && complete.at(-1)?.role === 'tool') complete.push(NO_ANSWER);
     complete.push(message);
     for (const part of Array.isArray(message.content) ? message.content : []) {
       if (part.type === 'tool-call') open.set(part.toolCallId, part);
