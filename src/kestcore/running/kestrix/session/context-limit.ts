@@ -13,7 +13,7 @@ const SKIPPED_NOTE = '[The work that followed this message is left out, to fit t
 /** A longer history is dear, as each step of a turn sends it again, and few models work as well with it. */
 const USUAL_LIMIT = 200_000;
 /** Each cut costs the provider's cache, so the next one should be far. */
-const SHARE_AFTER_CUT = 0.6;
+const SHARE_AFTER_CUT = 0.4;
 /** Providers count a picture by its pixels, and its length tells nothing. */
 const PICTURE_WEIGHT = 'x'.repeat(6_000);
 
@@ -151,9 +151,10 @@ function startOfNewestTurn(kept: readonly Placed[]): number {
 
 /** The first cut that leaves a good deal less; the user's words and the newest step stay. */
 function cutInTime(kept: readonly Placed[], stored: Cut): Cut {
-  const aim = SHARE_AFTER_CUT * weigh(applyCut(kept, stored));
-  for (const cut of cutsWithin(beforeNewestStep(kept), stored)) {
-    if (weigh(applyCut(kept, cut)) > aim) continue;
+  const older = beforeNewestStep(kept);
+  const aim = SHARE_AFTER_CUT * weigh(applyCut(older, stored));
+  for (const cut of cutsWithin(older, stored)) {
+    if (weigh(applyCut(older, cut)) > aim) continue;
     // Some models take their thoughts back only after the same words.
     return { ...cut, thoughtless: Math.max(cut.thoughtless, startOfNewestTurn(kept)) };
   }
