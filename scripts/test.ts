@@ -12,7 +12,16 @@ import { fail, ROOT, run } from './setup/run.ts';
 
 const TEST_TIMEOUT_MS = 240_000;
 // One of these at the end of the line would run alone for a minute.
-const LONGEST = ['webui-browser', 'routes', 'home', 'account', 'in-app-browser', 'teams', 'package-update'];
+const LONGEST = [
+  'first-start',
+  'webui-browser',
+  'routes',
+  'home',
+  'account',
+  'in-app-browser',
+  'teams',
+  'package-update',
+];
 const cores = availableParallelism();
 const chosenFiles = process.argv.slice(2);
 // Those fetch programs, or run long on purpose.

@@ -1,36 +1,17 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
-import { readSpeechConfig, SPEECH_SETTING, STT_SAMPLE_RATE } from '../../src/common/records/speech.ts';
-import { installation } from '../../src/main/base/platform/installation.ts';
-import { encodeWavFromPcm } from '../../src/renderer/features/speech/recording/pcm.ts';
-import { findBrowsers } from '../../src/runtime/index.ts';
+import { readSpeechConfig, SPEECH_SETTING } from '../../src/common/records/speech.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { writeBrowserWithMicrophone } from '../support/microphone.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { SPEECH_KEY, SPOKEN_WORDS, startSpeechStub } from '../support/speech-stub.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const SENTENCE = SPOKEN_WORDS.join(' ');
-
-/** A browser whose microphone plays a warbling tone; a steady one would be filtered out as noise. */
-async function writeBrowserWithMicrophone(folder: string): Promise<string> {
-  const [sound, wrapper] = [join(folder, 'sound.wav'), join(folder, 'browser')];
-  const pcm = Int16Array.from(
-    { length: 4 * STT_SAMPLE_RATE },
-    (_, at) => 16_000 * Math.sin(at / 9 + 40 * Math.sin(at / 900)),
-  );
-  writeFileSync(sound, await encodeWavFromPcm(pcm).bytes());
-  const [browser] = findBrowsers({
-    preferred: process.env.ORVEL_BROWSER,
-    downloadFolder: installation.browserDownloadFolder,
-  });
-  const flags = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture="${sound}"`;
-  writeFileSync(wrapper, `#!/bin/sh\nexec "${browser}" ${flags} "$@"\n`, { mode: 0o755 });
-  return wrapper;
-}
 
 const folder = createTemporaryFolder();
 const stub = await startSpeechStub();
