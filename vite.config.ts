@@ -8,6 +8,8 @@ export default defineConfig({
   root: resolve(root, 'src/renderer'),
   publicDir: resolve(root, 'public'),
   plugins: [react()],
+  // Its libraries are loaded at first use.
+  worker: { format: 'es' },
   build: {
     outDir: process.env.ORVEL_WINDOW_DIR ?? resolve(root, 'dist/window'),
     emptyOutDir: true,

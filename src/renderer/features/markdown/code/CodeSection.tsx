@@ -1,17 +1,22 @@
 import { memo } from 'react';
-import { createModuleHook } from '../view/lazy-module.ts';
+import { useDrawing } from '../drawing/use-drawing.ts';
 import { diffLineBackground } from './code-text.ts';
 
-const useHighlighter = createModuleHook(() => import('./highlight.ts'));
-
 export const CodeSection = memo(function CodeSection({ code, language }: { code: string; language: string }) {
-  const highlighter = useHighlighter(language !== 'text' && language !== 'diff');
+  const isPlain = language === 'text' || language === 'diff';
+  const coloured = useDrawing(isPlain ? undefined : { kind: 'code', source: code, language });
   const lines = code.split('\n');
-  // The highlighter escapes the code.
-  const html = highlighter?.highlightCode(`${code}\n`, language);
   const box = { className: 'markdown-code-section', style: { containIntrinsicBlockSize: `auto ${lines.length}lh` } };
 
-  if (html !== undefined) return <span {...box} dangerouslySetInnerHTML={{ __html: html }} />;
+  if (coloured?.markup && code.startsWith(coloured.source)) {
+    return (
+      <span {...box}>
+        {/* The highlighter escapes the code. */}
+        <span dangerouslySetInnerHTML={{ __html: coloured.markup }} />
+        {`${code.slice(coloured.source.length)}\n`}
+      </span>
+    );
+  }
   return <span {...box}>{language === 'diff' ? lines.map(drawDiffLine) : `${code}\n`}</span>;
 });
 

@@ -1,5 +1,5 @@
 import { Copy, LoaderCircle, PanelRightOpen, Scan, ZoomIn, ZoomOut } from 'lucide-react';
-import { type CSSProperties, type MouseEvent, memo, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { clamp } from '../../../base/values/clamp.ts';
@@ -31,7 +31,8 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
   useRegisterWideContent();
   const { t } = useTranslation();
   const hasPreview = useHasPreview();
-  const { svg, drawAnyway } = useDiagram(kind, code);
+  const box = useRef<HTMLDivElement>(null);
+  const svg = useDiagram(kind, code, box);
   const [choice, setChoice] = useState<'preview' | 'source'>('preview');
   const [scale, setScale] = useState(1);
   const [isViewed, setViewed] = useState(false);
@@ -70,7 +71,7 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
   );
 
   return (
-    <div className="markdown-code-block markdown-diagram" dir="ltr" style={style} data-diagram={kind}>
+    <div ref={box} className="markdown-code-block markdown-diagram" dir="ltr" style={style} data-diagram={kind}>
       <div className="markdown-code-header">
         <div className="markdown-diagram-modes">
           <span>{`<${kind}>`}</span>
@@ -94,14 +95,6 @@ export const DiagramBlock = memo(function DiagramBlock({ kind, code, style }: Di
           <ActionButton icon={Copy} label={t('common.copy')} onClick={() => copyAndTell(code)} />
         </div>
       </div>
-      {drawAnyway && (
-        <div className="markdown-image-status" role="status" dir="auto">
-          {t('preview.diagramLeftOut')}
-          <ActionButton label={t('common.retry')} onClick={drawAnyway}>
-            {t('common.retry')}
-          </ActionButton>
-        </div>
-      )}
       {isDrawn ? (
         <button
           type="button"

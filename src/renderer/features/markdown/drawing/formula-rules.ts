@@ -1,0 +1,4 @@
+import 'katex/dist/katex.min.css';
+import { adoptMathRules } from '../view/shadow-sheets.ts';
+
+adoptMathRules();
