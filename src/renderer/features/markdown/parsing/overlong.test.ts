@@ -37,6 +37,7 @@ test('a line without an end is drawn in parts, but for a picture in it', () => {
 for (const [name, text, type] of [
   ['endless marks are shown as they are', '*a_'.repeat(10_000), 'text'],
   ['so is a quotation without a bottom', `${'>'.repeat(5_000)} a`, 'text'],
+  ['so are underlined titles without end', 'a\n-\n'.repeat(10_000), 'text'],
   ['a long listing stays code', `Look:\n\`\`\`json\n${'[[1,2],[3,4]]\n'.repeat(1_000)}\`\`\`\nend`, 'code'],
   ['a line of 500 badges stays one', '[![a_b](c_d_e)](f_g_h) '.repeat(500), 'link'],
   ['a long list of links stays a list', '- [`a_b`](c_d)\n'.repeat(1_000), 'list'],

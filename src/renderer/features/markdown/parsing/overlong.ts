@@ -15,6 +15,9 @@ const MAX_BRACKETS = 6_000;
 const FENCED_CODE = /^[ \t]*(`{3,}|~{3,})[\s\S]*?(?:^[ \t]*\1|$(?![\s\S]))/gm;
 /** Each item, row or line of code stands for itself. */
 const PARAGRAPH_END = /\n(?=[ \t]*(?:\n|[|#>]|[-+*]\s|\d+[.)]\s)| {4}|\t)/;
+/** At each, the parser copies all that it has read. */
+const UNDERLINED_TITLE = /\S[ \t]*\n[ \t>]*(?:-+|=+)[ \t]*$/gm;
+const MAX_UNDERLINED_TITLES = 300;
 const DEEP_QUOTATION = /^([ \t]*>){50}/m;
 
 /** Whether the paragraph above this line can go on as another one here, once the line has lost its indentation. */
@@ -46,11 +49,13 @@ export function breakOverlongLine(line: string): string[] {
   return line.match(new RegExp(`.{1,${OVERLONG_CHARS}}(?:\\s|$)|\\S+`, 'g')) ?? [line];
 }
 
-/** Marks that may all belong together, or quotations within quotations, would keep the parser busy for minutes. */
+/** Would keep the parser busy for minutes: marks that may all belong together, titles without end, deep quotations. */
 export function isBeyondParsing(text: string): boolean {
   if (DEEP_QUOTATION.test(text)) return true;
   if (text.length <= MAX_EMPHASIS) return false;
-  const paragraphs = text.replace(FENCED_CODE, '').replace(LINK_TARGET, ']').split(PARAGRAPH_END);
   const holdsMore = (paragraph: string, mark: RegExp, limit: number) => (paragraph.match(mark)?.length ?? 0) > limit;
+  const prose = text.replace(FENCED_CODE, '');
+  if (holdsMore(prose, UNDERLINED_TITLE, MAX_UNDERLINED_TITLES)) return true;
+  const paragraphs = prose.replace(LINK_TARGET, ']').split(PARAGRAPH_END);
   return paragraphs.some((each) => holdsMore(each, EMPHASIS, MAX_EMPHASIS) || holdsMore(each, BRACKET, MAX_BRACKETS));
 }

@@ -147,6 +147,12 @@ test('prices and variables are no formulas', () => {
   assert.match(render('$5 for $x$, $2y$ or $ z $'), /\$5 for .*math-inline">x<.*math-inline">2y<.*math-inline">z</);
 });
 
+test('emphasis ends in front of a letter where words have no blanks between them', () => {
+  for (const text of ['**注意：**请先备份', 'この設定を**「保存」**して', '이것은 **중요(필수)**입니다']) {
+    assert.match(render(text), /<strong>/, text);
+  }
+});
+
 test('two dollars make display math inside a line too', () => {
   assert.match(render('a $$b$$ $c$', true), /math-display">b<.*math-inline">c</);
 });

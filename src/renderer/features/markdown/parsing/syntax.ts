@@ -1,5 +1,6 @@
 import type { Nodes, Root } from 'mdast';
 import remarkBreaks from 'remark-breaks';
+import remarkCjkEmphasis from 'remark-cjk-friendly/parseOnly';
 import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
@@ -12,7 +13,14 @@ import { markdownParseCache, streamingMarkdownParseCache } from './parse-cache.t
 import { keepPlainDollars } from './plain-dollars.ts';
 
 /** Set up once, not for every block: the cache plugin puts it in the place of the renderer's own. */
-const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).use(keepPlainDollars).freeze();
+const parser = unified()
+  .use(remarkParse)
+  .use(remarkGfm)
+  // Emphasis may end in front of a letter where words have no blanks between them.
+  .use(remarkCjkEmphasis)
+  .use(remarkMath)
+  .use(keepPlainDollars)
+  .freeze();
 
 export const FINISHED_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: false }]];
 export const STREAMING_TEXT_PLUGINS: PluggableList = [remarkBreaks, [markdownParseCachePlugin, { streaming: true }]];
