@@ -60,6 +60,7 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
           alt={alt}
           className={clsx('markdown-image', className)}
           referrerPolicy="no-referrer"
+          onLoad={({ currentTarget }) => showUnmeasured(currentTarget)}
           onError={onError}
         />
       </button>
@@ -78,4 +79,9 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
       </LazyBoundary>
     </span>
   );
+}
+
+/** A drawing without a width takes that of its frame, which takes it from the drawing. */
+function showUnmeasured(image: HTMLImageElement): void {
+  if (image.clientWidth === 0) image.style.width = `${image.naturalWidth}px`;
 }

@@ -2,6 +2,7 @@
 
 const RETRY_MS = 2_000;
 const MARGIN_PX = 16;
+const READABLE_SCALE = 0.75;
 
 const main = document.querySelector('main');
 const libraries = [];
@@ -45,11 +46,14 @@ const DRAW = {
   },
 };
 
-/** A page of paper is wider than the panel. */
+/** A page of paper is wider than the panel. Where it would be too small to read, its text takes the panel's width. */
 function fitPages() {
-  for (const page of main.querySelectorAll('section.docx')) {
-    page.style.zoom = Math.min(1, (main.clientWidth - 2 * MARGIN_PX) / page.offsetWidth);
-  }
+  main.classList.remove('flowing');
+  const pages = [...main.querySelectorAll('section.docx')];
+  const scales = pages.map((page) => Math.min(1, (main.clientWidth - 2 * MARGIN_PX) / page.offsetWidth));
+  const isReadable = Math.min(...scales) >= READABLE_SCALE;
+  for (const [index, page] of pages.entries()) page.style.zoom = isReadable ? scales[index] : 1;
+  main.classList.toggle('flowing', !isReadable);
 }
 
 function tell(message, ...ports) {
