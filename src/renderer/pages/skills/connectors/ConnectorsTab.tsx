@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { clsx } from 'clsx';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
@@ -150,10 +150,10 @@ function ConnectorCard({ connector, isInstalled, isDisabled, onSelect }: CardPro
         {getConnectorTexts(connector, i18n.language).description}
       </p>
       <div className={parts.line}>
-        <div className={parts.grow}>
+        <div className={clsx(parts.line, parts.grow)}>
           <Badge>{auth.type === 'api-key' ? 'API Key' : access}</Badge>
         </div>
-        <Button size="small" icon={!isInstalled && <Plus size={14} />} disabled={isDisabled} onClick={onSelect}>
+        <Button size="small" disabled={isDisabled} onClick={onSelect}>
           {t(isInstalled ? 'settings.skillCenter.manage' : 'settings.skillCenter.add')}
         </Button>
       </div>
