@@ -317,6 +317,37 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   await panel.locator('svg text').getByText('clk').waitFor();
 });
 
+test('no label of a diagram is wider than its box', async () => {
+  const chat = await openChat({});
+  const sources = [
+    'graph TD\nA[User opens the application] --> B{Is the session still valid?}',
+    'classDiagram\nclass OrderRepository {\n+findByCustomerId(id: string) Order[]\n}',
+  ];
+  writeFileSync(chat.path('reply.md'), sources.map((source) => `\`\`\`mermaid\n${source}\n\`\`\`\n`).join('\n'));
+  await chat.talk('read reply.md');
+  const diagrams = messages.locator('[data-diagram]');
+  await diagrams.nth(0).locator('svg text').first().waitFor();
+  await diagrams.nth(1).locator('svg text').first().waitFor();
+  const sizes = await diagrams.locator('svg .node').evaluateAll((nodes) =>
+    nodes.map((node) => {
+      const measure = (selector: string) =>
+        Math.max(...Array.from(node.querySelectorAll(selector), (part) => part.getBoundingClientRect().width));
+      return { label: measure('text'), box: measure('rect, path, polygon') };
+    }),
+  );
+  assert.equal(sizes.length, 3);
+  for (const { label, box } of sizes) assert.ok(label > 0 && label < box, `${label} px in ${box} px`);
+});
+
+test('a formula without end is shown as its source, and holds up nothing', async () => {
+  const chat = await openChat({});
+  const endless = `\\def\\a{${'\\frac ab'.repeat(30)}}\\def\\b{${'\\a'.repeat(31)}}${'\\b'.repeat(30)}`;
+  writeFileSync(chat.path('reply.md'), `$$${endless}$$\n\nAnd $x^2$.\n`);
+  await chat.talk('read reply.md');
+  await messages.locator('.katex').waitFor();
+  await messages.locator('code').getByText('\\def').waitFor();
+});
+
 test('a picture of another site can be copied, and its buttons cover no link below it', async () => {
   using site = await startServer((_, response) => {
     response.setHeader('content-type', 'image/png').end(readSampleDocument('chart.png'));
