@@ -8,7 +8,8 @@ export const CodeSection = memo(function CodeSection({ code, language }: { code:
   const lines = code.split('\n');
   const box = { className: 'markdown-code-section', style: { containIntrinsicBlockSize: `auto ${lines.length}lh` } };
 
-  if (coloured?.markup && code.startsWith(coloured.source)) {
+  // Half of the closing marks was taken for code, and goes again.
+  if (coloured?.markup && (code.startsWith(coloured.source) || coloured.source.startsWith(code))) {
     return (
       <span {...box}>
         {/* The highlighter escapes the code. */}
