@@ -21,29 +21,32 @@ let rememberedChars = 0;
  */
 export function useDrawing(order: Order | undefined): (Drawing & { isCurrent: boolean }) | undefined {
   const key = order && JSON.stringify(order);
-  const [drawing, setDrawing] = useState(() => drawings.get(key ?? ''));
+  const [latest, setLatest] = useState<Drawing>();
 
   const begin = useEffectEvent((isWanted: () => boolean) => {
-    if (!order || key === undefined || drawing?.key === key) return;
+    if (!order || key === undefined || latest?.key === key) return;
     const isMissing = () => isWanted() && !drawings.has(key);
+    if (!isMissing()) return setLatest(drawings.get(key));
     void draw(order, isMissing).then((markup) => {
       if (markup !== undefined) {
         // Else the many versions of a growing text would push out all others.
-        if (drawing) forget(drawing.key);
+        if (latest) forget(latest.key);
         remember({ key, source: order.source, markup });
       }
-      if (isWanted()) setDrawing((latest) => drawings.get(key) ?? latest);
+      // What only failed to arrive is not remembered, and so tried again by the next view.
+      if (isWanted()) setLatest(drawings.get(key) ?? { key, source: order.source, markup: null });
     });
   });
   useEffect(() => {
-    let isWanted = key !== undefined;
+    let isWanted = true;
     begin(() => isWanted);
     return () => {
       isWanted = false;
     };
   }, [key]);
 
-  return key === undefined ? undefined : drawing && { ...drawing, isCurrent: drawing.key === key };
+  const drawing = key === undefined ? undefined : (drawings.get(key) ?? latest);
+  return drawing && { ...drawing, isCurrent: drawing.key === key };
 }
 
 function remember(drawing: Drawing): void {
