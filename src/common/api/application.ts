@@ -23,12 +23,6 @@ interface ApiSystemInfo extends Pick<SystemInfo, 'platform' | 'arch'> {
 
 export type FormerThing = 'settings' | 'models' | 'mcpServers' | 'assistants' | 'channels';
 
-export interface FailedUpgrade {
-  file: string;
-  /** What could still be read of it has been taken over; another start changes nothing. */
-  isDamaged: boolean;
-}
-
 export const application = {
   restart: buildProvider<{ manualRestartRequired?: boolean }>('restart-app'),
   /** The page tells that from now on it may hold unsaved work, for which an exit has to wait. */
@@ -45,8 +39,6 @@ export const application = {
   isDevToolsOpened: buildProvider<boolean>('is-dev-tools-opened'),
   systemInfo: withResponseMap(httpGet<ApiSystemInfo>('/api/system/info'), fromApiSystemInfo),
   getPath: buildProvider<string, { name: 'home' | 'desktop' | 'downloads' }>('app.get-path'),
-  /** Whether the disk of the data folder takes anything just now. */
-  hasRoom: buildProvider<boolean>('app.has-room'),
   /** The new folders take effect after a restart. */
   updateSystemInfo: buildProvider<void, Omit<SystemFolders, 'logDir'> & { logDir?: string }>('update-system-info'),
   getZoomFactor: buildProvider<number>('app.get-zoom-factor'),
@@ -66,7 +58,7 @@ export const application = {
   getGpuStatus: buildProvider<SuccessAnswer<GpuStatus>>('app.get-gpu-status'),
   setGpuOverride: buildProvider<SuccessAnswer<GpuStatus>, { override: GpuOverride }>('app.set-gpu-override'),
   /** Where a former version's history lies that could not be taken over: by the host, or later by the backend. */
-  getFailedUpgrade: buildProvider<FailedUpgrade | null>('app.get-failed-upgrade'),
+  getFailedUpgrade: buildProvider<string | null>('app.get-failed-upgrade'),
   /** What else could not be taken over. The answer comes once that has been tried. */
   getFailedHandOver: buildProvider<FormerThing[]>('app.get-failed-hand-over'),
   getStoppedImport: httpGet<{ stopped_at: string | null }>('/api/legacy-import'),

@@ -10,8 +10,6 @@ import { runLegacyDatabaseMigrations } from './start.ts';
 
 for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {});
 
-const PAGE_BYTES = 4096;
-
 /** Columns in order ("#" integer, "!" not null, "=" default), then the indexes without their "idx_". */
 const FINAL_SCHEMA = {
   acp_session:
@@ -76,9 +74,6 @@ for (const version of [1, 10, 21, 26]) {
       { source: version >= 8 ? 'telegram' : null, chat: version >= 14 ? '7' : null, messages: 2 },
       {},
     ]);
-
-    using copy = openSqliteDriver(`${db.path}.before-upgrade`);
-    assert.equal(getDatabaseVersion(copy), version);
   });
 }
 
@@ -99,56 +94,6 @@ for (const [name, hinder] of Object.entries(OBSTACLES)) {
     assert.ok(readFileSync(db.path).equals(before));
   });
 }
-
-test('a damaged page costs only what stands on it, and the damaged file is kept', async () => {
-  using folder = createTemporaryFolder();
-  const filling = '.'.repeat(3000);
-  let path: string;
-  {
-    using db = createLegacyDatabase(folder.path, 10);
-    path = db.path;
-    db.exec('PRAGMA journal_mode = WAL');
-    const texts = ['first', 'torn message 1', 'between', 'torn message 2', 'last'].map((text) => text + filling);
-    for (const id of ['a', 'b', 'c']) {
-      db.addChat(id, { extra: { note: (id === 'b' ? 'torn chat' : '') + filling } }, id === 'c' ? [] : texts);
-    }
-  }
-  const bytes = readFileSync(path);
-  for (const mark of ['torn message 1', 'torn message 2', 'torn chat']) {
-    const start = Math.floor(bytes.indexOf(mark) / PAGE_BYTES) * PAGE_BYTES;
-    bytes.fill(0xff, start, start + PAGE_BYTES);
-  }
-  writeFileSync(path, bytes);
-
-  for (const versions of ['v10->v26', 'noop(v26)']) {
-    assert.ok((await runLegacyDatabaseMigrations(path)).startsWith(versions));
-    using db = openSqliteDriver(path);
-    const read = (sql: string) =>
-      db
-        .prepare(sql)
-        .all()
-        .map((row) => Object.values(row).join());
-    assert.deepEqual(read('SELECT id, name, type FROM conversations ORDER BY id'), [
-      'a,a,acp',
-      // Its own row is lost, and its messages are not.
-      'b,2023-11-14,gemini',
-      'c,c,acp',
-    ]);
-    assert.deepEqual(read('SELECT id FROM messages ORDER BY rowid'), [
-      'a-0',
-      'a-2',
-      'a-4',
-      'b-0',
-      'b-1',
-      'b-2',
-      'b-3',
-      'b-4',
-    ]);
-    assert.deepEqual(describeSchema(db), FINAL_SCHEMA);
-  }
-  // But for the first page, which says how it is written.
-  assert.ok(readFileSync(`${path}.damaged`).subarray(PAGE_BYTES).equals(bytes.subarray(PAGE_BYTES)));
-});
 
 test('a reference that was broken before does not keep the rest back', async () => {
   using folder = createTemporaryFolder();

@@ -1,9 +1,6 @@
-import { chmodSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { CURRENT_DB_VERSION } from '../../../common/legacy-database.ts';
-import { isDamage } from '../../../common/sqlite-errors.ts';
 import { addColumn, getColumns, openSqliteDriver, type SqliteDriver } from './driver.ts';
 import { getDatabaseVersion, runMigrations } from './runner.ts';
-import { salvageDatabase } from './salvage.ts';
 
 const SYSTEM_USER_ID = 'system_default_user';
 
@@ -21,45 +18,15 @@ export interface HandoffRepairResult {
   skippedTables: string[];
 }
 
-/**
- * Brings an existing file to the form that the backend reads. A damaged one makes way for what can still be read of it;
- * `damagedFile` is where it lies since then, if anything is missing.
- */
+/** Brings an existing file to the form that the backend reads. One of a later version keeps its version. */
 export function upgradeLegacyDatabase(path: string) {
-  const keptPath = `${path}.damaged`;
-  let upgraded: ReturnType<typeof upgrade>;
-  try {
-    upgraded = upgrade(path);
-  } catch (error) {
-    if (!isDamage(error)) throw error;
-    console.error('[Legacy DB] The old database is damaged:', error);
-    salvageDatabase(path, keptPath);
-    upgraded = upgrade(path);
-  }
-  return { ...upgraded, damagedFile: existsSync(keptPath) ? keptPath : undefined };
-}
-
-/** A file of a later version keeps its version. */
-function upgrade(path: string) {
   using db = openSqliteDriver(path);
   const fromVersion = getDatabaseVersion(db);
-  keepCopy(db, `${path}.before-upgrade`);
   const migrated = fromVersion < CURRENT_DB_VERSION;
   if (migrated) runMigrations(db, fromVersion, CURRENT_DB_VERSION);
   const handoffRepair = repairLegacyHandoffSchema(db);
   ensureSystemUser(db);
   return { fromVersion, migrated, handoffRepair };
-}
-
-/** Made by SQLite and not as a copy of the file, whose last changes may still lie in its journal. */
-function keepCopy(db: SqliteDriver, target: string): void {
-  if (existsSync(target)) return;
-  const draft = `${target}.new`;
-  rmSync(draft, { force: true });
-  rmSync(`${draft}-journal`, { force: true });
-  db.prepare('VACUUM INTO ?').run(draft);
-  chmodSync(draft, 0o600);
-  renameSync(draft, target);
 }
 
 function repairLegacyHandoffSchema(db: SqliteDriver): HandoffRepairResult {

@@ -8,7 +8,6 @@ import { readStored, writeStored } from '../../base/platform/local-storage.ts';
 const KEY = 'former-history';
 
 const TOLD_KEY = 'kestui.formerSettingsTold';
-const DAMAGE_TOLD_KEY = 'kestui.formerDamageTold';
 const NAMES: Record<FormerThing, string> = {
   settings: 'common.settings',
   models: 'settings.model',
@@ -28,10 +27,7 @@ export function FormerHistoryNotice() {
         // The event still tells of it.
       },
     );
-    void application.getFailedUpgrade.invoke().then((failure) => {
-      if (failure?.isDamaged) tellDamage(failure.file);
-      else if (failure) tell(failure.file);
-    });
+    void application.getFailedUpgrade.invoke().then(tell);
     void application.getFailedHandOver.invoke().then(tellMissing);
     return () => {
       stopListening();
@@ -44,14 +40,6 @@ export function FormerHistoryNotice() {
 function tell(file: string | null): void {
   if (!file) return;
   const [title, description] = ['title', 'description'].map((name) => i18n.t(`common.formerHistory.${name}`, { file }));
-  notice.warning({ key: KEY, title, description, duration: 0 });
-}
-
-/** No start can change it, so it is told once. */
-function tellDamage(file: string): void {
-  if (readStored(DAMAGE_TOLD_KEY) === file) return;
-  writeStored(DAMAGE_TOLD_KEY, file);
-  const [title, description] = ['title', 'description'].map((name) => i18n.t(`common.formerDamage.${name}`, { file }));
   notice.warning({ key: KEY, title, description, duration: 0 });
 }
 

@@ -65,8 +65,8 @@ test('Latin names, paths and sentences stand right on a Persian page, and a comm
   assert.match(i18n.t('conversation.welcome.modelGone', { model: 'gpt' }), /^\u200Fgpt /);
   assert.equal(i18n.t('cron.status.defaultPrompt'), persian.cron.status.defaultPrompt);
   assert.match(
-    i18n.t('common.formerDamage.description', { file: '/home/ada/old.db' }),
-    /: \u200E\/home\/ada\/old\.db$/,
+    i18n.t('common.formerHistory.description', { file: '/home/ada/old.db' }),
+    / \u200E\/home\/ada\/old\.db\u200E? /,
   );
   assert.equal(i18n.t('settings.archived.chatCount', { count: 2 }), '\u200E2 chats\u200E');
 });
