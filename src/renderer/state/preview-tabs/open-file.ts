@@ -9,7 +9,7 @@ import { resolveWorkspaceFilePath } from '../files/workspace-path.ts';
 import { getCurrentProjectId } from '../projects/current-project.ts';
 import { resolveProjectFileRef } from '../projects/resolve-ref.ts';
 import { getFileExtension, getPreviewContentType } from './file-types.ts';
-import { findPreviewTab, type OpenOptions, openPreview, turnTo } from './operations.ts';
+import { findPreviewTab, type OpenOptions, openPreview } from './operations.ts';
 import {
   classifyPreviewError,
   explainReadFailure,
@@ -39,7 +39,7 @@ type FileMetadata = PreviewTabMetadata & Required<Pick<PreviewTabMetadata, 'file
 export async function openFileInPreview(
   type: PreviewContentType,
   metadata: FileMetadata,
-  { scopeKey = previewStore.get().scopeKey, wish = turnTo(scopeKey), ...options }: OpenOptions = {},
+  { scopeKey = previewStore.get().scopeKey, ...options }: OpenOptions = {},
 ): Promise<void> {
   const { contentType, content, ...found } = await readFileForPreview(metadata.fileRef, type).then(
     (read) => ({ ...read, contentType: type, editable: read.oversized ? false : metadata.editable }),
@@ -49,7 +49,7 @@ export async function openFileInPreview(
         : Promise.reject(error),
   );
   // The user may have gone on to another file, or to another conversation.
-  openPreview(content, contentType, { ...metadata, ...found }, { ...options, scopeKey, wish });
+  openPreview(content, contentType, { ...metadata, ...found }, { ...options, scopeKey });
 }
 
 /** For a file that somebody points at: a tab also says why it can't be read, and offers to try again. */
@@ -71,7 +71,6 @@ export function useOpenFileInPreview(workspace: string | undefined) {
   return useCallback(
     async (path: string, location?: { line?: number; column?: number }): Promise<void> => {
       const { scopeKey } = previewStore.get();
-      const wish = turnTo(scopeKey);
       const file_path = await findNamedFile(resolveWorkspaceFilePath(path, workspace));
       const name = getLastSegment(file_path) || file_path;
       const metadata = {
@@ -85,7 +84,7 @@ export function useOpenFileInPreview(workspace: string | undefined) {
         targetColumn: location?.column,
         targetedAtMs: location?.line ? Date.now() : undefined,
       };
-      await openLinkedFile(metadata, { replace: true, scopeKey, wish });
+      await openLinkedFile(metadata, { replace: true, scopeKey });
     },
     [workspace],
   );
@@ -113,8 +112,7 @@ export function usePreviewLauncher() {
 
 async function launch(request: PreviewLaunchRequest, workspace: string | undefined): Promise<void> {
   const { relativePath, originalPath, contentType, editable, language, fallbackContent, diffContent } = request;
-  const { scopeKey } = previewStore.get();
-  const options = { scopeKey, wish: turnTo(scopeKey) };
+  const options = { scopeKey: previewStore.get().scopeKey };
   const path = workspace && relativePath ? resolveWorkspaceFilePath(relativePath, workspace) : originalPath;
   const fileRef = path ? await locate(path) : undefined;
   const name = request.file_name || getLastSegment(relativePath ?? '') || relativePath;

@@ -19,17 +19,6 @@ export interface OpenOptions {
   replace?: boolean;
   /** Whose tabs it joins: those of the scope in which it was asked for, when the reading took a while. */
   scopeKey?: string | null;
-  /** From `turnTo`, at the moment in which it was asked for. */
-  wish?: symbol;
-}
-
-const latestWishes = new Map<string | null, symbol>();
-
-/** The person wants to see something else now. What they wanted before, and is still being read, stays in the back. */
-export function turnTo(scopeKey: string | null): symbol {
-  const wish = Symbol('wish');
-  latestWishes.set(scopeKey, wish);
-  return wish;
 }
 
 /** Opens a tab, or shows the one that has this file already. */
@@ -37,14 +26,10 @@ export function openPreview(
   content: string,
   content_type: PreviewContentType,
   metadata?: PreviewTabMetadata,
-  { replace = false, scopeKey = previewStore.get().scopeKey, wish = turnTo(scopeKey) }: OpenOptions = {},
+  { replace = false, scopeKey = previewStore.get().scopeKey }: OpenOptions = {},
 ): void {
   const before = previewStore.get();
-  const isLate = latestWishes.get(scopeKey) !== wish;
-  function place(set: TabSet): TabSet {
-    const next = placeTab(set, content, content_type, metadata, replace && !isLate);
-    return isLate && set.activeTabId ? { ...next, activeTabId: set.activeTabId } : next;
-  }
+  const place = (set: TabSet) => placeTab(set, content, content_type, metadata, replace);
   if (scopeKey !== before.scopeKey) {
     if (scopeKey !== null) changeLeftScope(scopeKey, place);
     return;
@@ -56,7 +41,7 @@ export function openPreview(
     activeTabId,
     ...(content_type === 'browser' && tabs.length === before.tabs.length && { browserTabLimitHitAt: Date.now() }),
   });
-  if (isLate || !activeTabId) return;
+  if (!activeTabId) return;
   if (!getTab(activeTabId)?.isDirty) clearTabUpdate(activeTabId);
   void showNewPageFiles(activeTabId);
 }
@@ -108,7 +93,6 @@ export function closeTab(tabId: string): void {
 }
 
 export function switchTab(activeTabId: string): void {
-  turnTo(previewStore.get().scopeKey);
   changePreview({ activeTabId });
 }
 
@@ -118,7 +102,6 @@ export function toggleMaximized(): void {
 
 /** What the user has typed into the active tab. */
 export function updateContent(content: string): void {
-  turnTo(previewStore.get().scopeKey);
   const tab = getTab(previewStore.get().activeTabId);
   if (tab) changeTab(tab.id, () => ({ content, isDirty: content !== tab.originalContent }));
 }

@@ -4,7 +4,6 @@ import { answerRequests, pretendPage } from '../../../../test/support/page-globa
 import { makeLocalFileRef } from '../files/file-ref.ts';
 import { markIfChanged, saveContent, showLiveContent } from './disk.ts';
 import { getFileTypeInfo, getPreviewContentType } from './file-types.ts';
-import { openFileInPreview } from './open-file.ts';
 import { closeTab, openBrowserTab, openPreview, switchTab, updateContent, updateTab } from './operations.ts';
 import { openRequested } from './requests.ts';
 import { listRunningPages } from './running-pages.ts';
@@ -57,28 +56,6 @@ test('the same file or diff shares a tab, and unsaved text is never replaced', (
   switchTab(first);
   closeTab(first);
   assert.equal(previewStore.get().activeTabId, last);
-});
-
-test('a file that took long to read neither replaces nor hides what was wanted after it', async (context) => {
-  begin(context);
-  const answers = new Map([...'abc'].map((name) => [`/${name}`, Promise.withResolvers<void>()]));
-  context.mock.method(globalThis, 'fetch', async (url: string, { body }: RequestInit) => {
-    const { path } = JSON.parse(String(body)).file;
-    await answers.get(path)?.promise;
-    return Response.json({ data: url.endsWith('metadata') ? { last_modified: 1, size: 1 } : path });
-  });
-  const open = (name: string) => openFileInPreview('code', file(name), { replace: true });
-  openPreview('first', 'code', file('first'));
-  const [a, b] = [open('a'), open('b')];
-  answers.get('/b')?.resolve();
-  await b;
-  answers.get('/a')?.resolve();
-  await a;
-  const c = open('c');
-  updateContent('typed meanwhile');
-  answers.get('/c')?.resolve();
-  await c;
-  assert.deepEqual([contents(), previewStore.get().activeTabId], [['typed meanwhile', '/a', '/c'], tabs()[0]?.id]);
 });
 
 test('a tool’s title gives the name of its file, but a file keeps its whole name', (context) => {

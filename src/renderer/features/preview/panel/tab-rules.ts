@@ -1,6 +1,5 @@
 import type { FileRef } from '../../../../common/records/file.ts';
 import { isRecord } from '../../../../common/values.ts';
-import { touchScreen } from '../../../base/platform/media-query.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
@@ -40,14 +39,9 @@ export function canOpenInSystem(tab: Tab): boolean {
   return isLocated && (hasNoRenderableContent(tab) || DOCUMENT_PREVIEW_TYPES.includes(tab.content_type));
 }
 
+/** On the desktop, a file of text lies on the person's disk already. */
 export function canDownloadPreview({ content_type, metadata }: Tab): boolean {
-  if (content_type === 'pdf' && !metadata?.oversized && hasPdfButtons()) return false;
-  return !(metadata?.file_path && (content_type === 'code' || content_type === 'markdown'));
-}
-
-/** The browser's viewer then also saves what was typed into a form, which ours cannot. On phones it shows no buttons. */
-function hasPdfButtons(): boolean {
-  return navigator.pdfViewerEnabled && (isDesktopApp() || !touchScreen.get());
+  return !(isDesktopApp() && metadata?.file_path && (content_type === 'code' || content_type === 'markdown'));
 }
 
 /** The tab's reference, unless its path is empty. */
