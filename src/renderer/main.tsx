@@ -1,6 +1,5 @@
 import './base/theme/base.css';
 import { createRoot } from 'react-dom/client';
-import { ipcBridge } from '../common/api/ipc-bridge.ts';
 import { settleBrowserAddress } from './app/boot/browser-address.ts';
 import { initializeConfig } from './app/boot/client-settings.ts';
 import { installNoiseGuards } from './app/boot/noise.ts';
@@ -14,7 +13,6 @@ import { isSignedOut, wouldSignOutLoseWords } from './base/auth/session.ts';
 import { initLanguage } from './base/language/language.ts';
 import { listenToHistorySteps } from './base/navigation/held-page.ts';
 import { leaveWordsAtClosing } from './base/platform/closed-tab.ts';
-import { holdWritesOnFullDisk } from './base/platform/full-disk.ts';
 import { holdEarlyTrayEvents } from './base/platform/page-events.ts';
 import { isDesktopApp } from './base/platform/platform.ts';
 import { initThemeAtBoot } from './base/theme/active-theme.ts';
@@ -33,7 +31,6 @@ else {
 function boot(): void {
   installNoiseGuards();
   installBridgeTransport();
-  if (isDesktopApp()) holdWritesOnFullDisk(localStorage, ipcBridge.application.hasRoom.invoke);
   holdEarlyTrayEvents();
   listenToHostCommands();
   listenToHistorySteps();

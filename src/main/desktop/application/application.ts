@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Lifecycle } from '../../../runtime/index.ts';
-import { hasRoom } from '../../base/files/has-room.ts';
 import { getPlatformFolder } from '../../base/platform/folders.ts';
 import type { HostStorage } from '../../base/storage/storage.ts';
 import type { MainWindow } from '../window/main-window.ts';
@@ -30,7 +29,6 @@ export function provideApplication(lifecycle: Lifecycle, mainWindow: MainWindow,
   });
 
   application.getPath.provider(({ name }) => join(getPlatformFolder('home'), HOME_SUBFOLDERS.get(name) ?? ''));
-  application.hasRoom.provider(() => hasRoom(getPlatformFolder('userData')));
   application.updateSystemInfo.provider(storage.updateSystemDir);
 
   application.getZoomFactor.provider(mainWindow.zoom.getFactor);
