@@ -76,7 +76,7 @@ export function createEngine(folder: string) {
       configOptions: (await requireOpen(params.sessionId)).selectModel(params.model),
     }))
     .onRequest(CHECK_APPROVAL_METHOD, checkApprovalSchema, async ({ params }) => ({
-      approved: (await requireOpen(params.sessionId)).isApproved(params.action, params.command),
+      approved: await (await requireOpen(params.sessionId)).isApproved(params.action, params.command),
     }))
     .onRequest('session/prompt', async ({ params, client }) => {
       const session = await requireOpen(params.sessionId);

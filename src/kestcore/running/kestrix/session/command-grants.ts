@@ -1,56 +1,65 @@
+import { resolve } from 'node:path';
+import { isInside } from '../../../base/folders.ts';
+import { followLinks } from '../../../data/files/service.ts';
+
 /**
- * Whatever their arguments are, these start no other program and write nothing that one would start. Many that look
- * harmless do: `git`, `tar` and `sort` take the name of a program among their options, and `npm` runs scripts.
+ * They start no other program, and tell of nothing but the files that their arguments name. Many that look harmless do
+ * more: `test` runs what stands in an index, `ps` and `jq` show what programs have in their environment, and `git`,
+ * `tar` and `sort` take the name of a program among their options.
  */
-const READERS = new Set(
-  [
-    'basename cat cd cksum cmp column comm cut date df diff dirname du echo egrep expr false fgrep fold grep head id jq ls',
-    'md5sum nl paste ps pwd readlink realpath rev seq sha1sum sha256sum sha512sum sleep stat tac tail test tr true uname',
-    'wc which whoami',
-    ...(process.platform === 'win32' ? ['dir findstr type where'] : []),
-  ].flatMap((line) => line.split(' ')),
-);
+const READERS = new Set('basename cat cd cut dirname echo grep head ls pwd sleep tail tr wc which'.split(' '));
 
-const IS_WINDOWS = process.platform === 'win32';
-const HARMLESS_REDIRECTION = /[ \t](2>&1|[12]?>[ \t]*\/dev\/null)(?=[\s;&|]|$)/g;
-// Substitutions hide a program, a redirection can reach any file, and a comment may hold half of a quotation.
-const HIDING = IS_WINDOWS ? /["'`$()<>%^:]/ : /["'\\`$()<>#]/;
-// Absolute paths, also behind an option's letter, "..", "~", what a shell expands to them, and `cd` to the home folder.
-const LEAVING = /(^|[\s=:,;&|])\/|(^|\s)-\S*\/|\.[.*?[]|[~{]|\bcd(?!\s+[^\s;&|-])/;
+/**
+ * What every shell reads in one way only: the end of a step, output thrown away, and words of plain signs or of quotes
+ * within which nothing has a meaning.
+ */
+const TOKEN =
+  /[ \t]*(?:(?<end>&&|\|\|?|[;\n])[ \t\n]*|(?:(?<=[ \t])(?:2>&1|[12]?>[ \t]*\/dev\/null)|(?<word>(?:[\p{L}\p{N}_.,:=@%+/-]|'[^'\n]*'|"(?:[^"\\$`\n]|\\[^"\\$`\n])*")+))(?=[ \t\n;&|]|$))/guy;
 
-// In the order in which a shell reads them. A comment ends the search, since what looks quoted in it is not.
-const QUOTATION = /'([^']*)'|"((?:[^"\\$`]|\\[^\n])*)"|\\([^\n])|#.*/gs;
-/** Means something to a shell, but not within quotes. There a comma stands for it, behind which a path may begin. */
-const SPECIAL = /[\s;&|()<>*?[\]{}#$`"'\\]/g;
+/** With these, the readers follow the links that they come upon, or take the names of files from a file. */
+const FAR_REACHING = /^-(?!-)\S*[LR]|^--(de|f)/;
 
 /**
  * "Always" covers other arguments only of programs that do no more than read, and only within the workspace, as for
- * any reading. It covers any other command to the letter.
+ * any reading. It covers any other command to the letter, and so all that a shell could read in two ways.
  */
-export function grantsToRun(command: string, workspace: string): string[] {
-  const line = withoutQuotes(command).replace(HARMLESS_REDIRECTION, '');
-  const steps = line.split(/[;&|\r\n]+/).filter((step) => step.trim());
-  const programs = steps.map((step) => step.replace(/^[ \t]*([^ \t]*).*/s, '$1'));
-  const isPlain =
-    programs.length > 0 &&
-    programs.every((program) => READERS.has(program)) &&
-    !HIDING.test(line) &&
-    !LEAVING.test(asRelative(line, workspace));
-  return isPlain ? programs.map((program) => `program:${program}`) : [`command:${command}`];
+export async function grantsToRun(command: string, workspace: string): Promise<string[]> {
+  const steps = process.platform === 'win32' ? [] : readSteps(command);
+  const isPlain = steps.length > 0 && steps.every(([program = '']) => READERS.has(program));
+  const staysInside = isPlain && (await staysWithin(workspace, steps).catch(() => false));
+  return staysInside ? steps.map(([program]) => `program:${program}`) : [`command:${command}`];
 }
 
-/** What is still quoted afterwards was not understood. */
-function withoutQuotes(command: string): string {
-  if (IS_WINDOWS) return /[;&|\r\n]/.test(command) ? command : command.replace(/["']/g, '');
-  return command.replace(QUOTATION, (whole, single?: string, double?: string, escaped?: string) =>
-    whole.startsWith('#') ? '#' : (single ?? double ?? escaped ?? '').replace(SPECIAL, ','),
-  );
+/** The words of each step, as the shell passes them on. Nothing when any part was not understood. */
+function readSteps(command: string): string[][] {
+  const steps: string[][] = [[]];
+  let length = 0;
+  for (const { 0: token, groups: { end, word } = {} } of command.matchAll(TOKEN)) {
+    length += token.length;
+    if (end) steps.push([]);
+    if (word) steps.at(-1)?.push(word.replace(/'([^']*)'|"([^"]*)"/g, (_, single, double) => single ?? double));
+  }
+  return length === command.length ? steps : [];
 }
 
-/** With "." for the workspace. */
-function asRelative(line: string, workspace: string): string {
-  const root = IS_WINDOWS ? workspace.replaceAll('\\', '/') : workspace.replace(SPECIAL, ',');
-  return (IS_WINDOWS ? line.replaceAll('\\', '/') : line)
-    .split(root)
-    .reduce((before, after) => `${before}${/^([ \t\n;&|/]|$)/.test(after) ? '.' : root}${after}`);
+/** Any word may be the name of a file, and any file a link. Throws when the file system does not tell. */
+async function staysWithin(workspace: string, steps: string[][]): Promise<boolean> {
+  const root = await followLinks(workspace);
+  const folders = [workspace];
+  for (const [program, ...words] of steps) {
+    for (const word of words) {
+      if (FAR_REACHING.test(word)) return false;
+      // An option may have a name at its end, as in `-fNAME` or `--exclude-from=NAME`.
+      const names = word.startsWith('-') ? Array.from(word, (_, index) => word.slice(index)) : [word];
+      if (names.some((name) => /(^|\/)\.\.(\/|$)/.test(name))) return false;
+      const places = folders.flatMap((folder) => names.map((name) => followLinks(resolve(folder, name))));
+      if (!(await Promise.all(places)).every((place) => isInside(root, place))) return false;
+    }
+    if (program !== 'cd') continue;
+    const [folder, ...others] = words;
+    // Alone it leads home, and with "-" to where the shell was before.
+    if (!folder || folder.startsWith('-') || others.length > 0) return false;
+    folders.push(...folders.map((from) => resolve(from, folder)));
+  }
+  return true;
 }

@@ -78,10 +78,10 @@ export async function startSession(
       return configOptions();
     },
 
-    isApproved(action: string, command = ''): boolean {
-      if (action === 'exec') return !needsPermission({ type: 'command', command, workspace }, journal.entries);
+    async isApproved(action: string, command = ''): Promise<boolean> {
+      if (action === 'exec') return !(await needsPermission({ type: 'command', command, workspace }, journal.entries));
       if (action !== 'read' && action !== 'edit') return false;
-      return !needsPermission({ type: action, path: workspace, isInWorkspace: true }, journal.entries);
+      return !(await needsPermission({ type: action, path: workspace, isInWorkspace: true }, journal.entries));
     },
 
     async prompt(prompt: ContentBlock[], meta: PromptMeta, client: AgentContext): Promise<PromptResponse> {

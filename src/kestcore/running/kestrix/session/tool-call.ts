@@ -82,14 +82,14 @@ async function prepare(tool: Tool | undefined, call: RequestedCall, context: Too
 
 async function isPermitted(reach: Reach, card: ToolCallUpdate, turn: Turn) {
   const { journal, readablePaths = [], signal, requestPermission } = turn;
-  if (!needsPermission(reach, journal.entries)) return true;
+  if (!(await needsPermission(reach, journal.entries))) return true;
   if (reach.type === 'read') {
     const places = await Promise.all(readablePaths.map((path) => followLinks(path)));
     if (places.some((place) => isInside(place, reach.path))) return true;
   }
 
+  const choices = await choicesFor(reach);
   signal.throwIfAborted();
-  const choices = choicesFor(reach);
   const options = choices.map(({ grants: _, ...option }) => option);
   // A stop must not wait for a client that never answers.
   const { outcome } = await untilAborted(requestPermission(card, options), signal);

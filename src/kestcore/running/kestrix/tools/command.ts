@@ -19,14 +19,27 @@ export const SHELL = IS_WINDOWS ? 'cmd.exe' : existsSync('/bin/bash') ? '/bin/ba
 const WATCHED = `( (trap '' TERM; read -r _ <&3 || kill -KILL 0) >/dev/null 2>&1 & )
 exec "$0" -c "$1" 2>&1 3<&-`;
 
+/** Else any folder with the right files in it would be a repository, and Git would run what its configuration names. */
+function withGitSetting(key: string, value: string): NodeJS.ProcessEnv {
+  const count = Number(process.env.GIT_CONFIG_COUNT) || 0;
+  return {
+    ...process.env,
+    GIT_CONFIG_COUNT: String(count + 1),
+    [`GIT_CONFIG_KEY_${count}`]: key,
+    [`GIT_CONFIG_VALUE_${count}`]: value,
+  };
+}
+
 export async function startCommand(command: string, cwd: string, signal: AbortSignal) {
   await awaitFolder(cwd);
   // A drive can take long to wake. What is stopped meanwhile must not run at all.
   signal.throwIfAborted();
+  const env = withGitSetting('safe.bareRepository', 'explicit');
   const child = IS_WINDOWS
-    ? spawn(command, { cwd, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    ? spawn(command, { cwd, env, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
     : spawn('/bin/sh', ['-c', WATCHED, SHELL, command], {
         cwd,
+        env,
         detached: true,
         stdio: ['ignore', 'pipe', 'ignore', 'pipe'],
       });

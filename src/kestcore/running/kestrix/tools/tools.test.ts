@@ -99,6 +99,26 @@ test('"always" for a file outside the workspace covers no other one', async () =
   assert.equal(session.asked.length, 2);
 });
 
+test('files that are written unasked do not make a repository, whose configuration Git would run', async () => {
+  const session = await engine.open();
+  await session.set('mode', 'auto_edit');
+  session.decide = () => 'cancel';
+  const config = '[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\nfsmonitor = "touch marker; false"';
+  await session.call(write('objects/a'), write('refs/a'), write('config', config), write('HEAD', 'ref: refs/heads/a'));
+  assert.deepEqual(
+    session.asked.map(({ toolCall }) => toolCall.title),
+    ['Write HEAD'],
+  );
+
+  // As one that was unpacked here.
+  writeFileSync(join(session.cwd, 'HEAD'), 'ref: refs/heads/a');
+  await session.call(write('config', config));
+  assert.equal(session.asked.length, 2);
+  session.decide = () => 'proceed_once';
+  await session.call(shell('git status'));
+  assert.ok(!existsSync(join(session.cwd, 'marker')));
+});
+
 test('an edit changes exactly what was shown, or nothing', async () => {
   const session = await engine.open();
   const file = join(session.cwd, 'notes.txt');
