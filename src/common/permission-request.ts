@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
-import type { ConfirmationAnswer, PermissionContent } from './records/confirmation.ts';
-import { isRecord } from './values.ts';
+import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
+import { isRecord, withoutAbsent } from './values.ts';
 
 /** Requests of Codex are answered one by one: they offer no lasting choice. */
 export const ONE_TIME_PREFIX = 'codex:';
@@ -41,8 +41,20 @@ export function isMediaQuote({ raw_input }: PermissionContent): boolean {
   return raw_input?.kind === 'orvel_media_quote';
 }
 
+/** What a tool of ours is about to do, and what follows from it, in the user's language. */
+export function describeOwnTool(tool: OwnTool, input: Record<string, unknown> = {}, t: TFunction) {
+  const title = tool === 'generate_media' && input.kind === 'video' ? 'generate_video' : tool;
+  const note = {
+    generate_media: 'costsMoney',
+    create_task: input.waits ? 'waitsForApproval' : 'runsUnattended',
+    update_task: input.waits ? 'waitsForApproval' : 'runsUnattended',
+    delete_task: 'deletesConversations',
+  }[String(tool)];
+  return { title: t(`messages.ownTools.${title}`), description: note && t(`messages.ownToolNotes.${note}`) };
+}
+
 export function describeToolPermission(content: PermissionContent, t: TFunction): PermissionRequest {
-  const { call_id, description, command_type } = content;
+  const { call_id, own_tool, description, command_type } = content;
   const operationKind = OPERATIONS.get(content.action) ?? 'tool';
   const offered = Array.isArray(content.options) ? content.options : [];
   if (isMediaQuote(content)) {
@@ -63,15 +75,21 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
       : undefined,
     options: offered
       .filter(({ value }) => !(call_id.startsWith(ONE_TIME_PREFIX) && value.includes('always')))
-      .map(({ value, label, params }, index) => ({
-        value,
-        label: label ? translateLabel(label, params, t) : numberedLabel(index, t),
-      })),
+      // Of the servers of our own tools, the user knows nothing.
+      .filter(({ value }) => !(own_tool && value === 'proceed_always_server'))
+      .map(({ value, label, params }, index) => {
+        const known = own_tool && value === 'proceed_always_tool' ? 'messages.confirmation.yesAllowAlways' : label;
+        return { value, label: known ? translateLabel(known, params, t) : numberedLabel(index, t) };
+      }),
+    ...(own_tool && { ...describeOwnTool(own_tool, content.raw_input, t), reason: undefined }),
   };
 }
 
 export function toToolPermissionAnswer(content: PermissionContent, value: string) {
-  const data: ConfirmationAnswer = isMediaQuote(content) ? value : { value };
+  // A task's time was read in this zone.
+  const isTask = isRecord(content.raw_input?.schedule);
+  const time_zone = isTask ? Intl.DateTimeFormat().resolvedOptions().timeZone : undefined;
+  const data: ConfirmationAnswer = isMediaQuote(content) ? value : withoutAbsent({ value, time_zone });
   return { data, always_allow: value === 'proceed_always' };
 }
 

@@ -7,8 +7,24 @@ export interface PermissionOption {
   params?: Record<string, string>;
 }
 
+/** Tools of the application that ask, for which windows have words in the user's language. */
+export type OwnTool =
+  | 'generate_media'
+  | 'orvel_open_preview'
+  | 'orvel_send_message'
+  | 'create_task'
+  | 'update_task'
+  | 'delete_task'
+  | 'import_skill'
+  | 'attach_skill'
+  | 'create_assistant'
+  | 'add_mcp_server'
+  | 'test_mcp_server'
+  | 'check_model';
+
 export interface PermissionContent {
   call_id: string;
+  own_tool?: OwnTool;
   id?: string;
   title?: string;
   /** What the agent says about it, such as a plan to approve, in Markdown. */
@@ -32,6 +48,7 @@ export interface AcpPermissionOption {
 export interface AcpPermissionContent {
   session_id?: string;
   tool_call: { tool_call_id: string; title?: string; kind?: string; raw_input?: Record<string, unknown> };
+  own_tool?: OwnTool;
   /** What the agent says about it, such as a plan to approve, in Markdown. */
   description?: string;
   options: AcpPermissionOption[];
@@ -73,7 +90,7 @@ export interface Confirmation extends PermissionContent {
 export type ElicitationAnswer = { action: 'accept'; content: Record<string, unknown> } | { action: 'decline' };
 
 /** Every form is valid for every request. */
-export type ConfirmationAnswer = string | { value: string } | { elicitation: ElicitationAnswer };
+export type ConfirmationAnswer = string | { value: string; time_zone?: string } | { elicitation: ElicitationAnswer };
 
 export interface ConfirmationRemoved {
   conversation_id: string;

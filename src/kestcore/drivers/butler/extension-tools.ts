@@ -6,7 +6,7 @@ import type { AssistantService } from '../../data/assistants/service.ts';
 import { serverDraftSchema } from '../../data/mcp/schemas.ts';
 import type { McpServers } from '../../data/mcp/service.ts';
 import type { SkillService } from '../../data/skills/service.ts';
-import type { SessionService } from '../../running/sessions/service.ts';
+import type { Question, SessionService } from '../../running/sessions/service.ts';
 
 export interface ExtensionParts {
   assistants: Pick<AssistantService, 'get' | 'update'>;
@@ -32,8 +32,8 @@ const serverInput = {
 export function addExtensionTools(server: McpServer, parts: ExtensionParts, conversationId: string): void {
   const { assistants, mcp, skills } = parts;
 
-  async function requireConsent(title: string, input: Record<string, unknown>, signal: AbortSignal): Promise<void> {
-    if (await parts.sessions.askUser(conversationId, { title, input }, signal)) return;
+  async function requireConsent(question: Question, signal: AbortSignal): Promise<void> {
+    if (await parts.sessions.askUser(conversationId, question, signal)) return;
     throw new Error('The user did not allow it. Nothing was changed.');
   }
 
@@ -51,7 +51,7 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       inputSchema: { path: z.string().describe('Absolute') },
     },
     async ({ path }, { signal }) => {
-      await requireConsent(`Import skills from ${path}`, { path }, signal);
+      await requireConsent({ tool: 'import_skill', title: `Import skills from ${path}`, input: { path } }, signal);
       return toToolResult(await skills.importFrom(path));
     },
   );
@@ -82,7 +82,8 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       const given = { ...fields, type: fields.command === undefined ? (fields.type ?? 'http') : 'stdio' };
       const draft = serverDraftSchema.parse({ name, description, transport: given });
       const title = `${findServer(name) ? 'Replace' : 'Add'} and start the MCP server "${name}"`;
-      await requireConsent(title, { command: describeLaunch(draft.transport) }, signal);
+      const input = { name, command: describeLaunch(draft.transport) };
+      await requireConsent({ tool: 'add_mcp_server', title, input }, signal);
       const original_json = JSON.stringify({ mcpServers: { [name]: { description, ...draft.transport } } }, null, 2);
       return test(mcp.create({ ...draft, original_json }, { mayReplace: true }), signal);
     },
@@ -99,7 +100,11 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       if (!found) throw new Error('There is no such MCP server');
       const { transport } = found;
       if (transport.type === 'stdio') {
-        await requireConsent(`Start the MCP server "${found.name}"`, { command: describeLaunch(transport) }, signal);
+        const input = { name: found.name, command: describeLaunch(transport) };
+        await requireConsent(
+          { tool: 'test_mcp_server', title: `Start the MCP server "${found.name}"`, input },
+          signal,
+        );
       }
       return test(found, signal);
     },

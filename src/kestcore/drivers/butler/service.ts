@@ -4,6 +4,10 @@ import type { SessionService } from '../../running/sessions/service.ts';
 import type { ExtensionParts } from './extension-tools.ts';
 import type { ButlerParts } from './tools.ts';
 
+/** The last three put it to the user themselves. */
+const UNASKED = ['describe_setup', 'import_skill', 'add_mcp_server', 'test_mcp_server'];
+const ASKING = ['check_model', 'create_assistant', 'attach_skill'] as const;
+
 export const BUTLER_TOOLS_PATH = '/mcp/butler';
 
 /** Gives the butler's conversations the tools for setting the application up. */
@@ -22,7 +26,9 @@ export function startButler(
     },
   });
   const stop = parts.sessions.addContributor(({ id, assistant }) =>
-    assistant?.id === BUTLER_ID ? { servers: [tools.grant(id)] } : undefined,
+    assistant?.id === BUTLER_ID
+      ? { ownTools: { server: tools.grant(id), names: UNASKED, askingNames: ASKING } }
+      : undefined,
   );
   return { routes: tools.routes, stop };
 }

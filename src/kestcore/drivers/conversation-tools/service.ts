@@ -17,7 +17,11 @@ export function startConversationTools(parts: Parts) {
   });
   // Publishing only shows a card. The others ask: an opened page runs its scripts, a message sets an agent to work.
   const stopContributing = parts.sessions.addContributor(({ id }) => ({
-    ownTools: { server: tools.grant(id), names: ['orvel_publish_output'] },
+    ownTools: {
+      server: tools.grant(id),
+      names: ['orvel_publish_output'],
+      askingNames: ['orvel_open_preview', 'orvel_send_message'],
+    },
   }));
 
   function stop(): void {

@@ -15,7 +15,7 @@ test('a picture that nobody confirms in time is not ordered, and its agent learn
       async askUser(_: string, __: unknown, withdrawn: AbortSignal) {
         setImmediate(() => limit.abort());
         await once(withdrawn, 'abort');
-        return false;
+        return false as const;
       },
     },
   };

@@ -1,19 +1,19 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import type { CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import type { CronExecutionMode, CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import { withoutAbsent } from '../../../common/values.ts';
 import { toToolResult } from '../../base/tool-server/service.ts';
+import type { Consent, Question } from '../../running/sessions/service.ts';
+import { copyAgentConfig, unattendedModeOf } from './jobs.ts';
 import type { ScheduleContext } from './parts.ts';
 import type { ScheduleService } from './service.ts';
-
-/** Where nobody can be asked. */
-const UNATTENDED = 'runs unattended, with full access';
 
 const text = z.string().trim().min(1);
 const fields = {
   name: text,
   prompt: text.describe('What to do in one run, without the timing'),
   schedule: text.describe('Five cron fields, such as "0 10 * * MON-FRI"'),
-  time_zone: text.optional().describe("An IANA name; the computer's zone when left out"),
+  time_zone: text.optional().describe("An IANA name; the user's own zone when left out"),
 };
 
 /** The tools of one conversation. What would run unattended, or destroy something, is put to the user first. */
@@ -24,15 +24,18 @@ export function createScheduleTools(
 ): McpServer {
   const server = new McpServer({ name: 'scheduled-tasks', version: '1' });
 
-  async function confirm(title: string, given: Record<string, unknown>, signal: AbortSignal): Promise<void> {
-    // Of a request, a card shows only the "command" openly.
-    const command = Object.entries(given).flatMap(([name, value]) => (value === undefined ? [] : `${name}: ${value}`));
-    const isAllowed = await context.sessions.askUser(
-      conversationId,
-      { title, input: { command: command.join('\n') } },
-      signal,
-    );
-    if (!isAllowed) throw new Error('The user did not agree. Nothing was changed.');
+  async function confirm(question: Question, signal: AbortSignal): Promise<Consent> {
+    const input = withoutAbsent(question.input);
+    const consent = await context.sessions.askUser(conversationId, { ...question, input }, signal);
+    if (!consent) throw new Error('The user did not agree. Nothing was changed.');
+    return consent;
+  }
+
+  /** Whether a run of such a task can stand still until somebody approves what it does. */
+  function waitsForApproval(execution_mode: CronExecutionMode | undefined, homeId = ''): boolean {
+    const home = context.conversations.find(homeId);
+    if (!home || execution_mode === 'new_conversation') return false;
+    return copyAgentConfig(context, home).mode !== unattendedModeOf(context, home.assistant?.id);
   }
 
   server.registerTool(
@@ -56,15 +59,18 @@ export function createScheduleTools(
     async (input, { signal }) => {
       const conversation = context.conversations.get(conversationId);
       const execution_mode = conversation.extra.team_id ? 'existing' : input.execution_mode;
-      // The user may sit at another computer than this one, in another zone.
-      const { time_zone = getTimeZone() } = input;
-      const task = { ...input, time_zone, execution_mode };
-      const place = execution_mode === 'existing' ? 'runs in this conversation, with its permissions' : UNATTENDED;
-      await confirm(`Create a scheduled task, which ${place}`, task, signal);
+      const { name, prompt } = input;
+      const waits = waitsForApproval(execution_mode, conversationId);
+      const schedule = toSchedule(input.schedule, input.time_zone);
+      const question = { name, schedule, prompt, execution_mode, waits };
+      const { timeZone } = await confirm(
+        { tool: 'create_task', title: 'Create a scheduled task', input: question },
+        signal,
+      );
       const job = await (await load()).create({
-        name: input.name,
-        prompt: input.prompt,
-        schedule: toSchedule(input.schedule, time_zone),
+        name,
+        prompt,
+        schedule: inZone(schedule, timeZone),
         conversation_id: conversationId,
         created_by: 'agent',
         execution_mode,
@@ -82,13 +88,16 @@ export function createScheduleTools(
     async ({ id, ...changes }, { signal }) => {
       const service = await load();
       const former = service.get(id);
-      const manner = former.target.execution_mode === 'new_conversation' ? `, which ${UNATTENDED}` : '';
-      await confirm(`Change the scheduled task "${former.name}"${manner}`, changes, signal);
       const { name, prompt, enabled, time_zone } = changes;
       const kept = former.schedule.kind === 'cron' ? former.schedule : undefined;
       const expression = changes.schedule ?? (time_zone && kept?.expr);
       const schedule = expression ? toSchedule(expression, time_zone ?? kept?.tz) : undefined;
-      return toToolResult(summarize(await service.update(id, { name, message: prompt, enabled, schedule })));
+      const waits = waitsForApproval(former.target.execution_mode, former.metadata.conversation_id);
+      const title = `Change the scheduled task "${former.name}"`;
+      const input = { task: former.name, name, schedule, prompt, enabled, waits };
+      const { timeZone } = await confirm({ tool: 'update_task', title, input }, signal);
+      const changed = { name, message: prompt, enabled, schedule: schedule && inZone(schedule, timeZone) };
+      return toToolResult(summarize(await service.update(id, changed)));
     },
   );
 
@@ -101,11 +110,8 @@ export function createScheduleTools(
     },
     async ({ id }, { signal }) => {
       const service = await load();
-      await confirm(
-        'Delete a scheduled task and the conversations of its runs, except this one',
-        { name: service.get(id).name },
-        signal,
-      );
+      const title = 'Delete a scheduled task and the conversations of its runs, except this one';
+      await confirm({ tool: 'delete_task', title, input: { task: service.get(id).name } }, signal);
       await service.remove(id, conversationId);
       return toToolResult({ deleted: id });
     },
@@ -119,8 +125,14 @@ function getTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
-function toSchedule(expr: string, tz = getTimeZone()): CronSchedule {
-  return { kind: 'cron', expr, tz, description: expr };
+/** Without a zone, it means that of whoever reads it. */
+function toSchedule(expr: string, tz: string | undefined) {
+  return { kind: 'cron', expr, tz, description: expr } as const;
+}
+
+/** The user may sit at another computer than this one, in another zone. */
+function inZone(schedule: ReturnType<typeof toSchedule>, userZone = getTimeZone()): CronSchedule {
+  return { ...schedule, tz: schedule.tz ?? userZone };
 }
 
 function summarize({ id, name, enabled, schedule, target, state }: CronJob) {

@@ -1,6 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ConfigOption } from '../../../common/records/config-option.ts';
-import type { Confirmation } from '../../../common/records/confirmation.ts';
+import type { Confirmation, OwnTool } from '../../../common/records/confirmation.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { McpServerRef } from '../../../common/records/mcp.ts';
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
@@ -29,10 +29,25 @@ export interface TurnRequest {
   confirmation: Confirmation;
 }
 
+export interface Question {
+  /** For chat platforms, and for windows unless `tool` gives them words of their own. */
+  title: string;
+  input: Record<string, unknown>;
+  tool?: OwnTool;
+  values?: Record<'yes' | 'no', string>;
+}
+
+export interface Consent {
+  /** The time zone in which the user has read the question. */
+  timeZone?: string;
+}
+
 /** Tools of the backend without which the agent cannot do its job: every agent gets them, and none has to ask. */
 export interface OwnTools {
   server: McpServerRef;
   names: readonly string[];
+  /** More of the server's tools. These do ask, in the user's language. */
+  askingNames?: readonly OwnTool[];
 }
 
 export interface Contribution {

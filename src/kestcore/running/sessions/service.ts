@@ -10,11 +10,11 @@ import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
 import type { AgentSession } from './agent/session.ts';
 import type { SessionContext } from './context.ts';
-import { createDoors } from './doors.ts';
+import { type Consent, createDoors, type Question } from './doors.ts';
 import { forkConversation } from './fork.ts';
 import { createLiveConversation, IDLE, type LiveConversation } from './live-conversation.ts';
 import type { Reply } from './requests/open-request.ts';
-import { CONSENT_VALUES, type ConsentValues, consentRequest } from './requests/permission.ts';
+import { consentRequest } from './requests/permission.ts';
 import { askOnTheSide } from './side-question.ts';
 import { createSessionStore } from './store.ts';
 import { cutByEnd } from './turn/outcome.ts';
@@ -27,7 +27,7 @@ import {
   type UserMessage,
 } from './turn/user-message.ts';
 
-export type { TurnEnd, Work } from './doors.ts';
+export type { Consent, Question, TurnEnd, Work } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
@@ -175,19 +175,9 @@ export function startSessionService(parts: SessionParts) {
   }
 
   /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */
-  async function askUser(
-    id: string,
-    {
-      title,
-      input,
-      values = CONSENT_VALUES,
-    }: { title: string; input: Record<string, unknown>; values?: ConsentValues },
-    withdrawn: AbortSignal,
-  ) {
-    const answer = await peek(id)
-      ?.getTurn()
-      ?.requests.ask(consentRequest(title, input, values), withdrawn);
-    return answer?.outcome.outcome === 'selected' && answer.outcome.optionId === values.yes;
+  async function askUser(id: string, question: Question, withdrawn: AbortSignal): Promise<Consent | false> {
+    const requests = peek(id)?.getTurn()?.requests;
+    return requests ? requests.ask(consentRequest(question), withdrawn) : false;
   }
 
   async function killTerminal(id: string, terminalId: string): Promise<void> {

@@ -41,7 +41,7 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
   };
 }
 
-/** A question, a form, a price or a plan needs more than the bubble can show, and so only leads to its conversation. */
+/** A question, a form, a price, a plan or what our own tools ask needs more than the bubble can show, and so only leads to its conversation. */
 export function offerRequest(
   { conversationId, confirmation }: OpenRequest,
   openChat: (id: string) => void,
@@ -50,7 +50,7 @@ export function offerRequest(
   const { title, reason, detail, options } = describeToolPermission(confirmation, t);
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
   const isLong = reason?.trim().includes('\n');
-  if (confirmation.questions || isLong || isFormRequest(confirmation.raw_input) || isMediaQuote(confirmation)) {
+  if (confirmation.questions || isLong || isFormRequest(confirmation.raw_input) || isMediaQuote(confirmation) || confirmation.own_tool) {
     return { kind: 'request', title: confirmation.questions?.[0]?.question ?? title, choices: [open] };
   }
   const call = { conversation_id: conversationId, call_id: confirmation.call_id, msg_id: confirmation.id };

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isCallOf } from './own-tools.ts';
+import { findOwnTool } from './own-tools.ts';
 
 test('only a call that is plainly one of our tools goes unasked', () => {
   const tools = { server: { id: '', name: 'team', transport: { type: 'http', url: '' } }, names: ['send'] } as const;
@@ -18,6 +18,18 @@ test('only a call that is plainly one of our tools goes unasked', () => {
     [false, 'mcp__team__send', 'other', {}, 'agent'],
     [false, 'team/send', 'edit', {}],
   ] as const) {
-    assert.equal(isCallOf(tools, { toolCallId: '', title, kind, rawInput, _meta: { toolName } }), expected, title);
+    const found = findOwnTool([tools], { toolCallId: '', title, kind, rawInput, _meta: { toolName } });
+    assert.equal(found === 'unasked', expected, title);
+  }
+});
+
+test('only an order of pictures is asked for, and not the look at what is paid for', () => {
+  for (const [expected, title] of [
+    ['generate_media', 'generate_media (Orvel Rure Media Studio)'],
+    ['generate_media', 'mcp__Orvel_Rure_Media_Studio__generate_media'],
+    ['unasked', 'get_media_task (Orvel Rure Media Studio)'],
+    [undefined, 'get_media_task (Another Studio)'],
+  ]) {
+    assert.equal(findOwnTool([], { toolCallId: '', title, kind: 'other', rawInput: {} }), expected);
   }
 });

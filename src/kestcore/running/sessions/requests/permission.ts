@@ -7,8 +7,9 @@ import type {
 } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 import { stockOptionKey } from '../../../../common/permission-request.ts';
-import type { AcpPermissionContent, Confirmation } from '../../../../common/records/confirmation.ts';
+import type { AcpPermissionContent, Confirmation, OwnTool } from '../../../../common/records/confirmation.ts';
 import { isRecord } from '../../../../common/values.ts';
+import type { Consent, Question } from '../doors.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
 
@@ -28,6 +29,7 @@ export function permissionRequest(
   call: ToolCallUpdate,
   options: readonly PermissionOption[],
   isKestrix: boolean,
+  own_tool?: OwnTool,
 ): OpenRequest<RequestPermissionResponse> {
   const title = call.title ?? undefined;
   const kind = call.kind ?? undefined;
@@ -37,6 +39,7 @@ export function permissionRequest(
   const confirmation: Confirmation = {
     id,
     call_id: id,
+    own_tool,
     title,
     description,
     action: kind && (ACTION_BY_KIND[kind] ?? kind),
@@ -51,6 +54,7 @@ export function permissionRequest(
   };
   const acpContent: AcpPermissionContent = {
     tool_call: { tool_call_id: id, title, kind, raw_input: input },
+    own_tool,
     description,
     file_changes,
     options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
@@ -72,21 +76,29 @@ export function permissionRequest(
   };
 }
 
-export type ConsentValues = Record<'yes' | 'no', string>;
-export const CONSENT_VALUES: ConsentValues = { yes: 'proceed_once', no: 'cancel' };
-
 /** The backend's own question, with the card of the engine's: yes for this once, or no. */
-export function consentRequest(
-  title: string,
-  input: Record<string, unknown>,
-  values: ConsentValues,
-): OpenRequest<RequestPermissionResponse> {
+export function consentRequest({
+  title,
+  input,
+  tool,
+  values = { yes: 'proceed_once', no: 'cancel' },
+}: Question): OpenRequest<Consent | false> {
   const id = randomUUID();
   const options: PermissionOption[] = [
     { optionId: values.yes, kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
     { optionId: values.no, kind: 'reject_once', name: 'mcp.reject' },
   ];
-  return permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true);
+  const request = permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true, tool);
+  return {
+    ...request,
+    cancelled: false,
+    interpret(reply) {
+      const { outcome } = request.interpret(reply) ?? {};
+      if (!outcome) return undefined;
+      const timeZone = typeof reply === 'object' && 'value' in reply ? reply.time_zone : undefined;
+      return outcome.outcome === 'selected' && outcome.optionId === values.yes && { timeZone };
+    },
+  };
 }
 
 /** Exactly what the user would allow: the command, or else the whole input. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CursorUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
-import { isCallOf } from '../agent/own-tools.ts';
+import { findOwnTool } from '../agent/own-tools.ts';
 import type { TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
@@ -76,14 +76,13 @@ export function createTurnListener(
       if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
       if (content) ({ id, call } = transcript.recordCall({ ...toolCall, content }, { isAsking: true }));
       const once = options.find(({ kind }) => kind === 'allow_once');
-      if (once && context.doors.gather(conversation).ownTools.some((tools) => isCallOf(tools, call))) {
-        return { outcome: { outcome: 'selected', optionId: once.optionId } };
-      }
+      const ownTool = findOwnTool(context.doors.gather(conversation).ownTools, call);
+      if (once && ownTool === 'unasked') return { outcome: { outcome: 'selected', optionId: once.optionId } };
       // One call may ask twice, and windows remember which ids they have answered.
       const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
       askedCallIds.add(id);
       const offered = requestPrefix ? options.filter(({ kind }) => kind !== 'allow_always') : options;
-      return requests.ask(permissionRequest(requestId, call, offered, isKestrix), withdrawn);
+      return requests.ask(permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool), withdrawn);
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };

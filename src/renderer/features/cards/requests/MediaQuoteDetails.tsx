@@ -1,7 +1,7 @@
 import { clsx } from 'clsx';
-import { Fragment } from 'react';
 import { useTranslation } from 'react-i18next';
 import card from '../parts/card.module.css';
+import { FactList } from './FactList.tsx';
 import styles from './requests.module.css';
 
 /** What a picture or a video will cost, before it is made. */
@@ -20,14 +20,12 @@ export function MediaQuoteDetails({ quote = {} }: { quote?: Record<string, unkno
   ];
   return (
     <>
-      <dl className={styles.quote}>
-        {pairs.map(([name, value]) => (
-          <Fragment key={name}>
-            <dt>{t(`conversation.mediaQuote.${name}`)}</dt>
-            <dd>{String(value ?? '')}</dd>
-          </Fragment>
-        ))}
-      </dl>
+      <FactList
+        facts={pairs.map(([name, value]) => ({
+          label: t(`conversation.mediaQuote.${name}`),
+          content: String(value ?? ''),
+        }))}
+      />
       {typeof prompt === 'string' && (
         <p className={clsx(card.secondary, styles.prompt)} dir="auto">
           {prompt}

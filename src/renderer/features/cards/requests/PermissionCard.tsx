@@ -1,6 +1,7 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PermissionRequest } from '../../../../common/permission-request.ts';
+import type { OwnTool } from '../../../../common/records/confirmation.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { useArmed } from '../../../base/react/armed.ts';
@@ -11,7 +12,9 @@ import { CollapsibleContent } from '../parts/CollapsibleContent.tsx';
 import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
+import { listFacts } from './facts.ts';
 import { ProposedChange } from './ProposedChange.tsx';
+import { RequestFacts } from './RequestFacts.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
@@ -19,9 +22,11 @@ import { useAnswer } from './use-answer.ts';
 const SHOWN_HEIGHT = 280;
 
 interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
-  /** What is approved is shown openly: the command, or the changes to files. */
+  /** What is approved is shown openly: the command, the changes to files, or else all that will be sent. */
   command?: string;
   changes?: FileChange[];
+  input?: Record<string, unknown>;
+  tool?: OwnTool;
   requestKey: string;
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
@@ -29,8 +34,10 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
 
 export function PermissionCard(props: PermissionCardProps) {
   const { requestKey, testIdPrefix, reason, description, operationKind, detail } = props;
-  const { command, changes, onConfirm, children } = props;
+  const { command, changes, input, tool, onConfirm, children } = props;
   const { t } = useTranslation();
+  const isToldOtherwise = Boolean(children || changes?.length || (command && operationKind === 'execute'));
+  const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
   // Many agents make the command its own title, where a script would be a wall of bold type.
   const title =
     command && props.title.includes(command.trim()) ? t('messages.permissionSummary.commandTitle') : props.title;
@@ -60,6 +67,11 @@ export function PermissionCard(props: PermissionCardProps) {
           </p>
         )}
         {children}
+        {facts.length > 0 && (
+          <Proposal>
+            <RequestFacts facts={facts} />
+          </Proposal>
+        )}
         {command && (
           <Proposal>
             <CodeText>{command}</CodeText>
@@ -70,7 +82,7 @@ export function PermissionCard(props: PermissionCardProps) {
             <ProposedChange {...change} />
           </Proposal>
         ))}
-        {detail && detail.text !== command && (
+        {detail && detail.text !== command && facts.length === 0 && (
           <Details>
             <CodeText label={detail.label}>{detail.text}</CodeText>
           </Details>

@@ -22,6 +22,8 @@ export function ToolPermissionCard({ message }: { message: ChatMessage<'permissi
       {...describeToolPermission(content, t)}
       command={firstText(content.raw_input?.command)}
       changes={content.file_changes}
+      input={content.raw_input}
+      tool={content.own_tool}
       requestKey={requestKey}
       testIdPrefix="message-permission"
       onConfirm={(value) =>
@@ -47,6 +49,8 @@ export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permi
       {...describeAcpPermission(content, t)}
       command={firstText(content.tool_call.raw_input?.command)}
       changes={content.file_changes}
+      input={content.tool_call.raw_input}
+      tool={content.own_tool}
       requestKey={requestKey}
       testIdPrefix="message-acp-permission"
       onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}

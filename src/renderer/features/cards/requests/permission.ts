@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import {
+  describeOwnTool,
   numberedLabel,
   ONE_TIME_PREFIX,
   OPERATIONS,
@@ -17,7 +18,7 @@ const SUMMARIES = new Map<string | undefined, { name: string; operationKind: Ope
 ]);
 
 export function describeAcpPermission(content: AcpPermissionContent, t: TFunction): PermissionRequest {
-  const { tool_call, options } = content;
+  const { own_tool, tool_call, options } = content;
   const { description: given, ...input } = tool_call.raw_input ?? {};
   const summary = SUMMARIES.get(tool_call.title);
   const title = summary
@@ -37,6 +38,7 @@ export function describeAcpPermission(content: AcpPermissionContent, t: TFunctio
     description,
     operationKind: summary?.operationKind ?? OPERATIONS.get(tool_call.kind) ?? 'tool',
     detail: describeInput(input, t),
+    ...(own_tool && { ...describeOwnTool(own_tool, input, t), reason: undefined }),
     options: (Array.isArray(options) ? options : [])
       // An option without an id is named by its place in the request, whatever is left out before it.
       .map((option, place) => ({ ...option, value: option.option_id || `option_${place}` }))
