@@ -194,15 +194,11 @@ test('an agent makes a picture with the tools, which nobody gets without the tok
   await page.keyboard.press('Enter');
   const { messages } = driveChatPage(app);
   const picture = messages.locator('img.markdown-image');
-  const allow = messages.getByRole('button', { name: /allow once/i, disabled: false });
-  await waitFor(
-    'the picture',
-    async () => {
-      if (await allow.isVisible()) await allow.click({ timeout: 2_000 }).catch(() => {});
-      return picture.isVisible();
-    },
-    60_000,
-  );
+  const order = messages.getByTestId('message-permission-card').filter({ hasText: 'Order a picture' });
+  await order.getByText('A cat', { exact: true }).waitFor();
+  // Only the order is asked for, and not the look at what is paid for.
+  await order.getByRole('button', { name: 'Yes, allow once' }).click();
+  await picture.waitFor({ timeout: 60_000 });
   await waitFor('it to be drawn', () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth === 640));
 });
 

@@ -269,6 +269,8 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
     { name: tool?.function.name ?? '', input: { name: 'AI news', prompt: 'Search.', schedule: '0 10 * * *' } },
   ];
 
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' });
   for (const [answer, count] of [
     [/reject|deny/i, 0],
     [/allow once/i, 1],
@@ -276,6 +278,7 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
     await chat.waitUntilIdle();
     stub.reply({ toolCalls }, { text: `There are ${count}.` });
     await chat.send('Go on');
+    await chat.messages.getByText('Every day at 10:00', { exact: true }).waitFor();
     await chat.messages.getByRole('button', { name: answer }).click();
     await chat.messages.getByText(`There are ${count}.`).waitFor();
     assert.equal((await listJobs()).length, count);
@@ -284,6 +287,8 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
   await row.locator('[data-cron-status="active"]').waitFor();
 
   const [job] = await listJobs();
+  assert.equal(job?.schedule.kind === 'cron' && job.schedule.tz, 'Asia/Tokyo');
+  await devTools.detach();
   await backend.call('POST', `/api/cron/jobs/${job?.id}/run`);
   await chat.messages.getByTitle('AI news', { exact: true }).waitFor();
   await chat.waitUntilIdle();

@@ -101,10 +101,7 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
       const { transport } = found;
       if (transport.type === 'stdio') {
         const input = { name: found.name, command: describeLaunch(transport) };
-        await requireConsent(
-          { tool: 'test_mcp_server', title: `Start the MCP server "${found.name}"`, input },
-          signal,
-        );
+        await requireConsent({ tool: 'test_mcp_server', title: `Start the MCP server "${found.name}"`, input }, signal);
       }
       return test(found, signal);
     },

@@ -19,7 +19,11 @@ const elicitationSchema = z.discriminatedUnion('action', [
 ]);
 
 const confirmSchema = z.object({
-  data: z.union([z.string(), z.object({ value: z.string(), time_zone: z.string().optional() }), z.object({ elicitation: elicitationSchema })]),
+  data: z.union([
+    z.string(),
+    z.object({ value: z.string(), time_zone: z.string().optional() }),
+    z.object({ elicitation: elicitationSchema }),
+  ]),
 });
 
 const askAnswerSchema = z.union([

@@ -50,7 +50,13 @@ export function offerRequest(
   const { title, reason, detail, options } = describeToolPermission(confirmation, t);
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
   const isLong = reason?.trim().includes('\n');
-  if (confirmation.questions || isLong || isFormRequest(confirmation.raw_input) || isMediaQuote(confirmation) || confirmation.own_tool) {
+  if (
+    confirmation.questions ||
+    isLong ||
+    isFormRequest(confirmation.raw_input) ||
+    isMediaQuote(confirmation) ||
+    confirmation.own_tool
+  ) {
     return { kind: 'request', title: confirmation.questions?.[0]?.question ?? title, choices: [open] };
   }
   const call = { conversation_id: conversationId, call_id: confirmation.call_id, msg_id: confirmation.id };

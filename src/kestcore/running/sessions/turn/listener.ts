@@ -82,7 +82,10 @@ export function createTurnListener(
       const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
       askedCallIds.add(id);
       const offered = requestPrefix ? options.filter(({ kind }) => kind !== 'allow_always') : options;
-      return requests.ask(permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool), withdrawn);
+      return requests.ask(
+        permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
+        withdrawn,
+      );
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };

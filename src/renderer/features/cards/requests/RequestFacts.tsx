@@ -4,14 +4,17 @@ import type { CronSchedule } from '../../../../common/records/cron.ts';
 import { limitAccents } from '../../../base/values/text.ts';
 import { getListedConversation } from '../../../state/conversations/conversation-list.ts';
 import { useMediaProfiles } from '../../../state/media/profiles.ts';
-import { describeCronExpression, describeCronSchedule } from '../../../state/schedules/wording.ts';
+import { describeCronExpression, describeCronSchedule, formatCronTime } from '../../../state/schedules/wording.ts';
 import { FactList } from './FactList.tsx';
 import type { Fact } from './facts.ts';
 
 /** What will be sent, for whoever has to approve it. */
 export function RequestFacts({ facts }: { facts: Fact[] }) {
+  const { i18n } = useTranslation();
+
   function draw({ name, text, schedule }: Fact) {
     if (schedule) return <Times schedule={schedule} />;
+    if (name === 'next_run') return formatCronTime(Number(text), i18n.language);
     if (name === 'profileId') return <ModelName id={text} />;
     if (name === 'conversation_id') return getListedConversation(text)?.name ?? text;
     return limitAccents(text);

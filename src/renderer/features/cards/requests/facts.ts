@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
-import type { CronSchedule } from '../../../../common/records/cron.ts';
 import type { OwnTool } from '../../../../common/records/confirmation.ts';
+import type { CronSchedule } from '../../../../common/records/cron.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { asText } from '../../../base/values/fields.ts';
 import { formatValue } from '../parts/format.ts';
@@ -9,9 +9,10 @@ type CronTimes = Extract<CronSchedule, { kind: 'cron' }>;
 
 /** Something that will be sent, or that a task or an order will hold. */
 export interface Fact {
-  name: string;
   label: string;
   text: string;
+  /** Where a tool of ours calls it so. */
+  name?: string;
   schedule?: CronTimes;
 }
 
@@ -21,9 +22,11 @@ const LABELS = new Map(
     task: 'cron.notification.scheduledTask',
     name: 'cron.page.form.name',
     schedule: 'cron.detail.repeats',
+    next_run: 'cron.nextRun',
     prompt: 'cron.page.form.prompt',
     execution_mode: 'cron.page.form.executionMode',
     enabled: 'common.status',
+    description: 'cron.detail.description',
     message: 'cron.message',
     conversation_id: 'messages.ownToolFields.conversation',
     path: 'common.file',
@@ -52,9 +55,9 @@ export function listFacts(
   return entries.flatMap(([name, value]) => {
     const label = tool && LABELS.get(name);
     const text = label ? wordValue(name, value, t) : formatValue(value);
-    const isTold = [title, reason].includes(text) || name === 'command' || (tool && TOLD.includes(name));
-    if (!text || isTold) return [];
-    return { name, label: label ? t(label) : name, text, schedule: label ? readSchedule(value) : undefined };
+    const isCommand = name === 'command' && typeof value === 'string';
+    if (!text || isCommand || [title, reason].includes(text) || (tool && TOLD.includes(name))) return [];
+    return label ? { label: t(label), text, name, schedule: readSchedule(value) } : { label: name, text };
   });
 }
 

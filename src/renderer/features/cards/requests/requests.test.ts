@@ -11,6 +11,7 @@ import {
   toElicitationContent,
   validateElicitationValues,
 } from './elicitation.ts';
+import { listFacts } from './facts.ts';
 import { describeAcpPermission } from './permission.ts';
 import { NO_ANSWER, toAskAnswers } from './questions.ts';
 
@@ -77,6 +78,42 @@ test('options are worded, and those of Codex last for one request', () => {
       { value: 'n', label: 'Never' },
     ],
   });
+});
+
+test('all that a tool will be sent is told, in our own words where the tool is ours', () => {
+  const named = { title: 'create (Tracker)', reason: 'Why' };
+  const factsOf = (...args: Parameters<typeof listFacts>) => listFacts(...args).map(({ label, text }) => [label, text]);
+  for (const [input, tool, expected] of [
+    [
+      { body: 'a\nb', n: 0, description: 'Why' },
+      undefined,
+      [
+        ['body', 'a\nb'],
+        ['n', '0'],
+      ],
+    ],
+    [{ command: 'rm a', host: 'b' }, undefined, [['host', 'b']]],
+    [{ command: ['rm', 'a'] }, undefined, [['command', '[\n  "rm",\n  "a"\n]']]],
+    [
+      { kind: 'image', prompt: 'A cat', files: ['/a', '/b'] },
+      'generate_media',
+      [
+        ['Prompt', 'A cat'],
+        ['Reference images', '/a\n/b'],
+      ],
+    ],
+  ] as const) {
+    assert.deepEqual(factsOf({ ...input }, tool, named, t), expected);
+  }
+  assert.deepEqual(factsOf({ path: '/etc/hosts' }, undefined, { title: 'Read /etc/hosts' }, t), []);
+
+  const options = ['tool', 'server'].map((value) => ({ value: `proceed_always_${value}`, label: value }));
+  const order = describeToolPermission(
+    { call_id: 'a', own_tool: 'generate_media', title: 'generate_media', options },
+    t,
+  );
+  assert.deepEqual([order.title, labelsOf(order)], ['Order a picture', ['Yes, allow always']]);
+  assert.match(String(order.description), /costs money/);
 });
 
 test('a quote is confirmed or cancelled by a bare value, and only "proceed_always" is sent as lasting', () => {
