@@ -5,7 +5,7 @@ import { withoutAbsent } from '../../../common/values.ts';
 import { toToolResult } from '../../base/tool-server/service.ts';
 import type { Consent, Question } from '../../running/sessions/service.ts';
 import { copyAgentConfig, unattendedModeOf } from './jobs.ts';
-import { checkSchedule, findNextRun } from './next-run.ts';
+import { checkSchedule } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import type { ScheduleService } from './service.ts';
 
@@ -30,12 +30,6 @@ export function createScheduleTools(
     const consent = await context.sessions.askUser(conversationId, { ...question, input }, signal);
     if (!consent) throw new Error('The user did not agree. Nothing was changed.');
     return consent;
-  }
-
-  /** Another zone's time says little, so its next run is told in the reader's. Throws when there is no such time. */
-  function describeTimes(schedule: ReturnType<typeof toSchedule>) {
-    checkSchedule(schedule, context.clock.now());
-    return { schedule, next_run: schedule.tz && findNextRun(schedule, context.clock.now()) };
   }
 
   /** Whether a run of such a task can stand still until somebody approves what it does. */
@@ -69,7 +63,7 @@ export function createScheduleTools(
       const { name, prompt } = input;
       const waits = waitsForApproval(execution_mode, conversationId);
       const schedule = toSchedule(input.schedule, input.time_zone);
-      const question = { name, ...describeTimes(schedule), prompt, execution_mode, waits };
+      const question = { name, schedule, prompt, execution_mode, waits };
       const { timeZone } = await confirm(
         { tool: 'create_task', title: 'Create a scheduled task', input: question },
         signal,
@@ -101,7 +95,7 @@ export function createScheduleTools(
       const schedule = expression ? toSchedule(expression, time_zone ?? kept?.tz) : undefined;
       const waits = waitsForApproval(former.target.execution_mode, former.metadata.conversation_id);
       const title = `Change the scheduled task "${former.name}"`;
-      const input = { task: former.name, name, ...(schedule && describeTimes(schedule)), prompt, enabled, waits };
+      const input = { task: former.name, name, schedule, prompt, enabled, waits };
       const { timeZone } = await confirm({ tool: 'update_task', title, input }, signal);
       const changed = { name, message: prompt, enabled, schedule: schedule && inZone(schedule, timeZone) };
       return toToolResult(summarize(await service.update(id, changed)));
@@ -132,9 +126,11 @@ function getTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
-/** Without a zone, it means that of whoever reads it. */
+/** Without a zone, it means that of whoever reads it. Throws when there is no such time. */
 function toSchedule(expr: string, tz: string | undefined) {
-  return { kind: 'cron', expr, tz, description: expr } as const;
+  const schedule = { kind: 'cron', expr, tz, description: expr } as const;
+  checkSchedule(schedule, Date.now());
+  return schedule;
 }
 
 /** The user may sit at another computer than this one, in another zone. */

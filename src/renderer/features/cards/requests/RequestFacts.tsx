@@ -1,20 +1,17 @@
 import { useTranslation } from 'react-i18next';
 import useSWRImmutable from 'swr/immutable';
-import type { CronSchedule } from '../../../../common/records/cron.ts';
 import { limitAccents } from '../../../base/values/text.ts';
 import { getListedConversation } from '../../../state/conversations/conversation-list.ts';
 import { useMediaProfiles } from '../../../state/media/profiles.ts';
+import { getForeignTimeZone } from '../../../state/schedules/time-zone.ts';
 import { describeCronExpression, describeCronSchedule, formatCronTime } from '../../../state/schedules/wording.ts';
 import { FactList } from './FactList.tsx';
-import type { Fact } from './facts.ts';
+import type { CronTimes, Fact } from './facts.ts';
 
 /** What will be sent, for whoever has to approve it. */
 export function RequestFacts({ facts }: { facts: Fact[] }) {
-  const { i18n } = useTranslation();
-
   function draw({ name, text, schedule }: Fact) {
     if (schedule) return <Times schedule={schedule} />;
-    if (name === 'next_run') return formatCronTime(Number(text), i18n.language);
     if (name === 'profileId') return <ModelName id={text} />;
     if (name === 'conversation_id') return getListedConversation(text)?.name ?? text;
     return limitAccents(text);
@@ -22,19 +19,25 @@ export function RequestFacts({ facts }: { facts: Fact[] }) {
   return <FactList facts={facts.map((fact) => ({ label: fact.label, content: draw(fact) }))} />;
 }
 
-/** A library tells the rarer times, such as "on day 1 of the month". */
-function Times({ schedule }: { schedule: CronSchedule }) {
+/** Libraries tell the rarer times, such as "on day 1 of the month", and when another zone's time comes here. */
+function Times({ schedule }: { schedule: CronTimes }) {
   const { t, i18n } = useTranslation();
-  const isRare = schedule.kind === 'cron' && describeCronExpression(schedule.expr, t) === undefined;
-  const { data: description = schedule.description } = useSWRImmutable(
-    isRare && ['cron-words', schedule.expr, i18n.language],
-    async ([, expression, language]) => {
-      const { toString: tell } = await import('cronstrue/i18n');
+  const isRare = describeCronExpression(schedule.expr, t) === undefined;
+  const { data } = useSWRImmutable(
+    (isRare || getForeignTimeZone(schedule)) && ['cron-times', schedule.expr, schedule.tz, i18n.language],
+    async () => {
+      const [{ Cron }, { toString: tell }] = await Promise.all([import('croner'), import('cronstrue/i18n')]);
+      const { language } = i18n;
       const locale = /^(zh|pt)/.test(language) ? language.replace('-', '_') : language.slice(0, 2);
-      return tell(expression, { locale, use24HourTimeFormat: true, throwExceptionOnParseError: false });
+      const next = new Cron(schedule.expr, { timezone: schedule.tz, mode: '5-part' }).nextRun();
+      return {
+        description: tell(schedule.expr, { locale, use24HourTimeFormat: true }),
+        next: next && t('cron.nextRunAt', { time: formatCronTime(next.getTime(), language) }),
+      };
     },
   );
-  return describeCronSchedule({ schedule: { ...schedule, description } }, t);
+  const wording = describeCronSchedule({ schedule: { ...schedule, ...data } }, t);
+  return data?.next ? `${wording}\n${data.next}` : wording;
 }
 
 function ModelName({ id }: { id: string }) {

@@ -5,7 +5,7 @@ import { isRecord } from '../../../../common/values.ts';
 import { asText } from '../../../base/values/fields.ts';
 import { formatValue } from '../parts/format.ts';
 
-type CronTimes = Extract<CronSchedule, { kind: 'cron' }>;
+export type CronTimes = Extract<CronSchedule, { kind: 'cron' }>;
 
 /** Something that will be sent, or that a task or an order will hold. */
 export interface Fact {
@@ -22,7 +22,6 @@ const LABELS = new Map(
     task: 'cron.notification.scheduledTask',
     name: 'cron.page.form.name',
     schedule: 'cron.detail.repeats',
-    next_run: 'cron.nextRun',
     prompt: 'cron.page.form.prompt',
     execution_mode: 'cron.page.form.executionMode',
     enabled: 'common.status',
