@@ -7,7 +7,7 @@ export interface PermissionOption {
   params?: Record<string, string>;
 }
 
-/** Tools of the application that ask, for which windows have words in the user's language. */
+/** What tools of the application ask about. Windows have words for it in the user's language. */
 export type OwnTool =
   | 'generate_media'
   | 'orvel_open_preview'
@@ -19,6 +19,7 @@ export type OwnTool =
   | 'attach_skill'
   | 'create_assistant'
   | 'add_mcp_server'
+  | 'replace_mcp_server'
   | 'test_mcp_server'
   | 'check_model';
 

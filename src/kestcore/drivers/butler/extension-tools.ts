@@ -81,9 +81,10 @@ export function addExtensionTools(server: McpServer, parts: ExtensionParts, conv
     async ({ name, description, ...fields }, { signal }) => {
       const given = { ...fields, type: fields.command === undefined ? (fields.type ?? 'http') : 'stdio' };
       const draft = serverDraftSchema.parse({ name, description, transport: given });
-      const title = `${findServer(name) ? 'Replace' : 'Add'} and start the MCP server "${name}"`;
+      const isKnown = findServer(name) !== undefined;
+      const title = `${isKnown ? 'Replace' : 'Add'} and start the MCP server "${name}"`;
       const input = { name, command: describeLaunch(draft.transport) };
-      await requireConsent({ tool: 'add_mcp_server', title, input }, signal);
+      await requireConsent({ tool: isKnown ? 'replace_mcp_server' : 'add_mcp_server', title, input }, signal);
       const original_json = JSON.stringify({ mcpServers: { [name]: { description, ...draft.transport } } }, null, 2);
       return test(mcp.create({ ...draft, original_json }, { mayReplace: true }), signal);
     },

@@ -10,7 +10,9 @@ export function FactList({ facts }: { facts: { label: string; content: ReactNode
           <dt>
             <bdi>{label}</bdi>
           </dt>
-          <dd dir="auto">{content}</dd>
+          <dd>
+            <bdi>{content}</bdi>
+          </dd>
         </Fragment>
       ))}
     </dl>
