@@ -59,6 +59,11 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     };
   }, [id, source, drawing, autosave]);
 
+  // The library gives this button no name.
+  useEffect(() => {
+    if (drawing) document.querySelector('.main-menu-trigger')?.setAttribute('aria-label', texts.menu ?? '');
+  }, [drawing, texts]);
+
   // It is also called for every move of the pointer, and with an empty scene before ours is loaded.
   const noteScene: ExcalidrawProps['onChange'] = (elements, { isLoading }, files) => {
     const fingerprint = `${hashElementsVersion(elements)}:${Object.keys(files).length}`;

@@ -30,6 +30,7 @@ export const CANVAS_TEXT_KEYS = {
   saved: 'settings.media.saved',
   saving: 'settings.media.saving',
   returnHome: 'common.canvasReturnHome',
+  menu: 'common.more',
   notSaved: 'common.canvasReturnFailed',
   remove: 'common.delete',
   confirmRemove: 'common.confirmDelete',

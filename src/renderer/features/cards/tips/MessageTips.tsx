@@ -10,8 +10,8 @@ import card from '../parts/card.module.css';
 import { Details } from '../parts/Disclosure.tsx';
 import { joinLines, toCodeFence } from '../parts/format.ts';
 import { Label, type Tone } from '../parts/marks.tsx';
+import { type AgentErrorTip, type ManagedErrorTip, readTip } from '../read-tip.ts';
 import { ButlerDiagnoseButton } from './ButlerDiagnoseButton.tsx';
-import { type AgentErrorTip, type ManagedErrorTip, readTip } from './read-tip.ts';
 import { TipBox } from './TipBox.tsx';
 import styles from './tips.module.css';
 

@@ -1,8 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
-import { useStore } from '../../../base/react/store.ts';
-import { conversationMarks } from '../../../state/conversations/conversation-marks.ts';
 import { useConversationRuntimeView } from '../../../state/conversations/runtime-gate.ts';
 import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { useMessageStore } from '../../../state/messages/use-messages.ts';
@@ -13,8 +11,8 @@ import { followOpenRequests } from '../requests/follow-requests.ts';
 import { AcpSendBox } from '../sending/AcpSendBox.tsx';
 import { KestrixSendBox } from '../sending/KestrixSendBox.tsx';
 import { followStream } from '../stream/follow-stream.ts';
-import styles from './ChatColumn.module.css';
 import type { OpenChat } from './open-chat.ts';
+import { SpokenState } from './SpokenState.tsx';
 
 /** A conversation whose agent can be spoken to: its rows as they come, the running plan and the composer. */
 export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { emptySlot: ReactNode }) {
@@ -23,7 +21,6 @@ export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { e
   const store = useMessageStore();
   const runtime = useConversationRuntimeView(id).view;
   const { isProcessing, activeTurnId } = runtime;
-  const isWaiting = useStore(conversationMarks, (marks) => marks.waitingConfirmationConversationIds.has(id));
 
   const reportFailedStart = useEffectEvent((error: unknown) => {
     // Any other agent's failure is told by the turn that needs it, with advice.
@@ -38,10 +35,7 @@ export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { e
   const SendBox = type === 'kestrix' ? KestrixSendBox : AcpSendBox;
   return (
     <>
-      {/* The agent's question appears among the rows, of which a screen reader says nothing by itself. */}
-      <p role="status" className={styles.spoken}>
-        {isWaiting && t('conversation.taskSurface.activity.waitingInput')}
-      </p>
+      <SpokenState conversationId={id} isProcessing={isProcessing} />
       <MessageList isProcessing={isProcessing} emptySlot={emptySlot} />
       <ConversationPlanBar isProcessing={isProcessing} activeTurnId={activeTurnId} />
       <SendBox chat={{ ...chat, runtime }} />

@@ -26,8 +26,11 @@ const BASIC_SETUP: Extension = [
   indentOnInput(),
   bracketMatching(),
   closeBrackets(),
-  keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...historyKeymap, ...foldKeymap, indentWithTab]),
+  keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...historyKeymap, ...foldKeymap]),
 ];
+
+/** Only where other ways lead out of the editor. In a dialog, Tab has to reach the buttons. */
+const INDENT_WITH_TAB = keymap.of([indentWithTab]);
 
 /** The browser undoes over the whole page: when the composer is empty, it would go on in the file beside it. */
 const UNDO_WITH_FOCUS: Extension = Prec.highest(
@@ -72,6 +75,7 @@ export function createEditor(
       left ? historyField.init(() => left.past) : [],
       UNDO_WITH_FOCUS,
       BASIC_SETUP,
+      parent.closest('[role="dialog"]') ? [] : INDENT_WITH_TAB,
       SHARED_LOOK,
       keepLineBreaks(left?.breaks ?? parts.breaks),
       settings.of([]),

@@ -20,7 +20,10 @@ const STEPS: Record<string, number> = {
   Home: Number.NEGATIVE_INFINITY,
 };
 
-/** Only the rows near the view exist. One of them is the stop for Tab, and the arrow keys reach the others. */
+/**
+ * Only the rows near the view exist. One chat is the stop for Tab, and the arrow keys reach the others. What others have
+ * put among the rows has a stop of its own.
+ */
 export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDragEnabled: boolean }) {
   const list = useRef<VirtuosoHandle>(null);
   const drawn = useRef<ListItem<HistoryRow>[]>([]);
@@ -48,8 +51,11 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
     if (!top) return;
     setMeasured(true);
     setTopIndex(scrollTop.current > 0 ? top.index : undefined);
-    const keys = drawn.current.map(({ data }) => data?.key);
-    setTabStopKey((key) => (keys.includes(key) ? key : top.data?.key));
+    const own = drawn.current.filter(({ data }) => data?.kind !== 'guest');
+    const first = own.find(
+      ({ data, offset, size }) => data?.kind === 'conversation' && offset + size > scrollTop.current,
+    );
+    setTabStopKey((key) => (own.some(({ data }) => data?.key === key) ? key : first?.data?.key));
     focusWhenDrawn();
   }
 
@@ -89,7 +95,7 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
         onKeyDown={(event) => moveFocus(event, index)}
       >
         {row.kind === 'guest' ? (
-          row.draw(tabIndex)
+          row.draw(0)
         ) : row.kind === 'conversation' ? (
           <Row conversation={row.conversation} isIndented={Boolean(row.group)} tabIndex={tabIndex} />
         ) : (

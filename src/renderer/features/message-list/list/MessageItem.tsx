@@ -1,5 +1,6 @@
 import { clsx } from 'clsx';
 import { memo } from 'react';
+import { useTranslation } from 'react-i18next';
 import { hasSeveralPictures } from '../../../state/media/jobs.ts';
 import { type DisplayItem, displayItemKey, isMessageItem } from '../../../state/messages/display-item.ts';
 import { haveSameElements } from '../../../state/messages/rows.ts';
@@ -8,8 +9,12 @@ import { MessageCard, type MessageCardProps } from '../../cards/MessageCard.tsx'
 import { getChatSurfaceWidthClass } from '../chat-surface.ts';
 import styles from './MessageItem.module.css';
 
+/** Who speaks is else told by side and colour alone. */
+const SPEAKERS = { left: 'messages.export.assistantLabel', right: 'messages.export.userLabel' };
+
 export const MessageItem = memo(function MessageItem(props: MessageCardProps) {
   const { item, isStreaming, highlightedMessageId } = props;
+  const { t } = useTranslation();
   const growing = useMessageSelector((rows) => (isStreaming ? rows.findLast(({ id }) => id === item.id) : undefined));
 
   return (
@@ -18,6 +23,10 @@ export const MessageItem = memo(function MessageItem(props: MessageCardProps) {
       className={clsx(styles.row, getChatSurfaceWidthClass(), 'message-item', item.type)}
       data-highlighted={highlightedMessageId ? true : undefined}
       {...describe(item)}
+      {...(item.type === 'text' && {
+        role: 'group',
+        'aria-label': t(item.position === 'right' ? SPEAKERS.right : SPEAKERS.left),
+      })}
     >
       <MessageCard {...props} item={growing ?? item} />
     </div>

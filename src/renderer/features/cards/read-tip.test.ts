@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { t } from '../../../../../test/support/english.ts';
-import type { TipErrorInfo } from '../../../../common/records/tip.ts';
+import { t } from '../../../../test/support/english.ts';
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { readTip } from './read-tip.ts';
 
 const readError = (error: TipErrorInfo) => readTip({ type: 'error', content: 'failed', error }, t);

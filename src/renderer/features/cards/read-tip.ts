@@ -4,11 +4,11 @@ import {
   type ErrorOwnership,
   type TipErrorInfo,
   type TipsMessageContent,
-} from '../../../../common/records/tip.ts';
-import { parseJson } from '../../../../common/values.ts';
-import { oneOf } from '../../../base/values/fields.ts';
-import { findManagedError } from '../../../state/messages/managed-errors.ts';
-import { joinLines } from '../parts/format.ts';
+} from '../../../common/records/tip.ts';
+import { parseJson } from '../../../common/values.ts';
+import { oneOf } from '../../base/values/fields.ts';
+import { findManagedError } from '../../state/messages/managed-errors.ts';
+import { joinLines } from './parts/format.ts';
 
 const KINDS_CURED_BY_CREDITS = ['credits', 'legacy', 'budgetInsufficient'];
 const NOISE_START = 'Under-development features enabled: default_mode_request_user_input.';
