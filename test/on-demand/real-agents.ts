@@ -1,12 +1,12 @@
 import { execSync } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { KNOWN_AGENTS } from '../../src/kestcore/data/agents/known-agents.ts';
 import type { ToolCall } from './model-stub.ts';
 
 interface RealAgent {
   id: string;
-  package: string;
+  /** What npm installs: the program that its users have. */
+  release: string;
   /** Writes its settings into `home`, without telemetry and updates, and gives its variables. */
   setUp(home: string, origin: string): Record<string, string>;
   askingMode: string;
@@ -23,7 +23,7 @@ interface RealAgent {
 export const REAL_AGENTS: readonly RealAgent[] = [
   {
     id: 'codex',
-    package: '@zed-industries/codex-acp',
+    release: '@openai/codex@0.177.3',
     setUp(home, origin) {
       const provider = `[model_providers.stub]\nname = "Stub"\nbase_url = "${origin}/v1"\nwire_api = "responses"`;
       const settings = 'model = "gpt-5.2"\nmodel_provider = "stub"\ncheck_for_update_on_startup = false';
@@ -40,7 +40,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
   },
   {
     id: 'claude',
-    package: '@agentclientprotocol/claude-agent-acp',
+    release: '@anthropic-ai/claude-code@2.1.358',
     setUp: (_home, origin) => ({
       ANTHROPIC_BASE_URL: origin,
       ANTHROPIC_API_KEY: 'sk-stub-0123456789',
@@ -59,7 +59,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
   },
   {
     id: 'gemini',
-    package: '@google/gemini-cli',
+    release: '@google/gemini-cli@0.72.0',
     setUp(home, origin) {
       const settings = {
         general: { enableAutoUpdate: false, enableAutoUpdateNotification: false },
@@ -80,13 +80,12 @@ export const REAL_AGENTS: readonly RealAgent[] = [
 ];
 
 /** Gives the folder that holds the agent's command. */
-export function fetchAgent(agent: RealAgent): string {
-  const release = `${agent.package}@${KNOWN_AGENTS.find(({ id }) => id === agent.id)?.verifiedVersion}`;
+export function fetchAgent({ release }: RealAgent): string {
   const folder = join(import.meta.dirname, '../../.cache', release.replace(/.*\//, ''));
   const binFolder = join(folder, 'node_modules/.bin');
   if (!existsSync(binFolder)) {
     mkdirSync(folder, { recursive: true });
-    execSync(`npm install --prefix . --ignore-scripts ${release}`, { cwd: folder, stdio: 'inherit' });
+    execSync(`npm install --prefix . ${release}`, { cwd: folder, stdio: 'inherit' });
   }
   return binFolder;
 }

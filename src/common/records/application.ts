@@ -63,6 +63,9 @@ export interface DesktopNotification {
 }
 
 /** A change of a runtime component that the backend prepares for agents. */
+/** Whoever needed the component says so, with what the user can do. */
+export const DOWNLOAD_FAILED = 'download_failed';
+
 export interface RuntimeStatus {
   phase: string;
   failure_kind?: string;

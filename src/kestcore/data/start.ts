@@ -82,16 +82,17 @@ export async function startData(base: BaseServices, engine: Engine) {
   );
   routes.push(...providerRoutes(providers));
 
+  const components = createComponentService(broadcast, folders.cache);
+  base.onStop(components.stop);
+
   const agents = createAgentService(database, secrets, engine.command, { binary: codex?.binary, isSole: !!account });
   agents.onChange(() => broadcast('agents.changed', {}));
-  routes.push(...agentRoutes(agents, createConnectionTester(agents, probeAgent, providers.hasUsableModel)));
+  const tester = createConnectionTester(agents, components.provideAdapter, probeAgent, providers.hasUsableModel);
+  routes.push(...agentRoutes(agents, tester));
 
   const shell = createShellService(findCommand);
 
   const skills = createSkillService(database, folders.data);
-
-  const components = createComponentService(broadcast);
-  base.onStop(components.stop);
 
   const mcpSignIns = createMcpSignIns(database, secrets, shell.openExternal);
   const mcp = createMcpService(database, secrets, mcpSignIns, components.provideNode);

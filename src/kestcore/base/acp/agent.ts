@@ -8,6 +8,14 @@ export interface AgentLaunch {
   /** To lay over the backend's own environment. The values are secrets. */
   env: Record<string, string>;
   traits?: AgentTraits;
+  /** The command does not speak the protocol itself, but through this one of our adapters. */
+  adapter?: AgentAdapter;
+}
+
+export interface AgentAdapter {
+  id: 'claude-agent-acp' | 'codex-acp';
+  /** Names it the agent's program. */
+  programVariable: string;
 }
 
 /** What we know of an agent's program that the protocol does not tell. */

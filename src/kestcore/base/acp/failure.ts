@@ -40,6 +40,7 @@ const ADVICE_BY_CODE = {
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
   KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_DISK_NOT_WRITABLE: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
+  KESTUI_ADAPTER_MISSING: { ownership: 'kestui', retryable: true },
   KESTUI_TOO_MANY_FILES: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_STREAM_BROKEN: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_TEAM_RESUMES: { ownership: 'kestui' },
@@ -112,6 +113,10 @@ export function describeFailure(error: unknown): TipErrorInfo {
 
 export function needsSignIn({ code }: TipErrorInfo): boolean {
   return code === 'USER_AGENT_AUTH_REQUIRED';
+}
+
+export function sayAll({ message, detail }: TipErrorInfo): string {
+  return [message, detail].filter(Boolean).join('\n');
 }
 
 export function withSignInHint(failure: TipErrorInfo, hint: string | undefined): TipErrorInfo {

@@ -5,7 +5,7 @@ import { allowTime } from '../waiting.ts';
 import type { AgentLaunch, AgentReport } from './agent.ts';
 import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 import { type AgentConnection, connectAgent, duringStart } from './connection.ts';
-import { describeFailure, needsSignIn } from './failure.ts';
+import { describeFailure, needsSignIn, sayAll } from './failure.ts';
 import { createSessionOptions } from './options.ts';
 import { SIGNED_OUT } from './sign-in.ts';
 
@@ -47,8 +47,7 @@ export async function probeAgent(launch: AgentLaunch, signal = new AbortControll
   } catch (error) {
     signal.throwIfAborted();
     const failure = describeFailure(error);
-    const message = [failure.message, failure.detail].filter(Boolean).join('\n');
-    return { kind: 'failed', needsSignIn: needsSignIn(failure), message };
+    return { kind: 'failed', needsSignIn: needsSignIn(failure), message: sayAll(failure) };
   }
 }
 

@@ -1,5 +1,5 @@
 /** Agents as child processes, spoken to with the Agent Client Protocol. Knows nothing of conversations. */
-export type { AgentLaunch, AgentReport, AgentTraits } from './agent.ts';
+export type { AgentAdapter, AgentLaunch, AgentReport, AgentTraits } from './agent.ts';
 export { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 export type { SessionClient } from './client.ts';
 export { type AgentConnection, connectAgent, duringStart } from './connection.ts';
@@ -10,6 +10,7 @@ export {
   isAgentRefusal,
   isSessionLost,
   needsSignIn,
+  sayAll,
   withSignInHint,
 } from './failure.ts';
 export { createSessionFiles } from './files.ts';

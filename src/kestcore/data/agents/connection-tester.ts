@@ -1,9 +1,7 @@
 import type { AgentConnectionTest } from '../../../common/records/agent.ts';
-import type { AgentLaunch, ProbeResult } from '../../base/acp/service.ts';
+import { type AgentLaunch, describeFailure, type ProbeResult, sayAll } from '../../base/acp/service.ts';
 import { ApiError } from '../../base/errors.ts';
 import { failureCodeOf } from './describe.ts';
-import { findCommand } from './find-command.ts';
-import { KNOWN_AGENTS } from './known-agents.ts';
 import { type AgentManagement, KESTRIX_AGENT_ID, type LaunchResult } from './service.ts';
 
 export type ConnectionTester = ReturnType<typeof createConnectionTester>;
@@ -11,6 +9,7 @@ export type ConnectionTester = ReturnType<typeof createConnectionTester>;
 /** Finds out whether an agent works by really starting it. */
 export function createConnectionTester(
   agents: AgentManagement,
+  provideAdapter: (launch: AgentLaunch) => Promise<AgentLaunch>,
   probe: (launch: AgentLaunch, signal: AbortSignal) => Promise<ProbeResult>,
   hasUsableModel: () => boolean,
 ) {
@@ -19,12 +18,15 @@ export function createConnectionTester(
     if (found.kind === 'disabled') return { success: false, code: 'disabled', error: 'The agent is switched off' };
     if (found.kind === 'missing') {
       const { command } = found;
-      const code = lacksOnlyAdapter(command) ? 'bridge_missing' : 'command_not_found';
-      return { success: false, code, command, error: `The command ${command} was not found` };
+      return { success: false, code: 'command_not_found', command, error: `The command ${command} was not found` };
     }
+    const launch = await provideAdapter(found.launch).catch(describeFailure);
+    // The agent is none the worse for it.
+    if (!('args' in launch))
+      return { success: false, code: 'bridge_missing', command: found.launch.adapter?.id, error: sayAll(launch) };
 
     const startedAt = Date.now();
-    const result = await probe(found.launch, signal);
+    const result = await probe(launch, signal);
     const latency = Date.now() - startedAt;
     if (result.kind === 'failed') {
       if (id) agents.recordFailure(id, result);
@@ -50,9 +52,4 @@ export function createConnectionTester(
       return { ...outcome, status: agents.find(id)?.status };
     },
   };
-}
-
-function lacksOnlyAdapter(command: string): boolean {
-  const primary = KNOWN_AGENTS.find(({ commands }) => commands.includes(command))?.primaryCommand;
-  return primary !== undefined && findCommand(primary) !== undefined;
 }

@@ -42,9 +42,9 @@ export function describeKnown(known: KnownAgent, state: AgentState, path: string
     description: known.description,
     backend: known.id,
     agent_source: 'builtin',
-    agent_source_info: { binary_name: known.commands[0] },
+    agent_source_info: { binary_name: known.commands.at(-1) },
     avatar: `/api/assets/logos/agents/${known.logo}`,
-    command: path ?? state.commandOverride ?? known.commands[0],
+    command: path ?? state.commandOverride ?? known.commands.at(-1),
     args: known.args,
   };
 }

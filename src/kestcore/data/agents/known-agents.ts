@@ -1,15 +1,15 @@
-import type { AgentTraits } from '../../base/acp/service.ts';
+import type { AgentAdapter, AgentTraits } from '../../base/acp/service.ts';
 
 export interface KnownAgent extends AgentTraits {
   /** Also its backend name. */
   id: string;
   name: string;
   description: string;
-  /** The programs that speak the protocol for it; the first one found is taken. */
+  /** The agent's own program comes last, after adapters that the user may have installed. The first one found is taken. */
   commands: [string, ...string[]];
   args: string[];
-  /** The agent's own program, where `commands` name an adapter that is installed separately. */
-  primaryCommand?: string;
+  /** For an own program that does not speak the protocol. */
+  adapter?: AgentAdapter;
   /** A file name below /api/assets/logos/agents. */
   logo: string;
   signInHint: string;
@@ -20,24 +20,24 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     id: 'codex',
     name: 'Codex',
     description: "OpenAI's coding agent",
-    commands: ['codex-acp'],
+    commands: ['codex-acp', 'codex'],
     args: [],
-    primaryCommand: 'codex',
+    adapter: { id: 'codex-acp', programVariable: 'CODEX_PATH' },
     logo: 'openai.svg',
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
-    verifiedVersion: '0.16.0',
+    verifiedVersion: '2.13.0',
     retryLine: /Handled error during turn: Reconnecting\.\.\. (?<attempts>\d+)\/\d+(.*? Some\("(?<reason>.*)"\))?/,
   },
   {
     id: 'claude',
     name: 'Claude',
     description: "Anthropic's coding agent",
-    commands: ['claude-agent-acp', 'claude-code-acp'],
+    commands: ['claude-agent-acp', 'claude-code-acp', 'claude'],
     args: [],
-    primaryCommand: 'claude',
+    adapter: { id: 'claude-agent-acp', programVariable: 'CLAUDE_CODE_EXECUTABLE' },
     logo: 'claude-color.svg',
     signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
-    verifiedVersion: '0.101.0',
+    verifiedVersion: '0.117.1',
     // Else it asks its model once more after each turn, at the user's cost, for a hint that no window shows.
     variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
   },

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { parse } from 'node:path';
 import type { AgentOverrides, CustomAgentDraft, ManagedAgent } from '../../../common/records/agent.ts';
-import type { AgentLaunch, AgentReport, AgentTraits } from '../../base/acp/service.ts';
+import type { AgentAdapter, AgentLaunch, AgentReport, AgentTraits } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { maskVariables, openVariables, type Secrets, sealVariables } from '../../base/secrets/service.ts';
@@ -155,13 +155,15 @@ export function createAgentService(
       if (!state.isEnabled) return { kind: 'disabled' };
       detect([state]);
       const command = paths.get(id);
-      if (!command) return { kind: 'missing', command: commandsOf(state)[0] ?? id };
+      if (!command) return { kind: 'missing', command: commandsOf(state).at(-1) ?? id };
       const known = knownAgentOf(state);
       const { args = [] } = state.custom ?? known ?? kestrix;
       const env = openVariables(secrets, { ...state.custom?.env, ...state.envOverride });
+      // The application's own Codex speaks the protocol itself, under the same name.
+      const adapter = command === codex.binary ? undefined : findAdapter(command);
       return {
         kind: 'ready',
-        launch: { command, args, env, traits: service.traitsOf(id) },
+        launch: { command, args, env, traits: service.traitsOf(id), adapter },
         signInHint: known?.signInHint,
       };
     },
@@ -233,7 +235,8 @@ export function createAgentService(
       const former = id === undefined ? undefined : requireCustom(id).custom.env;
       const variables = openVariables(secrets, sealVariables(secrets, env, former));
       const path = findCommand(command, variables.PATH) ?? findCommand(command);
-      return path ? { kind: 'ready', launch: { command: path, args, env: variables } } : { kind: 'missing', command };
+      if (!path) return { kind: 'missing', command };
+      return { kind: 'ready', launch: { command: path, args, env: variables, adapter: findAdapter(path) } };
     },
 
     overridesOf,
@@ -265,4 +268,9 @@ function knownAgentOf({ id }: AgentState) {
 function commandsOf(state: AgentState): readonly string[] {
   const own = state.commandOverride ?? state.custom?.command;
   return own ? [own] : (knownAgentOf(state)?.commands ?? []);
+}
+
+function findAdapter(program: string): AgentAdapter | undefined {
+  const { name } = parse(program);
+  return KNOWN_AGENTS.find(({ commands }) => commands.at(-1) === name)?.adapter;
 }

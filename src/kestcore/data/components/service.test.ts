@@ -14,6 +14,7 @@ function start(context: TestContext, env: NodeJS.ProcessEnv, nodePath?: string) 
   const told: unknown[] = [];
   const components = createComponentService(
     (_, data) => (isRecord(data) ? told.push(data.failure_kind ?? data.phase) : 0),
+    '',
     env,
     nodePath,
   );

@@ -1,12 +1,16 @@
 import { stat } from 'node:fs/promises';
-import type { RuntimeStatus } from '../../../common/records/application.ts';
+import { join } from 'node:path';
+import { DOWNLOAD_FAILED, type RuntimeStatus } from '../../../common/records/application.ts';
 import type { McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage } from '../../../common/values.ts';
+import type { AgentLaunch } from '../../base/acp/service.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import { findCommand } from '../agents/find-command.ts';
+import { createClaudeAdapter, getCodexAdapter } from './adapters.ts';
 import { assertDigest, assertNodeRuns } from './checks.ts';
 
 const RECHECK_MS = 3_000;
+const CLAUDE_ADAPTER_ID = 'claude-agent-acp';
 
 type Scope = RuntimeStatus['scope'];
 type Failure = Pick<RuntimeStatus, 'failure_kind' | 'message'>;
@@ -22,7 +26,21 @@ interface Component {
 export type ComponentService = ReturnType<typeof createComponentService>;
 
 /** The programs that the application ships for agents. Each is checked before it is used, and windows are told. */
-export function createComponentService(broadcast: Broadcast, env = process.env, nodePath = process.execPath) {
+export function createComponentService(
+  broadcast: Broadcast,
+  cacheFolder: string,
+  env = process.env,
+  nodePath = process.execPath,
+) {
+  const provideClaudeAdapter = createClaudeAdapter(join(cacheFolder, CLAUDE_ADAPTER_ID), (phase, failure) =>
+    broadcast('runtime.statusChanged', {
+      resource: 'acp_tool',
+      resource_id: CLAUDE_ADAPTER_ID,
+      phase,
+      scope: { kind: 'application', id: CLAUDE_ADAPTER_ID },
+      ...(failure && { failure_kind: DOWNLOAD_FAILED, message: failure.message }),
+    }),
+  );
   const node = watchOver(broadcast, {
     identity: { resource: 'node' },
     path: nodePath,
@@ -45,6 +63,15 @@ export function createComponentService(broadcast: Broadcast, env = process.env, 
       const lacksNode = /^node(\.exe)?$/.test(command) && !findCommand(command, transport.env.PATH ?? env.PATH);
       if (!lacksNode && command !== nodePath) return transport;
       return (await node.check({ kind: 'mcp', id })) ? { ...transport, command: nodePath } : transport;
+    },
+    /** Puts our adapter before a program that does not speak the protocol itself. */
+    async provideAdapter(launch: AgentLaunch): Promise<AgentLaunch> {
+      const { adapter, command, traits } = launch;
+      if (!adapter) return launch;
+      const entry = adapter.id === CLAUDE_ADAPTER_ID ? await provideClaudeAdapter() : getCodexAdapter();
+      // Not among the launch's own variables, which are secrets and masked in what the agent says.
+      const variables = { ...traits?.variables, [adapter.programVariable]: command };
+      return { ...launch, command: nodePath, args: [entry], traits: { ...traits, variables } };
     },
     /** False when this edition ships a Codex, and that one is missing or damaged. */
     checkManagedCodex: async (scope: Scope) => env.ORVEL_CODEX_ENABLED !== '1' || (await codex.check(scope)),

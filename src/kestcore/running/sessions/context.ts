@@ -28,7 +28,7 @@ export interface SessionContext {
   broadcast: Broadcast;
   agents: AgentService;
   artifacts: Pick<ArtifactService, 'locateVersion' | 'copyDelivered' | 'endSlots'>;
-  components: Pick<ComponentService, 'checkManagedCodex'>;
+  components: Pick<ComponentService, 'checkManagedCodex' | 'provideAdapter'>;
   conversations: ConversationService;
   files: FileService;
   mcp: McpService;

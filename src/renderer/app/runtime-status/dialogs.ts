@@ -1,4 +1,4 @@
-import type { RuntimeStatus } from '../../../common/records/application.ts';
+import { DOWNLOAD_FAILED, type RuntimeStatus } from '../../../common/records/application.ts';
 import { type DialogHandle, dialog } from '../../base/kit/index.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { captureErrorMessage } from '../reporting/error-reporting.ts';
@@ -28,7 +28,7 @@ export function startRuntimeStatusDialogs() {
   return {
     handleStatus(event: RuntimeStatus): void {
       tracker.handleStatus(event);
-      if (event.phase !== 'failed' || isIntegrityFailure(event)) return;
+      if (event.phase !== 'failed' || isIntegrityFailure(event) || event.failure_kind === DOWNLOAD_FAILED) return;
       const content = describe('settings.runtimeStatus.failedUnknown', event);
       opened.push(dialog.error({ title: i18n.t('common.error'), content, okText: i18n.t('common.confirm') }));
     },

@@ -43,10 +43,13 @@ export function createConnections({
     owner: { conversation_id: string; agent_type: string },
   ): AgentProcess {
     const start = new AbortController();
-    const connecting = connectAgent(launch, {
-      cwd,
-      signal: start.signal,
-      onSpawn: (group) => registry.track(group, owner),
+    const connecting = components.provideAdapter(launch).then((provided) => {
+      start.signal.throwIfAborted();
+      return connectAgent(provided, {
+        cwd,
+        signal: start.signal,
+        onSpawn: (group) => registry.track(group, owner),
+      });
     });
     return { connecting, start, leaseCount: 0 };
   }
