@@ -26,12 +26,12 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     release: '@openai/codex@0.177.3',
     setUp(home, origin) {
       const provider = `[model_providers.stub]\nname = "Stub"\nbase_url = "${origin}/v1"\nwire_api = "responses"`;
-      const settings = 'model = "gpt-5.2"\nmodel_provider = "stub"\ncheck_for_update_on_startup = false';
+      const settings = 'model = "gpt-5.5"\nmodel_provider = "stub"\ncheck_for_update_on_startup = false';
       writeFileSync(join(home, 'config.toml'), `${settings}\n[analytics]\nenabled = false\n${provider}`);
       return { CODEX_HOME: home };
     },
     askingMode: 'read-only',
-    freeMode: 'full-access',
+    freeMode: 'agent-full-access',
     create: (path) => ({
       name: 'exec_command',
       input: { cmd: `touch '${path}'`, sandbox_permissions: 'require_escalated', justification: 'To mark' },

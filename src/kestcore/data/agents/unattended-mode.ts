@@ -3,7 +3,7 @@ import type { ConfigOption } from '../../../common/records/config-option.ts';
 /** The names that agents give to the mode in which they never ask. */
 const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-full-access'];
 /** For agents that have not yet told which modes they have. */
-const EXPECTED_MODES: Record<string, string> = { codex: 'full-access', claude: 'bypassPermissions' };
+const EXPECTED_MODES: Record<string, string> = { codex: 'agent-full-access', claude: 'bypassPermissions' };
 
 export function isUnattendedMode(mode: string): boolean {
   return UNATTENDED_MODES.includes(mode);

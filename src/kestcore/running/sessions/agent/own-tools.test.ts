@@ -5,7 +5,7 @@ import { findOwnTool } from './own-tools.ts';
 test('only a call that is plainly one of our tools goes unasked', () => {
   const tools = { server: { id: '', name: 'team', transport: { type: 'http', url: '' } }, names: ['send'] } as const;
   const request = { message: 'Allow the team MCP server to run tool "send"?' };
-  for (const [expected, title, kind, rawInput, toolName] of [
+  for (const [expected, title, kind, rawInput, toolName, claudeName] of [
     [true, 'mcp__team__send', 'other', {}],
     [true, 'mcp.team.send', 'execute', { server: 'team' }],
     [true, 'Approve MCP tool call', undefined, { server_name: 'team', request }],
@@ -16,9 +16,11 @@ test('only a call that is plainly one of our tools goes unasked', () => {
     [true, 'team_send', 'other', {}],
     [true, '{"to":"lead"}', 'other', {}, 'mcp__team__send'],
     [false, 'mcp__team__send', 'other', {}, 'agent'],
+    [true, 'team: send', 'other', {}, undefined, 'mcp__team__send'],
     [false, 'team/send', 'edit', {}],
   ] as const) {
-    const found = findOwnTool([tools], { toolCallId: '', title, kind, rawInput, _meta: { toolName } });
+    const _meta = { toolName, claudeCode: { toolName: claudeName } };
+    const found = findOwnTool([tools], { toolCallId: '', title, kind, rawInput, _meta });
     assert.equal(found === 'unasked', expected, title);
   }
 });

@@ -44,7 +44,8 @@ function isCallOf({ server, names }: NamedTools, call: ToolCallUpdate): boolean 
   const isToolCall = !kind || kind === 'other' || (kind === 'execute' && input.server === server.name);
   if (!isToolCall || 'command' in input) return false;
   // Where the agent names the tool, that counts: the model may have a say in the title.
-  const written = typeof _meta?.toolName === 'string' ? _meta.toolName : (title?.replace(/^Tool: /, '') ?? '');
+  const named = _meta?.toolName ?? (isRecord(_meta?.claudeCode) ? _meta.claudeCode.toolName : undefined);
+  const written = typeof named === 'string' ? named : (title?.replace(/^Tool: /, '') ?? '');
   return names.some(
     (tool) =>
       [
