@@ -7,6 +7,12 @@ export type ToolCall = { name: string; input: object; namespace?: string };
 /** Pieces of text, or one call of a tool. */
 type Reply = string[] | ToolCall;
 
+interface Refusal {
+  status: number;
+  headers?: Record<string, string>;
+  body: object;
+}
+
 const PROTOCOLS = [
   { path: /\/responses$/, toEvents: toResponsesEvents },
   { path: /\/messages$/, toEvents: toMessagesEvents },
@@ -18,6 +24,7 @@ export async function startModelStub() {
   const requests: string[] = [];
   const queued: Reply[] = [];
   let answerCount = 0;
+  let refusal: Refusal | undefined;
 
   const { port, stop } = await startServer(async (request, response) => {
     const protocol = PROTOCOLS.find(({ path }) => path.test(request.url?.split('?')[0] ?? ''));
@@ -27,6 +34,7 @@ export async function startModelStub() {
     const isOfTurn = JSON.parse(body).tools?.length > 0;
     if (isOfTurn) requests.push(body);
     answerCount += 1;
+    if (refusal) return response.writeHead(refusal.status, refusal.headers).end(JSON.stringify(refusal.body));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
     const reply = (isOfTurn && queued.shift()) || ['Hello ', 'from ', 'the stub.'];
     for (const event of protocol.toEvents(`${answerCount}`, reply)) {
@@ -40,6 +48,10 @@ export async function startModelStub() {
     origin: `http://127.0.0.1:${port}`,
     requests,
     reply: (...replies: Reply[]) => void queued.push(...replies),
+    /** Of every request from now on. */
+    refuse(next: Refusal | undefined): void {
+      refusal = next;
+    },
     [Symbol.dispose]: stop,
   };
 }

@@ -35,6 +35,13 @@ const ADVICE_BY_CODE = {
     retryable: false,
     resolution: { kind: 'check_agent_login', target: 'agent_settings' },
   },
+  USER_AGENT_OUTDATED: { ownership: 'user_agent', retryable: false },
+  USER_LLM_PROVIDER_BILLING_REQUIRED: {
+    ownership: 'user_llm_provider',
+    retryable: false,
+    resolution: { kind: 'check_provider_billing' },
+  },
+  USER_LLM_PROVIDER_RATE_LIMITED: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
@@ -62,11 +69,22 @@ const CODE_BY_RPC_CODE: Record<number, FailureCode> = {
   [-32602]: 'USER_AGENT_INVALID_PARAMS',
   [-32000]: 'USER_AGENT_AUTH_REQUIRED',
   [RESOURCE_NOT_FOUND]: 'USER_AGENT_RESOURCE_NOT_FOUND',
+  [-32003]: 'USER_LLM_PROVIDER_RATE_LIMITED',
   // Some agents pass on the HTTP status of their provider.
   401: 'USER_AGENT_AUTH_REQUIRED',
 };
 
-const REFUSED_KEY = /(^|[\s:("])401\b(?![.:/-]\d)|unauthori[sz]ed|(invalid|incorrect).{0,3}api.key|api.key.not.valid/i;
+/** For the many failures that agents call internal. */
+const CODE_BY_WORDS: [RegExp, FailureCode][] = [
+  [
+    /(^|[\s:("])401\b(?![.:/-]\d)|unauthori[sz]ed|(invalid|incorrect).{0,3}api.key|api.key.not.valid/i,
+    'USER_AGENT_AUTH_REQUIRED',
+  ],
+  [/credit balance|billing/i, 'USER_LLM_PROVIDER_BILLING_REQUIRED'],
+  [/(usage|rate).limit|\bquota\b/i, 'USER_LLM_PROVIDER_RATE_LIMITED'],
+  // What our adapters say of a program that lacks what they need.
+  [/is too old|^invalid request: unknown variant/im, 'USER_AGENT_OUTDATED'],
+];
 
 /** Why an agent could not start or go on, in the form that windows draw as an error card. */
 export class AgentFailure extends Error {
@@ -134,7 +152,9 @@ function describeRefusal({ code: rpcCode, message: title, data }: Error & { code
   const diskFailure = findDiskFailure(words);
   if (diskFailure) return agentFailure(`KESTUI_${diskFailure}`, DISK_MESSAGES[diskFailure], { detail }).info;
   const code =
-    CODE_BY_RPC_CODE[rpcCode] ?? (REFUSED_KEY.test(words) ? 'USER_AGENT_AUTH_REQUIRED' : 'UNKNOWN_UPSTREAM_ERROR');
+    CODE_BY_RPC_CODE[rpcCode] ??
+    CODE_BY_WORDS.find(([pattern]) => pattern.test(words))?.[1] ??
+    'UNKNOWN_UPSTREAM_ERROR';
   // The data of a request to sign in lists the ways to do it, in a form that is not for people.
   return agentFailure(code, message, { detail: isSaid || code !== 'USER_AGENT_AUTH_REQUIRED' ? detail : undefined })
     .info;

@@ -5,7 +5,7 @@ import { allowTime } from '../waiting.ts';
 import type { AgentLaunch, AgentReport } from './agent.ts';
 import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
 import { type AgentConnection, connectAgent, duringStart } from './connection.ts';
-import { describeFailure, needsSignIn, sayAll } from './failure.ts';
+import { describeFailure, sayAll } from './failure.ts';
 import { createSessionOptions } from './options.ts';
 import { SIGNED_OUT } from './sign-in.ts';
 
@@ -14,8 +14,7 @@ const COMMANDS_LIMIT_MS = 300;
 // An agent that cannot find out whether it is signed in stays silent.
 const SIGN_IN_LIMIT_MS = 5_000;
 
-export type ProbeResult =
-  { kind: 'online'; report: AgentReport } | { kind: 'failed'; needsSignIn: boolean; message: string };
+export type ProbeResult = { kind: 'online'; report: AgentReport } | { kind: 'failed'; code?: string; message: string };
 
 /** Starts an agent, opens a session in an empty folder, notes what it offers and ends it again. */
 export async function probeAgent(launch: AgentLaunch, signal = new AbortController().signal): Promise<ProbeResult> {
@@ -47,7 +46,7 @@ export async function probeAgent(launch: AgentLaunch, signal = new AbortControll
   } catch (error) {
     signal.throwIfAborted();
     const failure = describeFailure(error);
-    return { kind: 'failed', needsSignIn: needsSignIn(failure), message: sayAll(failure) };
+    return { kind: 'failed', code: failure.code, message: sayAll(failure) };
   }
 }
 

@@ -4,7 +4,7 @@ import { z } from 'zod';
 export const SIGN_IN_METHOD = '_auth/status_update';
 export const signInUpdateSchema = z.object({ authStatus: z.object({ kind: z.string() }) });
 
-export const SIGNED_OUT = { needsSignIn: true, message: 'The agent is not signed in' };
+export const SIGNED_OUT = { code: 'USER_AGENT_AUTH_REQUIRED', message: 'The agent is not signed in' };
 
 type Listener = (isSignedIn: boolean) => void;
 

@@ -1,5 +1,6 @@
 import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { ConfigOption } from '../../../common/records/config-option.ts';
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../../base/acp/kestrix-contract.ts';
 import { maskVariables } from '../../base/secrets/service.ts';
 import type { KnownAgent } from './known-agents.ts';
@@ -17,6 +18,12 @@ const KESTRIX_OPTIONS: ConfigOption[] = [
     options: KESTRIX_MODE_CHOICES,
   },
 ];
+
+/** Windows have a piece of advice for each. */
+const CONNECTION_CODES: Record<string, string> = {
+  USER_AGENT_AUTH_REQUIRED: 'auth_required',
+  USER_AGENT_OUTDATED: 'version_drift_older',
+};
 
 export function describeKestrix({ id, isEnabled, report }: AgentState): ManagedAgent {
   return {
@@ -64,8 +71,8 @@ export function describeCustom(
   };
 }
 
-export function failureCodeOf({ needsSignIn }: { needsSignIn: boolean }): string {
-  return needsSignIn ? 'auth_required' : 'acp_init_failed';
+export function failureCodeOf({ code = '' }: Pick<TipErrorInfo, 'code'>): string {
+  return CONNECTION_CODES[code] ?? 'acp_init_failed';
 }
 
 function describeState({ id, isEnabled, report, outcome }: AgentState, path: string | undefined) {

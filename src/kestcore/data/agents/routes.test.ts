@@ -28,16 +28,12 @@ function installAgent(path: string): string {
 }
 
 test('a known agent is detected as it comes and goes, and what it reported outlives a restart', async () => {
-  assert.equal((await check('codex')).code, 'command_not_found');
-  installAgent(join(bin, 'codex'));
-  assert.partialDeepStrictEqual(await check('codex'), {
-    status: 'missing',
-    code: 'bridge_missing',
-    command: 'codex-acp',
-  });
+  assert.partialDeepStrictEqual(await check('codex'), { code: 'command_not_found', command: 'codex' });
+  const program = installAgent(join(bin, 'codex'));
+  assert.partialDeepStrictEqual(await find('codex'), { status: 'unchecked', command: program });
 
+  // An adapter that the user has installed goes before ours.
   const adapter = installAgent(join(bin, 'codex-acp'));
-  assert.equal((await find('codex'))?.status, 'unchecked');
   assert.partialDeepStrictEqual(await check('codex'), { success: true, status: 'online' });
   await backend.stop();
   backend = await start();
@@ -45,7 +41,29 @@ test('a known agent is detected as it comes and goes, and what it reported outli
   assert.partialDeepStrictEqual(await find('codex'), { status: 'online', command: adapter, config_options });
 
   rmSync(adapter);
+  rmSync(program);
   assert.equal((await find('codex'))?.status, 'missing');
+});
+
+test("Claude's own program is enough, once npm has brought the adapter", async () => {
+  const program = installAgent(join(bin, 'claude'));
+  const missing = { code: 'bridge_missing', command: 'claude-agent-acp', status: 'unchecked' };
+  assert.partialDeepStrictEqual(await check('claude'), missing);
+
+  const npm = join(bin, 'npm');
+  writeFileSync(npm, '#!/bin/sh\necho ENOTFOUND >&2; exit 1', { mode: 0o755 });
+  const failed = await check('claude');
+  assert.partialDeepStrictEqual(failed, missing);
+  assert.match(failed.error ?? '', /npm install -g .*\nENOTFOUND/s);
+
+  const entry = 'node_modules/@agentclientprotocol/claude-agent-acp/dist/index.js';
+  const adapter = "require('node:child_process').spawn(process.env.CLAUDE_CODE_EXECUTABLE, { stdio: 'inherit' })";
+  const install = `PATH=/usr/bin:/bin\nmkdir -p "$(dirname ${entry})"\necho "${adapter}" > ${entry}`;
+  writeFileSync(npm, `#!/bin/sh\n${install}`);
+  assert.partialDeepStrictEqual(await check('claude'), { success: true });
+  rmSync(npm);
+  assert.partialDeepStrictEqual(await check('claude'), { success: true });
+  rmSync(program);
 });
 
 test('a folder that PATH gains later is searched at once, and windows hear of what was found', async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { parse } from 'node:path';
 import type { AgentOverrides, CustomAgentDraft, ManagedAgent } from '../../../common/records/agent.ts';
+import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import type { AgentAdapter, AgentLaunch, AgentReport, AgentTraits } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
@@ -41,7 +42,7 @@ export interface AgentService {
   /** Call when a session has started. Marks the agent "online". */
   recordSuccess(id: string): void;
   /** Call when the process or its session could not be started. */
-  recordFailure(id: string, failure: { needsSignIn: boolean; message: string }): void;
+  recordFailure(id: string, failure: Pick<TipErrorInfo, 'code' | 'message'>): void;
   /**
    * Hears of agents that come, go, are renamed or switched, and of those that work again or no more. Returns the
    * function that ends the listening.
@@ -170,7 +171,9 @@ export function createAgentService(
 
     traitsOf(id) {
       const program = parse(states.get(id)?.custom?.command ?? '').name;
-      return KNOWN_AGENTS.find((known) => known.id === id || known.commands.includes(program)) ?? {};
+      const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.includes(program)) ?? {};
+      // The application's own Codex is not the user's to update.
+      return id === CODEX_AGENT_ID && codex.binary ? { ...traits, verifiedVersion: undefined } : traits;
     },
 
     remember(id, report) {

@@ -101,9 +101,9 @@ test('an agent that opens sessions but says that it is signed out is never liste
 });
 
 for (const { version, codes } of [
-  { version: '0.9.0', codes: ['CLI_VERSION_OLDER'] },
-  { version: '0.16.7', codes: [] },
-  { version: '0.100.0', codes: ['CLI_VERSION_NEWER'] },
+  { version: '2.9.0', codes: ['CLI_VERSION_OLDER'] },
+  { version: '2.13.7', codes: [] },
+  { version: '2.100.0', codes: ['CLI_VERSION_NEWER'] },
   { version: 'nightly', codes: [] },
 ]) {
   test(`a known program in version ${version} is remarked on ${codes.length > 0 ? 'once' : 'never'}`, async () => {
@@ -148,6 +148,9 @@ for (const { details, code } of [
   { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },
   { details: 'EROFS: read-only file system, open', code: 'KESTUI_DISK_NOT_WRITABLE' },
   { details: 'Line 4012 of the settings is wrong', code: 'UNKNOWN_UPSTREAM_ERROR' },
+  { details: 'Credit balance is too low', code: 'USER_LLM_PROVIDER_BILLING_REQUIRED' },
+  { details: 'You’ve hit your usage limit. Try again at 9:13 AM.', code: 'USER_LLM_PROVIDER_RATE_LIMITED' },
+  { details: 'This Claude Code (version 2.1.318) is too old', code: 'USER_AGENT_OUTDATED' },
 ]) {
   test(`an "Internal error" because of "${details}" is told as ${code}`, async () => {
     const { error } = await (await backend.openChat()).talk(`fail -32603 ${details}`);

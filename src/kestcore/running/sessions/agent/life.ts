@@ -70,8 +70,7 @@ export function createAgentLife(
       showStatus(signal.aborted ? 'disconnected' : 'error');
       const failure = describeFailure(error);
       if (!signal.aborted && failure.ownership !== 'kestui') {
-        const { message } = failure;
-        context.agents.recordFailure(launchable.launch.agentId, { needsSignIn: needsSignIn(failure), message });
+        context.agents.recordFailure(launchable.launch.agentId, failure);
       }
       throw error;
     }

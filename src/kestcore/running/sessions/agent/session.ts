@@ -2,6 +2,7 @@ import { mkdir, stat } from 'node:fs/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
+import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import { errorMessage, hasErrorCode } from '../../../../common/values.ts';
 import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
@@ -22,6 +23,7 @@ import {
 } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import type { LaunchResult } from '../../../data/agents/service.ts';
+import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Connections } from './connections.ts';
@@ -148,7 +150,7 @@ export async function startAgentSession(
     const option = options.ofCategory('mode');
     // "default" stands for whatever the agent begins with.
     if (!wish || wish === 'default' || !option?.options.length || option.current_value === wish) return;
-    if (!option.options.some(({ value }) => value === wish)) reports.modeMissing(wish, option);
+    if (!findChoice(option, wish)) reports.modeMissing(wish, option);
   }
 
   const detach = connection.attach(sessionId, {
@@ -280,7 +282,13 @@ async function applyWishes(
   ];
   for (const [category, wish] of wishes) {
     const option = options.ofCategory(category);
-    const choice = option?.options.find(({ value }) => value === wish);
-    if (option && choice && option.current_value !== wish) await set(option.id, choice.value);
+    const choice = option && findChoice(option, wish);
+    if (choice && option.current_value !== choice.value) await set(option.id, choice.value);
   }
+}
+
+/** An agent's adapters have different names for the mode in which it never asks. */
+function findChoice({ options }: ConfigOption, wish = '') {
+  const same = options.find(({ value }) => value === wish);
+  return same ?? (isUnattendedMode(wish) ? options.find(({ value }) => isUnattendedMode(value)) : undefined);
 }
