@@ -31,6 +31,11 @@ export interface AgentTraits {
   refusesStdioServers?: boolean;
   /** The variable that makes it trust its folder; in any other it refuses MCP servers and the freer modes. */
   trustVariable?: string;
+  /**
+   * Its names for the command that clears the context. It would go on in a new conversation under the session's old id,
+   * and resume the former one later, so we open a new session instead.
+   */
+  clearCommands?: [string, ...string[]];
   /** It tells only its log that it is asking its provider again, in such a line with `attempts` and `reason`. */
   retryLine?: RegExp;
 }

@@ -38,6 +38,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'claude-color.svg',
     signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
     verifiedVersion: '0.117.1',
+    clearCommands: ['clear', 'reset', 'new'],
     // Else it asks its model once more after each turn, at the user's cost, for a hint that no window shows.
     variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
   },

@@ -41,7 +41,6 @@ export function useAgentMode(source: AgentModeSource, describe: typeof describeM
   const isBlocked = config.isConfigOptionBlocked(option.id);
 
   async function selectMode(mode: string): Promise<void> {
-    if (mode === selectedMode) return;
     if (!conversation_id) onModeSelect?.(mode);
     else if (!(await switchConfigOption(config.setConfigOption, option, mode))) return;
     onModeChanged?.(mode);

@@ -103,7 +103,7 @@ export async function startAgentSession(
     options.observe(change);
     liveFiles.observe(change);
     if (change.sessionUpdate === 'available_commands_update') {
-      commands = toSlashCommands(change.availableCommands);
+      commands = withClearCommand(toSlashCommands(change.availableCommands));
       reports.commandsChanged(commands);
     } else if (change.sessionUpdate === 'usage_update') {
       const { used, size, cost } = change;
@@ -113,6 +113,13 @@ export async function startAgentSession(
       if (readMcpStatuses(change._meta)) showServers(change._meta);
     }
     (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
+  }
+
+  /** Its agent may not offer what it would do badly. */
+  function withClearCommand(offered: SlashCommand[]): SlashCommand[] {
+    const [name] = context.agents.traitsOf(launch.agentId).clearCommands ?? [];
+    if (!name || offered.some((command) => command.name === name)) return offered;
+    return [...offered, { name, description: 'Start with a clean context' }];
   }
 
   function tellRetry(title: string, retry: Retry): void {

@@ -52,6 +52,12 @@ export const FORCED_STOP_TIP: TipsMessageContent = {
   content: 'The agent did not stop when asked, so its process was ended. It starts again with the next message.',
 };
 
+export const CONTEXT_CLEARED_TIP: TipsMessageContent = {
+  type: 'info',
+  code: 'CONTEXT_CLEARED',
+  content: 'The agent begins with a clean context, and no longer knows what was said above.',
+};
+
 /** For a turn in which the agent said nothing, with the likeliest reason. */
 export function emptyTurnTip(reason: StopReason, usage?: ContextUsage, signInHint?: string): TipsMessageContent {
   const tip = { type: 'warning', content: 'This request produced no visible reply.' } as const;

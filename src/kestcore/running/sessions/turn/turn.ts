@@ -12,7 +12,15 @@ import type { AgentSession, TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { silenceLimitMs } from '../limits.ts';
 import { createTurnListener } from './listener.ts';
-import { type Cut, cutShortTip, emptyTurnTip, FORCED_STOP_TIP, type Outcome, toBreakdown } from './outcome.ts';
+import {
+  CONTEXT_CLEARED_TIP,
+  type Cut,
+  cutShortTip,
+  emptyTurnTip,
+  FORCED_STOP_TIP,
+  type Outcome,
+  toBreakdown,
+} from './outcome.ts';
 import { buildPrompt } from './prompt.ts';
 import { createSteering } from './steering.ts';
 import { storeUserMessage, type UserMessage } from './user-message.ts';
@@ -34,7 +42,7 @@ export type Turn = ReturnType<typeof createTurn>;
 export function createTurn(context: SessionContext, { launchable, agent, optionChanges }: TurnParts) {
   const id = randomUUID();
   const conversationId = launchable.conversation.id;
-  const { signInHint } = context.agents.traitsOf(launchable.launch.agentId);
+  const { signInHint, clearCommands = [] } = context.agents.traitsOf(launchable.launch.agentId);
   const stopping = new AbortController();
   const steering = createSteering(context, conversationId);
   const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
@@ -84,9 +92,20 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     // Else a power cut might let a bot's message or a task that has had its effect begin again.
     context.store.flush();
     stopping.signal.throwIfAborted();
+    if (clearCommands.some((name) => message.text.trim() === `/${name}`)) return clearContext();
     await untilAborted(agent.stopIfOutdated(), stopping.signal);
     const mayRepeat = () => !transcript.hasOutput() && !stopping.signal.aborted;
     return agent.use((session) => prompt(session, message), { signal: stopping.signal, mayRepeat });
+  }
+
+  async function clearContext(): Promise<PromptResponse> {
+    const context_reset_at = context.messages.timeOfNext(conversationId);
+    await agent.stop();
+    context.store.unbind(conversationId);
+    context.conversations.patchExtra(conversationId, { context_reset_at });
+    start();
+    transcript.addTip(CONTEXT_CLEARED_TIP);
+    return { stopReason: 'end_turn' };
   }
 
   async function prompt(session: AgentSession, message: UserMessage): Promise<PromptResponse> {
