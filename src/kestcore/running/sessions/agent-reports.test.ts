@@ -100,6 +100,27 @@ test('an agent that opens sessions but says that it is signed out is never liste
   assert.partialDeepStrictEqual(await readListed(), signedOut);
 });
 
+/** A custom agent whose program is called like one that we know. */
+async function registerNamesake(folder: string, program: string, ...flags: string[]): Promise<string> {
+  const command = join(folder, program);
+  symlinkSync(SCRIPTED_AGENT.command, command);
+  const draft = { name: program, command, args: [...SCRIPTED_AGENT.args, ...flags] };
+  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
+  return (await findAssistantOf(backend, agent.id)).id;
+}
+
+test('Claude goes on from where its context was cleared, also once its process was ended', async () => {
+  using folder = createTemporaryFolder();
+  const assistantId = await registerNamesake(folder.path, 'claude-agent-acp');
+  const chat = await backend.openChat({ assistantId });
+  await chat.talk('remember quince');
+  await chat.talk('/clear');
+  await chat.talk('remember pear');
+  await chat.call('POST', '/runtime/restart');
+  assert.equal((await chat.talk('recall')).text, 'I remember: pear');
+  assert.doesNotMatch((await chat.talk('context')).text, /quince/);
+});
+
 for (const { version, codes } of [
   { version: '2.9.0', codes: ['CLI_VERSION_OLDER'] },
   { version: '2.13.7', codes: [] },
@@ -108,11 +129,7 @@ for (const { version, codes } of [
 ]) {
   test(`a known program in version ${version} is remarked on ${codes.length > 0 ? 'once' : 'never'}`, async () => {
     using folder = createTemporaryFolder();
-    const command = join(folder.path, 'codex-acp');
-    symlinkSync(SCRIPTED_AGENT.command, command);
-    const draft = { name: version, command, args: [...SCRIPTED_AGENT.args, `--release=${version}`] };
-    const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
-    const assistantId = (await findAssistantOf(backend, agent.id)).id;
+    const assistantId = await registerNamesake(folder.path, 'codex-acp', `--release=${version}`);
     const chats = [await backend.openChat({ assistantId }), await backend.openChat({ assistantId })];
     for (const chat of chats) await chat.talk('say Hi');
     assert.deepEqual(
