@@ -53,6 +53,8 @@ export type AcpToolCallStatus = 'pending' | 'in_progress' | 'completed' | 'faile
 export interface AcpToolCallUpdate {
   tool_call_id: string;
   status?: AcpToolCallStatus;
+  /** With the status "failed": the user refused it, or it was cut off. */
+  is_cancelled?: boolean;
   title?: string;
   kind?: string;
   content?: AcpToolCallItem[];

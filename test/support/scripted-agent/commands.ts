@@ -100,7 +100,10 @@ function createCommands({ client, session, prompt, signal }: Scene) {
         ],
       });
       if (outcome.outcome === 'cancelled') return;
-      if (outcome.optionId === 'reject') return call.end('failed').then(() => say(`I left ${file} alone.`));
+      if (outcome.optionId === 'reject') {
+        await call.end('failed', [{ type: 'content', content: { type: 'text', text: 'The user refused' } }]);
+        return say(`I left ${file} alone.`);
+      }
       await client.request('fs/write_text_file', { sessionId, path, content });
       await call.end('completed', [{ type: 'diff', path, newText: content }]);
       await say(`I wrote ${file}.`);
@@ -158,6 +161,9 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       const { exitCode, signal: killedBy } = await terminal.waitForExit();
       await call.end(exitCode === 0 ? 'completed' : 'failed', [{ type: 'terminal', terminalId: terminal.id }]);
       if (!signal.aborted) await say(`The command ended with ${killedBy ?? exitCode}.`);
+    },
+    async background(program = '', ...args) {
+      spawn(program, args, { detached: true, stdio: 'ignore' });
     },
     async spawn(program = '', ...args) {
       const call = await startCall({ title: program, kind: 'execute' });

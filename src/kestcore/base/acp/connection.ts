@@ -28,6 +28,8 @@ export interface AgentConnection {
   watchRetries(listener: RetryListener): () => void;
   /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
   markChildren(): Promise<() => Promise<void>>;
+  /** Whether it has left a command running in the background. */
+  isWorking(): boolean;
   stop(): Promise<void>;
 }
 
@@ -114,6 +116,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       watchSignIn,
       watchRetries,
       markChildren: group.markChildren,
+      isWorking: group.isWorking,
       stop,
     };
   } catch (error) {

@@ -65,6 +65,7 @@ export function noteGroups(leader: number) {
   return {
     dropEnded,
     isEmpty: () => groups.length === 0,
+    listIds: () => groups.filter(isAlive).map(({ id }) => id),
     findRunning: (processes: readonly RunningProcess[]) => findRunning(groups, processes),
     clear: () => set([]),
     lookSoon(): void {

@@ -70,8 +70,12 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     notes.clear();
   }
 
+  /** What it had running before its first task, such as its MCP servers. */
+  let helperIds: ReadonlySet<number> | undefined;
+
   async function markChildren(): Promise<() => Promise<void>> {
     const known = readDescendantIds(pid) ?? new Set(descendantsOf(pid, await listProcesses()).map((each) => each.pid));
+    helperIds ??= known;
     return async () => {
       const targets = descendantsOf(pid, await listProcesses())
         .filter((each) => !known.has(each.pid))
@@ -95,6 +99,8 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     /** Tells now, and at each change, which groups somebody else has to end when we cannot. */
     watchGroups: (listener: GroupListener) => notes.watch(listener),
     markChildren,
+    /** Whether a command that it began for a task still runs. Agents give each a group of its own. */
+    isWorking: () => helperIds !== undefined && notes.listIds().some((id) => id !== pid && !helperIds?.has(id)),
     stop,
   };
 }

@@ -57,7 +57,9 @@ export function createTerminals(workspace: string, onStart: (group: ProcessGroup
     await Promise.all(terminals.values().map((terminal) => terminal.kill()));
   }
 
-  return { start, release, killAll, find: (id: string) => terminals.get(id) };
+  const areRunning = () => terminals.values().some((terminal) => terminal.isRunning());
+
+  return { start, release, killAll, areRunning, find: (id: string) => terminals.get(id) };
 }
 
 function watchTerminal(id: string, request: CreateTerminalRequest, group: ProcessGroup, watcher: TerminalWatcher) {
@@ -112,7 +114,12 @@ function watchTerminal(id: string, request: CreateTerminalRequest, group: Proces
     await ended;
   }
 
-  return { ended, kill, read: () => ({ output: bytes.toString(), truncated, exitStatus }) };
+  return {
+    ended,
+    kill,
+    isRunning: () => !exitStatus,
+    read: () => ({ output: bytes.toString(), truncated, exitStatus }),
+  };
 }
 
 function isInsideCharacter(utf8Byte: number | undefined): boolean {

@@ -293,6 +293,20 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
   assert.deepEqual([end.text, end.error?.code], ['I wrote a.txt.', 'USER_LLM_PROVIDER_TIMEOUT']);
 });
 
+test('an agent that runs a command in the background is not idle, and the chat tells when it is ended', async () => {
+  await using own = await startScriptedBackend();
+  await own.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': 0.025 });
+  const [working, idle] = await Promise.all([own.openChat(), own.openChat()]);
+  const command = createLongCommand();
+  await working.talk(`background ${command.line}`);
+  await idle.talk('say hi');
+  await waitFor('the idle agent to end', () => pidsOf(idle, own.dataDir).length === 0);
+  assert.equal(command.isRunning(), true);
+  await working.call('POST', '/runtime/restart');
+  assert.equal(command.isRunning(), false);
+  assert.partialDeepStrictEqual((await working.rows()).at(-1)?.content, { code: 'AGENT_WORK_ENDED' });
+});
+
 test('of the agents that were started by a look at their chat, only the last few stay; one that was put to use does', async () => {
   await using own = await startScriptedBackend();
   const chats = await Promise.all(Array.from({ length: 8 }, () => own.openChat()));

@@ -80,8 +80,9 @@ export function createAgentLife(
   function stop(): Promise<void> {
     patience?.stop();
     if (!run) return stopped;
-    const { start, starting } = run;
+    const { start, starting, session } = run;
     run = undefined;
+    if (session?.isWorking()) session.reports.workEnded();
     start.abort(agentFailure('USER_AGENT_DISCONNECTED', 'The agent was stopped while it started'));
     stopped = Promise.allSettled([starting])
       .then(([result]) => (result.status === 'fulfilled' ? result.value.close() : undefined))
@@ -125,7 +126,7 @@ export function createAgentLife(
     patience?.stop();
     if (!run) return;
     patience = startPatience(idleLimitMs(context.settings), () =>
-      isBusy() || !run?.session ? keepAlive() : void stop(),
+      isBusy() || !run?.session || run.session.isWorking() ? keepAlive() : void stop(),
     );
   }
 

@@ -88,6 +88,11 @@ export function createReports(
     else agents.recordFailure(launch.agentId, SIGNED_OUT);
   }
 
+  function workEnded(): void {
+    const content = 'The agent was ended, and with it what it still ran in the background.';
+    showTip({ type: 'warning', code: 'AGENT_WORK_ENDED', content });
+  }
+
   function showTip(data: TipsMessageContent): void {
     const id = randomUUID();
     const writer = createRowWriter({ messages, sendFrame }, conversation.id, getTurnId());
@@ -134,6 +139,7 @@ export function createReports(
     modeMissing,
     tellVersion,
     signInChanged,
+    workEnded,
     requestBegan,
     commandsChanged,
     usageChanged,

@@ -26,6 +26,7 @@ import type { LaunchResult } from '../../../data/agents/service.ts';
 import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { isGranted } from '../requests/permission.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
@@ -165,8 +166,7 @@ export async function startAgentSession(
     async requestPermission(request, withdrawn) {
       const forgetFiles = await files.noteAsked(request.toolCall);
       const answer = await requireListener()?.requestPermission(request, withdrawn);
-      const chosen = answer?.outcome.outcome === 'selected' ? answer.outcome.optionId : undefined;
-      if (!request.options.some(({ optionId, kind }) => optionId === chosen && kind.startsWith('allow'))) forgetFiles();
+      if (!isGranted(request, answer)) forgetFiles();
       return answer ?? { outcome: { outcome: 'cancelled' } };
     },
     elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },
@@ -201,11 +201,14 @@ export async function startAgentSession(
     const current = context.agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
     if (current.kind === 'ready') {
       if (!isDeepStrictEqual(current, launched)) return true;
-      // An update can wait where it would cost the agent what it knows.
-      if ((canLoad || canResume) && (await findProgram(current)) !== program) return true;
+      // An update can wait where it would cost the agent what it knows or has running.
+      if ((canLoad || canResume) && !isWorking() && (await findProgram(current)) !== program) return true;
     }
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
+
+  /** Also after its turn, as with a server that it has started in the background. */
+  const isWorking = () => connection.isWorking() || terminals.areRunning();
 
   const running = starting.move();
   const closing = new AbortController();
@@ -225,6 +228,7 @@ export async function startAgentSession(
     reports,
     mcpServers: mcp.servers,
     isOutdated,
+    isWorking,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type {
   PermissionOption,
   PermissionOptionKind,
+  RequestPermissionRequest,
   RequestPermissionResponse,
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable';
@@ -105,4 +106,12 @@ export function consentRequest({
 function detailOf(input: Record<string, unknown> | undefined): string | undefined {
   if (!input) return undefined;
   return typeof input.command === 'string' ? input.command : JSON.stringify(input, null, 2);
+}
+
+export function isGranted(
+  { options }: RequestPermissionRequest,
+  answer: RequestPermissionResponse | undefined,
+): boolean {
+  const chosen = answer?.outcome.outcome === 'selected' ? answer.outcome.optionId : undefined;
+  return options.some(({ optionId, kind }) => optionId === chosen && kind.startsWith('allow'));
 }

@@ -33,6 +33,8 @@ interface TranscriptOptions {
 export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPicture }: TranscriptOptions) {
   const rowIds = new Set<string>();
   const openCalls = new Map<string, ToolCallUpdate>();
+  /** What an agent says of them afterwards is meant for its model. */
+  const refusedCallIds = new Set<string>();
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
   let hasOutput = false;
@@ -108,6 +110,8 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   function recordCall(reported: ToolCallUpdate, { isAsking = false } = {}) {
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
     const id = `${turnId}:${reported.toolCallId}`;
+    if (isAsking) refusedCallIds.delete(id);
+    if (refusedCallIds.has(id)) return { id, call: reported };
     const changes = keepOldTexts(withTellingTitle(reported), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
@@ -131,6 +135,11 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
       writer.send(id, { type: 'acp_tool_call', data: { update } });
     }
     return { id, call };
+  }
+
+  function refuseCall({ toolCallId }: ToolCallUpdate): void {
+    const { id } = recordCall({ toolCallId, status: 'failed', _meta: cancelled() });
+    refusedCallIds.add(id);
   }
 
   function recordPlan({ entries }: Plan): void {
@@ -162,25 +171,23 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   /** Leaves nothing that looks as if it were still at work. */
-  function endOpenRows(): void {
+  function endOpenRows(isCutOff: boolean): void {
     endBlock();
     endWaiting();
     for (const { toolCallId, _meta } of openCalls.values()) {
-      recordCall({
-        toolCallId,
-        status: 'failed',
-        _meta: { kestrix: { ...readToolCallMeta(_meta), isCancelled: true } },
-      });
+      // What an agent leaves open at the end of its own accord goes on in the background.
+      if (isCutOff || isKestrix) recordCall({ toolCallId, status: 'failed', _meta: cancelled(_meta) });
+      else recordCall({ toolCallId, status: 'completed' });
     }
   }
 
-  function finish(tokens: StreamPayloads['finish']): void {
-    endOpenRows();
+  function finish(tokens: StreamPayloads['finish'], isStopped: boolean): void {
+    endOpenRows(isStopped);
     writer.send(lastTextId ?? turnId, { type: 'finish', data: tokens });
   }
 
   function fail(error: TipErrorInfo): void {
-    endOpenRows();
+    endOpenRows(true);
     const id = errorRowId(turnId);
     put({ id, type: 'tips', content: toErrorTip(error) });
     writer.send(id, { type: 'error', data: error });
@@ -190,6 +197,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     start: () => writer.send(turnId, { type: 'start', data: null }),
     record,
     recordCall,
+    refuseCall,
     recordTerminal,
     addTip,
     showCard,
@@ -199,6 +207,10 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     hasOutput: () => hasOutput,
     listOpenCalls: () => [...openCalls.values()],
   };
+}
+
+function cancelled(meta?: ToolCallUpdate['_meta']) {
+  return { kestrix: { ...readToolCallMeta(meta), isCancelled: true } };
 }
 
 function toText(content: ContentBlock): string {

@@ -6,7 +6,7 @@ import { findOwnTool } from '../agent/own-tools.ts';
 import type { TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
-import { permissionRequest } from '../requests/permission.ts';
+import { isGranted, permissionRequest } from '../requests/permission.ts';
 import { createRequestDesk } from '../requests/request-desk.ts';
 import { readOldTexts } from '../transcript/old-texts.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
@@ -69,7 +69,8 @@ export function createTurnListener(
       else transcript.record(update);
       if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') void addOldTexts(update);
     },
-    async requestPermission({ toolCall, options }, withdrawn) {
+    async requestPermission(request, withdrawn) {
+      const { toolCall, options } = request;
       if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
       let { id, call } = transcript.recordCall(toolCall, { isAsking: true });
       const content = await readOldTexts(call);
@@ -82,10 +83,13 @@ export function createTurnListener(
       const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
       askedCallIds.add(id);
       const offered = requestPrefix ? options.filter(({ kind }) => kind !== 'allow_always') : options;
-      return requests.ask(
+      const answer = await requests.ask(
         permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
         withdrawn,
       );
+      // The engine tells by itself what was refused.
+      if (!isKestrix && !isGranted(request, answer)) transcript.refuseCall(toolCall);
+      return answer;
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };

@@ -1,6 +1,7 @@
 import { clsx } from 'clsx';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../../base/kit/index.ts';
+import { SingleFileDiff } from '../changes/SingleFileDiff.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import card from '../parts/card.module.css';
 import { Disclosure } from '../parts/Disclosure.tsx';
@@ -28,9 +29,9 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
   // A failure opens the panel, whatever was chosen before it.
   const [isOpen, setOpen] = useUnfolded(`step:${key}:${hasFailed}`, hasFailed);
   const full = useFullStep(step, isOpen);
-  const { input, output } = full.shown;
+  const { input, output, diffs = [] } = full.shown;
   const { name, description } = toolStepDisplay(full.shown, t);
-  const hasDetails = Boolean(input || output || step.fullRow);
+  const hasDetails = Boolean(input || output || diffs.length > 0 || step.fullRow);
 
   return (
     <div data-testid="tool-step" data-status={status}>
@@ -53,6 +54,16 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
       {isOpen && hasDetails && (
         <div className={clsx(card.stack, styles.panel)}>
           {input && <CodeText label={t('conversation.contextUsage.input')}>{input}</CodeText>}
+          {diffs.map(({ path, old_text, new_text }) => (
+            <SingleFileDiff
+              key={path}
+              id={`${key}:${path}`}
+              path={path}
+              oldText={old_text}
+              newText={new_text}
+              onInspect={onInspect}
+            />
+          ))}
           {output && <CodeText label={t('conversation.contextUsage.output')}>{readStepOutput(output, t)}</CodeText>}
           {full.isLoading && <Note tone="neutral">{t('common.loading')}</Note>}
           {full.hasFailed && (

@@ -57,6 +57,14 @@ test('the input and the output of every kind of tool row are found', () => {
   );
 });
 
+test('a refused edit shows what it would have changed in place of its input', () => {
+  const diff = { type: 'diff', path: 'f', new_text: 'x' } as const;
+  const update = { status: 'failed', is_cancelled: true, rawInput: { content: 'x' }, content: [diff] } as const;
+  assert.partialDeepStrictEqual(toToolStepItems(call({ ...update, content: [diff] })), [
+    { status: 'canceled', input: undefined, output: '', diffs: [diff] },
+  ]);
+});
+
 test('the code block that an agent puts around an output is not shown, and one within it is', () => {
   const outputOf = (text: string) =>
     toToolStepItems(call({ content: [{ type: 'content', content: { type: 'text', text } }] }))[0]?.output;

@@ -36,6 +36,8 @@ export interface ToolStepItem {
   description?: string;
   input?: string;
   output?: string;
+  /** Changes to files that were not made. */
+  diffs?: Extract<AcpToolCallItem, { type: 'diff' }>[];
   /** Of a step that was shortened for a compact page: the stored row that holds all of it. */
   fullRow?: { conversation_id: string; message_id: string };
   imagePath?: string;
@@ -119,13 +121,17 @@ function readAcpCall({
   content: { update, _compact },
 }: ChatMessage<'acp_tool_call'>): ToolStepItem {
   const input = update.rawInput ?? update.raw_input;
+  const items = Array.isArray(update.content) ? update.content : [];
+  const diffs = update.is_cancelled ? items.filter((item) => item.type === 'diff') : [];
   return {
     key: update.tool_call_id,
     name: update.title ?? '',
-    status: ACP_STATUSES[update.status ?? ''] ?? 'pending',
+    status: update.is_cancelled ? 'canceled' : (ACP_STATUSES[update.status ?? ''] ?? 'pending'),
     description: firstText(input, isRecord(input) && (describeInput(update.kind, input) || input.command), update.kind),
-    input: formatValue(input),
-    output: Array.isArray(update.content) ? joinLines(...update.content.map(readContentItem)) : undefined,
+    // It holds the whole new text, which the diff tells better.
+    input: diffs.length > 0 ? undefined : formatValue(input),
+    output: joinLines(...items.filter((item) => !diffs.some((diff) => diff === item)).map(readContentItem)),
+    diffs,
     fullRow: _compact?.truncated ? { conversation_id, message_id: id } : undefined,
     imagePath: getToolCallImagePath(update),
   };
