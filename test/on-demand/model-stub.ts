@@ -28,7 +28,7 @@ export async function startModelStub() {
 
   const { port, stop } = await startServer(async (request, response) => {
     const protocol = PROTOCOLS.find(({ path }) => path.test(request.url?.split('?')[0] ?? ''));
-    if (!protocol) return response.writeHead(404).end();
+    if (!protocol || request.method !== 'POST') return response.writeHead(404).end();
     const body = await readText(request);
     // Agents also ask for titles and the like, and offer no tools then.
     const isOfTurn = JSON.parse(body).tools?.length > 0;

@@ -21,6 +21,8 @@ const ERROR_TAIL_LENGTH = 2_000;
 export interface AgentConnection {
   agent: ClientContext;
   handshake: InitializeResponse;
+  /** The keys that the user has given it, such as "openai-api-key". */
+  keys: readonly string[];
   /** Fires when the agent is gone. Its reason, and that of every open request, is an `AgentFailure`. */
   lost: AbortSignal;
   attach(sessionId: string, client: SessionClient): () => void;
@@ -111,6 +113,9 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
     return {
       agent: connection.agent,
       handshake,
+      keys: Object.keys(launch.env).flatMap((name) =>
+        /_API_KEY$/.test(name) ? name.toLowerCase().replaceAll('_', '-') : [],
+      ),
       lost: connection.signal,
       attach,
       watchSignIn,

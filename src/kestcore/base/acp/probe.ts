@@ -7,7 +7,7 @@ import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts
 import { type AgentConnection, connectAgent, duringStart } from './connection.ts';
 import { describeFailure, sayAll } from './failure.ts';
 import { createSessionOptions } from './options.ts';
-import { SIGNED_OUT } from './sign-in.ts';
+import { openSignedIn, SIGNED_OUT } from './sign-in.ts';
 
 // Agents announce their commands a moment after the session has opened, or never.
 const COMMANDS_LIMIT_MS = 300;
@@ -24,7 +24,8 @@ export async function probeAgent(launch: AgentLaunch, signal = new AbortControll
   try {
     const connection = await connectAgent(launch, { cwd, signal });
     cleanUp.defer(connection.stop);
-    const opened = await duringStart(connection.agent.request('session/new', { cwd, mcpServers: [] }), signal);
+    const open = () => connection.agent.request('session/new', { cwd, mcpServers: [] });
+    const opened = await duringStart(openSignedIn(connection, open), signal);
     cleanUp.defer(() => closeSession(connection, opened.sessionId, { forget: true }));
 
     const report: AgentReport = {

@@ -18,5 +18,5 @@ export { createSessionOptions, type OptionCategory, type SessionOptions } from '
 export { type ProbeResult, probeAgent } from './probe.ts';
 export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './processes.ts';
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
-export { SIGNED_OUT } from './sign-in.ts';
+export { openSignedIn, SIGNED_OUT } from './sign-in.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';

@@ -16,6 +16,7 @@ import {
   duringStart,
   isAgentRefusal,
   type OptionCategory,
+  openSignedIn,
   type SessionClient,
   type SessionOptions,
   type TerminalWatcher,
@@ -27,6 +28,7 @@ import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { isGranted } from '../requests/permission.ts';
+import { isFromBriefing } from '../turn/briefing.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
@@ -70,7 +72,8 @@ export async function startAgentSession(
   const mcp = await chooseMcpServers(context, launchable, connection);
   const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
-  const { sessionId, answer } = await duringStart(resumeOrCreate(connection, request, earlierId), signal);
+  const open = () => resumeOrCreate(connection, request, earlierId);
+  const { sessionId, answer } = await duringStart(openSignedIn(connection, open), signal);
   starting.defer(() => closeSession(connection, sessionId));
   if (sessionId !== earlierId) store.clearForkPoints(conversation.id);
 
@@ -110,7 +113,9 @@ export async function startAgentSession(
       const { used, size, cost } = change;
       reports.usageChanged({ used, size, ...(cost && { cost: { amount: cost.amount, currency: cost.currency } }) });
     } else if (change.sessionUpdate === 'session_info_update') {
-      if (change.title) conversations.suggestTitle(conversation.id, change.title);
+      if (change.title && !isFromBriefing(change.title, context.doors.gather(conversation).instructions)) {
+        conversations.suggestTitle(conversation.id, change.title);
+      }
       if (readMcpStatuses(change._meta)) showServers(change._meta);
     }
     (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);

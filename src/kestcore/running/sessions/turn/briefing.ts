@@ -33,6 +33,15 @@ export function describeAssistant(skills: readonly Skill[], launch: Launch, inst
     .join('\n\n');
 }
 
+/** Some agents name a conversation after the first words that they get, which nobody wrote. */
+export function isFromBriefing(title: string, instructions: readonly string[]): boolean {
+  const start = title.replace(/\s*(…|\.{3})$/, '');
+  return (
+    /^<(assistant_rules|skill|available_skills|attached_files|conversation_so_far)>/.test(start) ||
+    instructions.some((text) => text.replaceAll(/\s+/g, ' ').startsWith(start))
+  );
+}
+
 export function quoteSkill({ name, folder, text }: Skill): string {
   return tagged('skill', text, `Apply the skill "${name}" to this request. Its files are in ${folder}.`);
 }
