@@ -29,8 +29,15 @@ export interface AgentTraits {
   needsOwnFileAccess?: boolean;
   /** It drops MCP servers on standard input and output without a word, though the protocol demands them. */
   refusesStdioServers?: boolean;
-  /** The variable that makes it trust its folder; in any other it refuses MCP servers and the freer modes. */
-  trustVariable?: string;
+  /** In a folder that it does not trust it refuses MCP servers and the freer modes. */
+  trust?: {
+    /** Makes it trust its folder. */
+    variable: string;
+    /** The least free of the modes that it refuses; it has no other way to tell. */
+    refusedMode: string;
+    /** Where it notes, below the home folder, what the user trusts. It reads that only when it starts. */
+    file: string;
+  };
   /**
    * Its names for the command that clears the context. It would go on in a new conversation under the session's old id,
    * and resume the former one later, so we open a new session instead.

@@ -52,7 +52,11 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     signInHint: 'Run "gemini" in a terminal and sign in, or set GEMINI_API_KEY.',
     verifiedVersion: '0.72.0',
     needsOwnFileAccess: true,
-    trustVariable: 'GEMINI_CLI_TRUST_WORKSPACE',
+    trust: {
+      variable: 'GEMINI_CLI_TRUST_WORKSPACE',
+      refusedMode: 'autoEdit',
+      file: '.gemini/trustedFolders.json',
+    },
   },
   {
     id: 'qwen',

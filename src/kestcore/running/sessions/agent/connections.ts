@@ -161,6 +161,6 @@ export function createConnections({
 }
 
 function trusting(launch: AgentLaunch): AgentLaunch {
-  const variable = launch.traits?.trustVariable;
+  const variable = launch.traits?.trust?.variable;
   return variable ? { ...launch, env: { [variable]: 'true', ...launch.env } } : launch;
 }

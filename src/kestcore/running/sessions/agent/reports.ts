@@ -93,6 +93,11 @@ export function createReports(
     showTip({ type: 'warning', code: 'AGENT_WORK_ENDED', content });
   }
 
+  function folderUntrusted(): void {
+    const content = 'Gemini does not trust this folder. To trust it, run "gemini" in it in a terminal.';
+    showTip({ type: 'warning', code: 'GEMINI_FOLDER_UNTRUSTED', content });
+  }
+
   function showTip(data: TipsMessageContent): void {
     const id = randomUUID();
     const writer = createRowWriter({ messages, sendFrame }, conversation.id, getTurnId());
@@ -140,6 +145,7 @@ export function createReports(
     tellVersion,
     signInChanged,
     workEnded,
+    folderUntrusted,
     requestBegan,
     commandsChanged,
     usageChanged,

@@ -1,4 +1,6 @@
 import { mkdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
@@ -166,6 +168,25 @@ export async function startAgentSession(
     if (!findChoice(option, wish)) reports.modeMissing(wish, option);
   }
 
+  const { trust } = context.agents.traitsOf(launch.agentId);
+  /** Changes when the user trusts another folder. */
+  const findTrust = () => (trust ? findFile(join(homedir(), trust.file)) : undefined);
+  const trusted = await findTrust();
+
+  async function tellDistrust(): Promise<void> {
+    const option = options.ofCategory('mode');
+    const mode = option?.current_value;
+    if (!trust || !option || !mode || mode === trust.refusedMode) return;
+    try {
+      await options.set(option.id, trust.refusedMode);
+    } catch (error) {
+      if (isAgentRefusal(error) && /untrusted/.test(JSON.stringify([error.message, error.data])))
+        reports.folderUntrusted();
+      return;
+    }
+    await options.set(option.id, mode);
+  }
+
   const detach = connection.attach(sessionId, {
     update,
     async requestPermission(request, withdrawn) {
@@ -179,7 +200,10 @@ export async function startAgentSession(
   });
   starting.defer(detach);
 
-  if (sessionId !== earlierId) reports.openedFresh(options);
+  if (sessionId !== earlierId) {
+    reports.openedFresh(options);
+    await duringStart(tellDistrust(), signal);
+  }
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   tellWithdrawnModel();
   tellMissingMode();
@@ -209,6 +233,7 @@ export async function startAgentSession(
       // An update can wait where it would cost the agent what it knows or has running.
       if ((canLoad || canResume) && !isWorking() && (await findProgram(current)) !== program) return true;
     }
+    if ((await findTrust()) !== trusted) return true;
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
 
@@ -264,9 +289,12 @@ async function findFolder(path: string): Promise<string | undefined> {
 
 /** What tells an agent's program from the version that takes its place. */
 async function findProgram(launch: LaunchResult): Promise<string | undefined> {
-  if (launch.kind !== 'ready') return undefined;
-  // Its date alone does not: some package managers give the files of all versions the same.
-  const found = await stat(launch.launch.command, { bigint: true }).catch(() => undefined);
+  return launch.kind === 'ready' ? findFile(launch.launch.command) : undefined;
+}
+
+async function findFile(path: string): Promise<string | undefined> {
+  // Its date alone does not tell: some package managers give the files of all versions the same.
+  const found = await stat(path, { bigint: true }).catch(() => undefined);
   return found && `${found.dev}:${found.ino}:${found.size}:${found.mtimeNs}`;
 }
 
