@@ -3,6 +3,7 @@ import type { SlashCommand } from '../../../common/records/agent.ts';
 import { isRecord } from '../../../common/values.ts';
 import { allowTime } from '../waiting.ts';
 import type { AgentConnection } from './connection.ts';
+import { describeFailure, isAgentRefusal, needsSignIn } from './failure.ts';
 
 const CLOSE_LIMIT_MS = 1_000;
 
@@ -20,6 +21,24 @@ export function capabilitiesOf({ handshake: { agentCapabilities: offered, _meta 
     // The protocol has no way to reach a running turn; this is the extension that agents announce for it.
     canSteer: isRecord(_meta?.steering) && _meta.steering.supported === true,
   };
+}
+
+/**
+ * Opens a session. Some agents take the key among their variables only when they are told to sign in with it. That is
+ * done for none that is signed in, as it takes the place of the account that the user has in a terminal.
+ */
+export async function openSession<Session>(
+  { agent, handshake, keys }: AgentConnection,
+  open: () => Promise<Session>,
+): Promise<Session> {
+  try {
+    return await open();
+  } catch (error) {
+    const method = handshake.authMethods?.find(({ id }) => keys.some((key) => key.endsWith(id)));
+    if (!method || !isAgentRefusal(error) || !needsSignIn(describeFailure(error))) throw error;
+    await agent.request('authenticate', { methodId: method.id });
+    return open();
+  }
 }
 
 /** Lets the agent free a session, where it offers that; with `forget` also what it has stored of it. */

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { allowTime } from '../waiting.ts';
 import type { AgentLaunch, AgentReport } from './agent.ts';
-import { capabilitiesOf, closeSession, toSlashCommands } from './capabilities.ts';
+import { capabilitiesOf, closeSession, openSession, toSlashCommands } from './capabilities.ts';
 import { type AgentConnection, connectAgent, duringStart } from './connection.ts';
 import { describeFailure, sayAll } from './failure.ts';
 import { createSessionOptions } from './options.ts';
-import { openSignedIn, SIGNED_OUT } from './sign-in.ts';
+import { SIGNED_OUT } from './sign-in.ts';
 
 // Agents announce their commands a moment after the session has opened, or never.
 const COMMANDS_LIMIT_MS = 300;
@@ -25,7 +25,7 @@ export async function probeAgent(launch: AgentLaunch, signal = new AbortControll
     const connection = await connectAgent(launch, { cwd, signal });
     cleanUp.defer(connection.stop);
     const open = () => connection.agent.request('session/new', { cwd, mcpServers: [] });
-    const opened = await duringStart(openSignedIn(connection, open), signal);
+    const opened = await duringStart(openSession(connection, open), signal);
     cleanUp.defer(() => closeSession(connection, opened.sessionId, { forget: true }));
 
     const report: AgentReport = {

@@ -1,6 +1,4 @@
 import { z } from 'zod';
-import type { AgentConnection } from './connection.ts';
-import { describeFailure, isAgentRefusal, needsSignIn } from './failure.ts';
 
 /** An extension of the protocol, by which an agent that opens sessions for anybody tells whether it is signed in. */
 export const SIGN_IN_METHOD = '_auth/status_update';
@@ -29,22 +27,4 @@ export function createSignIn() {
       return () => void listeners.delete(listener);
     },
   };
-}
-
-/**
- * Opens a session. Some agents take the key among their variables only when they are told to sign in with it. That is
- * done for none that is signed in, as it takes the place of the account that the user has in a terminal.
- */
-export async function openSignedIn<Session>(
-  { agent, handshake, keys }: AgentConnection,
-  open: () => Promise<Session>,
-): Promise<Session> {
-  try {
-    return await open();
-  } catch (error) {
-    const method = handshake.authMethods?.find(({ id }) => keys.some((key) => key.endsWith(id)));
-    if (!method || !isAgentRefusal(error) || !needsSignIn(describeFailure(error))) throw error;
-    await agent.request('authenticate', { methodId: method.id });
-    return open();
-  }
 }

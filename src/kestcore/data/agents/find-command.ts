@@ -1,16 +1,12 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
-
-/** `npm start` puts them on the PATH, but they are none of the user's programs. */
-const OWN_TOOLS = fileURLToPath(new URL('../../../../node_modules/.bin', import.meta.url));
 
 /** The absolute path of a program given by name or by path, as a shell with this PATH would find it. */
 export function findCommand(command: string, searchPath = process.env.PATH ?? ''): string | undefined {
   const path = command.replace(/^~(?=[\\/])/, () => homedir());
   // A relative entry would be looked up in whatever folder we happen to run in.
-  const folders = searchPath.split(delimiter).filter((folder) => isAbsolute(folder) && folder !== OWN_TOOLS);
+  const folders = searchPath.split(delimiter).filter(isAbsolute);
   const places = isAbsolute(path) ? [path] : folders.map((folder) => join(folder, path));
   return places.flatMap(withExtensions).find(isProgram);
 }

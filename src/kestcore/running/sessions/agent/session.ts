@@ -18,7 +18,7 @@ import {
   duringStart,
   isAgentRefusal,
   type OptionCategory,
-  openSignedIn,
+  openSession,
   type SessionClient,
   type SessionOptions,
   type TerminalWatcher,
@@ -75,7 +75,7 @@ export async function startAgentSession(
   const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const open = () => resumeOrCreate(connection, request, earlierId);
-  const { sessionId, answer } = await duringStart(openSignedIn(connection, open), signal);
+  const { sessionId, answer } = await duringStart(openSession(connection, open), signal);
   starting.defer(() => closeSession(connection, sessionId));
   if (sessionId !== earlierId) store.clearForkPoints(conversation.id);
 
