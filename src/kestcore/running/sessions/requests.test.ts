@@ -41,6 +41,11 @@ for (const [index, { data, isAllowed }] of [
     await chat.outcomeOf(sent);
     assert.equal(chat.framesOf('acp_permission', sent.turn_id)[0]?.data.tool_call.tool_call_id, request.call_id);
     assert.equal(existsSync(file) && readFileSync(file, 'utf8'), isAllowed && 'pear');
+    const step = (await chat.rows()).findLast(({ type }) => type === 'acp_tool_call');
+    const refused = { status: 'failed', is_cancelled: true } as const;
+    assert.partialDeepStrictEqual(step?.content, {
+      update: { ...(isAllowed ? { status: 'completed' } : refused), content: [{ type: 'diff', new_text: 'pear' }] },
+    });
   });
 }
 

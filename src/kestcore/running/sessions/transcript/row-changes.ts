@@ -33,7 +33,9 @@ export function endUnfinished({ type, status, content }: MessageRow): MessageCha
     case 'thinking':
       return { content: { ...content, status: 'done' } };
     case 'acp_tool_call':
-      return call.status === 'completed' ? undefined : { content: { update: { ...call, status: 'failed' } } };
+      return call.status === 'completed' || call.status === 'failed'
+        ? undefined
+        : { content: { update: { ...call, status: 'failed', is_cancelled: true } } };
     case 'tool_group':
       return call.status === 'Success' || call.status === 'Error'
         ? undefined

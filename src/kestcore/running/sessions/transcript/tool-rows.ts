@@ -29,7 +29,6 @@ export function toAcpToolCall(callId: string, call: ToolCallUpdate, picturePath?
   return {
     tool_call_id: callId,
     status: call.status ?? undefined,
-    is_cancelled: readToolCallMeta(call._meta)?.isCancelled,
     title: call.title ?? undefined,
     kind: call.kind ?? undefined,
     content: call.content?.flatMap(toItems),

@@ -107,10 +107,9 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   /** Gives the call's id in the conversation, and all that is known of it. */
-  function recordCall(reported: ToolCallUpdate, { isAsking = false } = {}) {
+  function recordCall(reported: ToolCallUpdate, { isAsking = false, isCancelled = false } = {}) {
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
     const id = `${turnId}:${reported.toolCallId}`;
-    if (isAsking) refusedCallIds.delete(id);
     if (refusedCallIds.has(id)) return { id, call: reported };
     const changes = keepOldTexts(withTellingTitle(reported), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
@@ -130,6 +129,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
         stored ? changes : { ...changes, status: changes.status ?? 'pending' },
         picturePath,
       );
+      if (isCancelled) update.is_cancelled = true;
       keepOutputVisible(update, stored);
       put({ id, type: 'acp_tool_call', content: { update: overlay(stored ?? {}, update) } });
       writer.send(id, { type: 'acp_tool_call', data: { update } });
@@ -138,7 +138,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   }
 
   function refuseCall({ toolCallId }: ToolCallUpdate): void {
-    const { id } = recordCall({ toolCallId, status: 'failed', _meta: cancelled() });
+    const { id } = recordCall({ toolCallId, status: 'failed' }, { isCancelled: true });
     refusedCallIds.add(id);
   }
 
@@ -176,8 +176,15 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     endWaiting();
     for (const { toolCallId, _meta } of openCalls.values()) {
       // What an agent leaves open at the end of its own accord goes on in the background.
-      if (isCutOff || isKestrix) recordCall({ toolCallId, status: 'failed', _meta: cancelled(_meta) });
-      else recordCall({ toolCallId, status: 'completed' });
+      const isCancelled = isCutOff || isKestrix;
+      recordCall(
+        {
+          toolCallId,
+          status: isCancelled ? 'failed' : 'completed',
+          _meta: { kestrix: { ...readToolCallMeta(_meta), isCancelled } },
+        },
+        { isCancelled },
+      );
     }
   }
 
@@ -207,10 +214,6 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     hasOutput: () => hasOutput,
     listOpenCalls: () => [...openCalls.values()],
   };
-}
-
-function cancelled(meta?: ToolCallUpdate['_meta']) {
-  return { kestrix: { ...readToolCallMeta(meta), isCancelled: true } };
 }
 
 function toText(content: ContentBlock): string {
