@@ -91,7 +91,11 @@ export interface Confirmation extends PermissionContent {
 export type ElicitationAnswer = { action: 'accept'; content: Record<string, unknown> } | { action: 'decline' };
 
 /** Every form is valid for every request. */
-export type ConfirmationAnswer = string | { value: string; time_zone?: string } | { elicitation: ElicitationAnswer };
+/** With a refusal may come what the agent is to do instead. */
+export type ConfirmationAnswer =
+  | string
+  | { value: string; time_zone?: string; reason?: string }
+  | { elicitation: ElicitationAnswer };
 
 export interface ConfirmationRemoved {
   conversation_id: string;

@@ -77,7 +77,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     }
     const { state, supports_midturn_delivery } = describe();
     // A driver waits for the end of its own turn, so its message must not vanish into another one.
-    if (turn && !(message.origin === 'user' && supports_midturn_delivery && state === 'running')) {
+    if (turn && !(message.origin === 'user' && supports_midturn_delivery && state !== 'cancelling')) {
       throw new ConversationBusyError('turnRunning');
     }
     if (message.origin === 'user') userSpokeAtMs = Date.now();
@@ -220,6 +220,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     send,
     halt,
     getTurn: () => turn,
+    awaitTurn: () => turnsEnded,
     getHalting: () => halting,
     getUserSpokeAtMs: () => userSpokeAtMs,
   };

@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ConfirmationRemoved } from '../../../common/records/confirmation.ts';
 
 const backend = await startScriptedBackend();
@@ -46,6 +47,19 @@ for (const [index, { data, isAllowed }] of [
     assert.partialDeepStrictEqual(step?.content, {
       update: { ...(isAllowed ? { status: 'completed' } : refused), content: [{ type: 'diff', new_text: 'pear' }] },
     });
+  });
+}
+
+for (const { flags, name } of [
+  { flags: ['--steering'], name: 'at once' },
+  { flags: [], name: 'with a turn of its own' },
+]) {
+  test(`what to do instead of a refused step reaches the agent ${name}`, async () => {
+    const corrected = await backend.openChat({ flags });
+    await corrected.send('write a.txt pear ; wait 500');
+    await corrected.confirm(await corrected.waitForRequest(), { value: 'cancel', reason: 'say Quince' });
+    await waitFor('the answer', async () => JSON.stringify(await corrected.rows()).includes('"Quince"'));
+    assert.equal(existsSync(join(corrected.workspace, 'a.txt')), false);
   });
 }
 

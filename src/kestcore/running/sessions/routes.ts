@@ -21,7 +21,7 @@ const elicitationSchema = z.discriminatedUnion('action', [
 const confirmSchema = z.object({
   data: z.union([
     z.string(),
-    z.object({ value: z.string(), time_zone: z.string().optional() }),
+    z.object({ value: z.string(), time_zone: z.string().optional(), reason: z.string().optional() }),
     z.object({ elicitation: elicitationSchema }),
   ]),
 });
@@ -68,7 +68,9 @@ export function sessionRoutes(sessions: SessionService): Route[] {
 
     route('GET', `${ONE}/confirmations`, {}, ({ params }) => sessions.listConfirmations(params.id)),
     route('POST', `${ONE}/confirmations/:call/confirm`, { body: confirmSchema }, ({ params, body }) =>
-      sessions.answer(params.id, params.call, body.data),
+      typeof body.data === 'object' && 'reason' in body.data && body.data.reason
+        ? sessions.correct(params.id, params.call, body.data.reason)
+        : sessions.answer(params.id, params.call, body.data),
     ),
     route('GET', `${ONE}/approvals/check`, { query: approvalQuery }, ({ params, query }) =>
       sessions.checkApproval(params.id, query),

@@ -174,6 +174,19 @@ export function startSessionService(parts: SessionParts) {
     request.answer(reply);
   }
 
+  /** Refuses a request, and tells the agent what to do instead. */
+  async function correct(id: string, requestId: string, content: string): Promise<void> {
+    const live = peek(id);
+    const canSteer = live?.describe().supports_midturn_delivery;
+    answer(id, requestId, 'cancel');
+    // An agent that hears nothing in mid-turn would go on without knowing what is wanted.
+    if (!canSteer) {
+      live?.getTurn()?.cancel();
+      await live?.awaitTurn();
+    }
+    await send(id, { content });
+  }
+
   /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */
   async function askUser(id: string, question: Question, withdrawn: AbortSignal): Promise<Consent | false> {
     const requests = peek(id)?.getTurn()?.requests;
@@ -269,6 +282,7 @@ export function startSessionService(parts: SessionParts) {
     cancel,
     cancelAll,
     answer,
+    correct,
     askUser,
     killTerminal,
     askSideQuestion,

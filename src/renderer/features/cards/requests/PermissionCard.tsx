@@ -14,6 +14,7 @@ import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
 import { listFacts } from './facts.ts';
 import { ProposedChange } from './ProposedChange.tsx';
+import { RefusalReason } from './RefusalReason.tsx';
 import { RequestFacts } from './RequestFacts.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
@@ -30,6 +31,8 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
   requestKey: string;
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
+  /** Absent where there is nothing to explain. */
+  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown> };
 }
 
 export function PermissionCard(props: PermissionCardProps) {
@@ -110,6 +113,9 @@ export function PermissionCard(props: PermissionCardProps) {
             ))}
             {options.length === 0 && <p className={card.secondary}>{t('messages.noOptionsAvailable')}</p>}
           </div>
+          {props.refusal && (
+            <RefusalReason {...props.refusal} onSend={(request) => void answer.send('reason', request)} />
+          )}
         </fieldset>
       )}
       {answer.phase === 'failed' && (

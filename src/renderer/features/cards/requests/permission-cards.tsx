@@ -29,6 +29,7 @@ export function ToolPermissionCard({ message }: { message: ChatMessage<'permissi
       onConfirm={(value) =>
         ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(content, value) })
       }
+      refusal={isMediaQuote(content) ? undefined : refusalOf(call)}
     >
       {isMediaQuote(content) && <MediaQuoteDetails quote={content.raw_input} />}
     </PermissionCard>
@@ -54,6 +55,13 @@ export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permi
       requestKey={requestKey}
       testIdPrefix="message-acp-permission"
       onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}
+      refusal={refusalOf(call)}
     />
   );
+}
+
+function refusalOf(call: { conversation_id: string; call_id: string; msg_id: string }) {
+  const onRefuse = (reason: string) =>
+    ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { value: 'cancel', reason } });
+  return { requestId: call.call_id, onRefuse };
 }
