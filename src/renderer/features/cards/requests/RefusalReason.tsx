@@ -1,3 +1,4 @@
+import { clsx } from 'clsx';
 import type { FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Input } from '../../../base/kit/index.ts';
@@ -31,9 +32,8 @@ export function RefusalReason({ requestId, onRefuse, onSend }: RefusalReasonProp
   }
 
   return (
-    <form className={card.line} onSubmit={onSubmit}>
+    <form className={clsx(card.line, styles.reason)} onSubmit={onSubmit}>
       <Input
-        className={styles.reason}
         value={reason}
         dir="auto"
         aria-label={t('messages.refuseWithReason')}
