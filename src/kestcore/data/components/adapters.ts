@@ -37,8 +37,9 @@ export function createClaudeAdapter(folder: string, announce: (phase: string, fa
       await install();
       announce('ready');
     } catch (error) {
-      const words = isRecord(error) && typeof error.stderr === 'string' ? error.stderr.trim() : '';
-      const detail = words || errorMessage(error);
+      const words = isRecord(error) && typeof error.stderr === 'string' ? error.stderr : '';
+      const [reason = ''] = words.split(/\nnpm error +at /);
+      const detail = reason.trim() || errorMessage(error);
       const failure = agentFailure('KESTUI_ADAPTER_MISSING', MISSING, { detail });
       announce('failed', failure);
       throw failure;
