@@ -62,10 +62,10 @@ export interface DesktopNotification {
   conversation_id?: string;
 }
 
-/** A change of a runtime component that the backend prepares for agents. */
-/** Whoever needed the component says so, with what the user can do. */
+/** The kind of a component's failure that whoever needed it tells by themselves, with what the user can do. */
 export const DOWNLOAD_FAILED = 'download_failed';
 
+/** A change of a runtime component that the backend prepares for agents. */
 export interface RuntimeStatus {
   phase: string;
   failure_kind?: string;

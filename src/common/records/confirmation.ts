@@ -90,8 +90,7 @@ export interface Confirmation extends PermissionContent {
 
 export type ElicitationAnswer = { action: 'accept'; content: Record<string, unknown> } | { action: 'decline' };
 
-/** Every form is valid for every request. */
-/** With a refusal may come what the agent is to do instead. */
+/** Every form is valid for every request. With a refusal may come what the agent is to do instead. */
 export type ConfirmationAnswer =
   | string
   | { value: string; time_zone?: string; reason?: string }

@@ -21,9 +21,10 @@ export function createConnectionTester(
       return { success: false, code: 'command_not_found', command, error: `The command ${command} was not found` };
     }
     const launch = await provideAdapter(found.launch).catch(describeFailure);
-    // The agent is none the worse for it.
-    if (!('args' in launch))
+    if (!('args' in launch)) {
+      // Not recorded: the agent itself is none the worse for it.
       return { success: false, code: 'bridge_missing', command: found.launch.adapter?.id, error: sayAll(launch) };
+    }
 
     const startedAt = Date.now();
     const result = await probe(launch, signal);

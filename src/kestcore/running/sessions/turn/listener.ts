@@ -87,8 +87,8 @@ export function createTurnListener(
         permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
         withdrawn,
       );
-      // The engine tells by itself what was refused.
-      if (!isKestrix && !isGranted(request, answer)) transcript.refuseCall(toolCall);
+      // The engine tells by itself what was refused. What an agent asks no more may run all the same.
+      if (!isKestrix && !withdrawn.aborted && !isGranted(request, answer)) transcript.refuseCall(toolCall);
       return answer;
     },
     async elicit(request, withdrawn) {
