@@ -31,7 +31,7 @@ export interface AgentConnection {
   /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
   markChildren(): Promise<() => Promise<void>>;
   /** Whether it has left a command running in the background. */
-  isWorking(): boolean;
+  isWorking(): Promise<boolean>;
   stop(): Promise<void>;
 }
 

@@ -100,7 +100,10 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     watchGroups: (listener: GroupListener) => notes.watch(listener),
     markChildren,
     /** Whether a command that it began for a task still runs. Agents give each a group of its own. */
-    isWorking: () => helperIds !== undefined && notes.listIds().some((id) => id !== pid && !helperIds?.has(id)),
+    async isWorking(): Promise<boolean> {
+      const begunIds = notes.listIds().filter((id) => id !== pid && helperIds?.has(id) === false);
+      return begunIds.length > 0 && (await listProcesses()).some(({ groupId }) => begunIds.includes(groupId));
+    },
     stop,
   };
 }

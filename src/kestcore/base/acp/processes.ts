@@ -14,18 +14,25 @@ export interface RunningProcess {
   startedAtMs: number;
 }
 
-/** Empty where there is no `ps`; callers then deal with the one group they know. */
+/**
+ * Empty where there is no `ps`; callers then deal with the one group they know. Leaves out those that have ended and wait
+ * for somebody to notice, which in a container may be never.
+ */
 export async function listProcesses(): Promise<RunningProcess[]> {
-  const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime='], { maxBuffer: 2 ** 26 }).catch(() => ({
-    stdout: '',
-  }));
-  return [...stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)\s*$/gm)].map((match) => {
-    const [, pid = 0, parentPid = 0, groupId = 0, days = 0, hours = 0, minutes = 0, seconds = 0] = match.map((field) =>
-      Number(field ?? 0),
-    );
-    const ageSeconds = ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
-    return { pid, parentPid, groupId, startedAtMs: Date.now() - ageSeconds * 1000 };
-  });
+  const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat='], { maxBuffer: 2 ** 26 }).catch(
+    () => ({
+      stdout: '',
+    }),
+  );
+  return [...stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)\s+[^Z\s]\S*\s*$/gm)].map(
+    (match) => {
+      const [, pid = 0, parentPid = 0, groupId = 0, days = 0, hours = 0, minutes = 0, seconds = 0] = match.map(
+        (field) => Number(field ?? 0),
+      );
+      const ageSeconds = ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
+      return { pid, parentPid, groupId, startedAtMs: Date.now() - ageSeconds * 1000 };
+    },
+  );
 }
 
 /** The group that `leader` leads, and the groups that its descendants have founded. */

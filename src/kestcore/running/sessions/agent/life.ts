@@ -80,15 +80,19 @@ export function createAgentLife(
   function stop(): Promise<void> {
     patience?.stop();
     if (!run) return stopped;
-    const { start, starting, session } = run;
+    const { start, starting } = run;
     run = undefined;
-    if (session?.isWorking()) session.reports.workEnded();
     start.abort(agentFailure('USER_AGENT_DISCONNECTED', 'The agent was stopped while it started'));
     stopped = Promise.allSettled([starting])
-      .then(([result]) => (result.status === 'fulfilled' ? result.value.close() : undefined))
+      .then(([result]) => (result.status === 'fulfilled' ? endSession(result.value) : undefined))
       .catch((error: unknown) => console.error('[sessions] An agent could not be stopped:', error));
     void context.doors.agentStops.tell(conversationId);
     return stopped;
+  }
+
+  async function endSession(session: AgentSession): Promise<void> {
+    if (await session.isWorking()) session.reports.workEnded();
+    await session.close();
   }
 
   /**
@@ -125,9 +129,16 @@ export function createAgentLife(
   function keepAlive(): void {
     patience?.stop();
     if (!run) return;
-    patience = startPatience(idleLimitMs(context.settings), () =>
-      isBusy() || !run?.session || run.session.isWorking() ? keepAlive() : void stop(),
-    );
+    patience = startPatience(idleLimitMs(context.settings), () => void endIfIdle());
+  }
+
+  async function endIfIdle(): Promise<void> {
+    const ended = patience;
+    const isWorking = await run?.session?.isWorking();
+    // Somebody has come back meanwhile.
+    if (patience !== ended) return;
+    if (isBusy() || !run?.session || isWorking) keepAlive();
+    else void stop();
   }
 
   /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */

@@ -231,14 +231,14 @@ export async function startAgentSession(
     if (current.kind === 'ready') {
       if (!isDeepStrictEqual(current, launched)) return true;
       // An update can wait where it would cost the agent what it knows or has running.
-      if ((canLoad || canResume) && !isWorking() && (await findProgram(current)) !== program) return true;
+      if ((canLoad || canResume) && !(await isWorking()) && (await findProgram(current)) !== program) return true;
     }
     if ((await findTrust()) !== trusted) return true;
     return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
   }
 
   /** Also after its turn, as with a server that it has started in the background. */
-  const isWorking = () => connection.isWorking() || terminals.areRunning();
+  const isWorking = async () => terminals.areRunning() || connection.isWorking();
 
   const running = starting.move();
   const closing = new AbortController();
