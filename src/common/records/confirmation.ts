@@ -92,9 +92,7 @@ export type ElicitationAnswer = { action: 'accept'; content: Record<string, unkn
 
 /** Every form is valid for every request. With a refusal may come what the agent is to do instead. */
 export type ConfirmationAnswer =
-  | string
-  | { value: string; time_zone?: string; reason?: string }
-  | { elicitation: ElicitationAnswer };
+  string | { value: string; time_zone?: string; reason?: string } | { elicitation: ElicitationAnswer };
 
 export interface ConfirmationRemoved {
   conversation_id: string;
