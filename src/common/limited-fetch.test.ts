@@ -22,3 +22,17 @@ for (const [name, type, pieces, isWhole] of [
     else await assert.rejects(answer.text(), /too large/);
   });
 }
+
+test('an answer of millions of brackets breaks off, and one that only quotes them arrives', async () => {
+  const brackets = '['.repeat(600_000);
+  for (const [text, isWhole] of [
+    [brackets, false],
+    ['{"":'.repeat(300_000), false],
+    [JSON.stringify(`"\\${brackets}`), true],
+  ] as const) {
+    const headers = { 'content-type': 'application/json' };
+    const reading = (await limitAnswers(undefined, async () => new Response(text, { headers }))('')).text();
+    if (isWhole) assert.equal(await reading, text);
+    else await assert.rejects(reading, /too large/);
+  }
+});

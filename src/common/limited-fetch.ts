@@ -1,7 +1,14 @@
 /** More than any list, description or picture needs. */
 const MAX_ANSWER_BYTES = 32 * 1024 * 1024;
+/** Lists, objects and fields. `JSON.parse` holds a program up for many seconds when there are millions of them. */
+const MAX_PARTS = 500_000;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
+const QUOTE = 34;
+const BACKSLASH = 92;
+const COLON = 58;
+const BRACKET = 91;
+const BRACE = 123;
 
 export class AnswerTooLargeError extends Error {
   override readonly name = 'AnswerTooLargeError';
@@ -9,8 +16,8 @@ export class AnswerTooLargeError extends Error {
 
 /**
  * A `fetch` for servers that could send anything: an answer breaks off when it outgrows the limit, also one that only
- * grows while it is unpacked. In a stream of events, which may go on for days, the limit holds for each event, unless
- * the stream is one answer that somebody puts together.
+ * grows while it is unpacked, or read as JSON. In a stream of events, which may go on for days, the limit holds for each
+ * event, unless the stream is one answer that somebody puts together.
  */
 export function limitAnswers(
   maxBytes = MAX_ANSWER_BYTES,
@@ -20,11 +27,11 @@ export function limitAnswers(
   return async (address, request) => {
     const response = await send(address, request);
     if (!response.body) return response;
-    const isStream = response.headers.get('content-type')?.startsWith('text/event-stream');
-    const measure = isStream && !isStreamOneAnswer ? createEventMeter() : createMeter();
+    const measure = createMeter(response.headers.get('content-type') ?? '', isStreamOneAnswer);
     const limit = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform(chunk, controller) {
-        if (measure(chunk) > maxBytes)
+        const { length, parts } = measure(chunk);
+        if (length > maxBytes || parts > MAX_PARTS)
           controller.error(new AnswerTooLargeError('The answer of the server is too large'));
         else controller.enqueue(chunk);
       },
@@ -33,26 +40,35 @@ export function limitAnswers(
   };
 }
 
-function createMeter(): (chunk: Uint8Array) => number {
-  let length = 0;
-  return (chunk) => {
-    length += chunk.length;
-    return length;
-  };
-}
-
-/** The length of the event that has not ended yet. Empty lines stand between events. */
-function createEventMeter(): (chunk: Uint8Array) => number {
-  let length = 0;
+/** Measures a whole answer, or the event that has not ended yet. Empty lines stand between events. */
+function createMeter(type: string, isStreamOneAnswer: boolean) {
+  const isStream = type.startsWith('text/event-stream');
+  const mayBeJson = /json|text/.test(type);
+  const size = { length: 0, parts: 0 };
   let isLineEmpty = true;
-  return (chunk) => {
+  let isQuoted = false;
+  let isEscaped = false;
+
+  return (chunk: Uint8Array) => {
+    size.length += chunk.length;
+    if (!mayBeJson) return size;
+    let restLength = chunk.length;
     for (const byte of chunk) {
-      length += 1;
+      restLength -= 1;
+      if (isEscaped) isEscaped = false;
+      else if (byte === QUOTE) isQuoted = !isQuoted;
+      else if (isQuoted) isEscaped = byte === BACKSLASH;
+      else if (byte === BRACKET || byte === BRACE || byte === COLON) size.parts += 1;
+
       if (byte === LINE_FEED) {
-        if (isLineEmpty) length = 0;
+        if (isStream && isLineEmpty) {
+          size.parts = 0;
+          if (!isStreamOneAnswer) size.length = restLength;
+        }
         isLineEmpty = true;
+        isQuoted = false;
       } else if (byte !== CARRIAGE_RETURN) isLineEmpty = false;
     }
-    return length;
+    return size;
   };
 }
