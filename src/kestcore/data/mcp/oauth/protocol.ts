@@ -1,5 +1,6 @@
 import {
   auth,
+  discoverOAuthServerInfo,
   extractWWWAuthenticateParams,
   type OAuthClientProvider,
   refreshAuthorization,
@@ -8,16 +9,21 @@ import {
 import {
   InvalidClientError,
   InvalidGrantError,
+  OAuthError,
   UnauthorizedClientError,
 } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import type { FetchLike } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { APP_DISPLAY_NAME } from '../../../../common/backend-client/brand.ts';
 import { limitAnswers } from '../../../../common/limited-fetch.ts';
+import { errorMessage } from '../../../../common/values.ts';
 import { untilAborted } from '../../../base/waiting.ts';
 import { startCallback } from './callback.ts';
 import type { Grant } from './store.ts';
 
 const REQUEST_TIMEOUT_MS = 15_000;
+const RENEWAL_SCOPE = 'offline_access';
+const TOKEN_ADVICE =
+  'This server lets only programs sign in that it knows. Edit it and enter an access token instead: "headers": { "Authorization": "Bearer …" }';
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 /** The whole sign-in. Each registers a client anew, since a registration is bound to the port of its callback. */
@@ -49,8 +55,22 @@ export async function signIn(serverUrl: string, openBrowser: (url: string) => Pr
     redirectToAuthorization: (url) => openBrowser(requireSecure(url).href),
   };
 
-  const options = { serverUrl, fetchFn, ...(await readChallenge(serverUrl, fetchFn)) };
-  await auth(provider, options);
+  const challenge = await readChallenge(serverUrl, fetchFn);
+  const { authorizationServerUrl, ...described } = await discoverOAuthServerInfo(serverUrl, { ...challenge, fetchFn });
+  const { authorizationServerMetadata, resourceMetadata } = described;
+  found.discovery = { authorizationServerUrl, ...described };
+  const wanted = challenge.scope?.split(' ') ?? resourceMetadata?.scopes_supported ?? [];
+  // Many services give a token that can be renewed only to who asks for this.
+  const isRenewalOffered = authorizationServerMetadata?.scopes_supported?.includes(RENEWAL_SCOPE);
+  const scopes = new Set(wanted.length > 0 && isRenewalOffered ? [...wanted, RENEWAL_SCOPE] : wanted);
+  const options = { serverUrl, fetchFn, ...challenge, scope: [...scopes].join(' ') || undefined };
+  try {
+    await auth(provider, options);
+  } catch (error) {
+    const isUnwelcome = error instanceof OAuthError || errorMessage(error).includes('dynamic client registration');
+    if (found.client || !isUnwelcome) throw error;
+    throw new Error(`${errorMessage(error)}. ${TOKEN_ADVICE}`, { cause: error });
+  }
   await auth(provider, { ...options, authorizationCode: await untilAborted(callback.waitForCode(), signal) });
   const { discovery, client, tokens } = found;
   if (!discovery || !client || !tokens) throw new Error('The server gave no token');

@@ -7,8 +7,6 @@ import { maskAddress } from '../secret-fields.ts';
 import { createGrantStore, type Grant } from './store.ts';
 
 const SIGN_IN_LIMIT_MS = 5 * 60_000;
-/** An agent keeps the token that a turn began with, so it is renewed well before it runs out. */
-const RENEWAL_LEAD_MS = 10 * 60_000;
 
 const loadProtocol = () => import('./protocol.ts');
 
@@ -60,8 +58,7 @@ export function createMcpSignIns(database: Database, secrets: Secrets, openBrows
       const renewed = await (await loadProtocol()).renew(grant, grant.tokens.refresh_token);
       const hasChangedMeanwhile = store.find(address)?.tokens.access_token !== grant.tokens.access_token;
       if (hasChangedMeanwhile) return;
-      if (renewed) store.save(address, renewed);
-      else store.remove(address);
+      store.save(address, renewed ?? { ...grant, tokens: { ...grant.tokens, refresh_token: undefined } });
     } catch (error) {
       console.warn(`[mcp] The token of ${address} was not renewed: ${errorMessage(error)}`);
     }
@@ -73,8 +70,8 @@ export function createMcpSignIns(database: Database, secrets: Secrets, openBrows
     const address = grantAddressOf(transport.url);
     const grant = store.find(address);
     if (grant && (isStale || isDueForRenewal(grant))) await renew(address);
-    const token = grant && store.find(address)?.tokens.access_token;
-    if (!token) return transport;
+    const token = store.find(address)?.tokens.access_token;
+    if (!token || !isSignedIn(transport.url)) return transport;
     const others = Object.entries(transport.headers ?? {}).filter(([name]) => name.toLowerCase() !== 'authorization');
     return { ...transport, headers: { ...Object.fromEntries(others), Authorization: `Bearer ${token}` } };
   }
@@ -84,7 +81,10 @@ export function createMcpSignIns(database: Database, secrets: Secrets, openBrows
     return grant !== undefined && (grant.tokens.refresh_token !== undefined || ageOf(grant) < lifetimeOf(grant));
   }
 
-  return { login, logout, authorize, isSignedIn, list: () => store.listAddresses().filter(isSignedIn) };
+  /** The user was signed in once, and has not signed out. */
+  const hasEnded = (url: string) => store.find(grantAddressOf(url)) !== undefined && !isSignedIn(url);
+
+  return { login, logout, authorize, isSignedIn, hasEnded, list: () => store.listAddresses().filter(isSignedIn) };
 }
 
 /** The same for an address and for what windows know of it, in which secrets are masked. */
@@ -93,8 +93,9 @@ export function grantAddressOf(url: string): string {
   return parsed ? parsed.origin + parsed.pathname : '';
 }
 
+/** An agent keeps the token that a turn began with, so at least half of its life must be left. */
 function isDueForRenewal(grant: Grant): boolean {
-  return ageOf(grant) >= lifetimeOf(grant) - Math.min(RENEWAL_LEAD_MS, lifetimeOf(grant) / 2);
+  return ageOf(grant) >= lifetimeOf(grant) / 2;
 }
 
 function ageOf({ issuedAt }: Grant): number {
