@@ -11,6 +11,7 @@ import { startScriptedBackend } from '../../test/support/scripted-backend.ts';
 import { registerScriptedAgent } from '../../test/support/scripted-conversation.ts';
 import { skillFile } from '../../test/support/skills.ts';
 import { createTemporaryFolder, writeFiles } from '../../test/support/temporary-folder.ts';
+import { waitFor } from '../../test/support/wait-for.ts';
 import type { Assistant, AssistantDetail } from '../common/records/assistant.ts';
 import type { ApiConversation, ConversationOverrides } from '../common/records/conversation.ts';
 import type { McpConnectionTest, McpServer } from '../common/records/mcp.ts';
@@ -166,7 +167,7 @@ test('a server that was checked before the clock was set back does not have its 
 });
 
 test('a running conversation gets a renewed token, and a withdrawn grant asks for a new sign-in', async () => {
-  using remote = await startOAuthMcpServer({ lifetimeSeconds: 0 });
+  using remote = await startOAuthMcpServer({ lifetimeSeconds: 0, isRenewable: true });
   using stub = await startProviderStub();
   await using backend = await startScriptedBackend({ env: remote.env });
   const server = await addServer(backend, remote.url);
@@ -187,6 +188,50 @@ test('a running conversation gets a renewed token, and a withdrawn grant asks fo
   assert.partialDeepStrictEqual(await oauth(backend, 'login', 'http://remote.test/mcp'), {
     error: 'A sign-in needs HTTPS, which http://remote.test does not use',
   });
+});
+
+test('when a sign-in ends, the model, the chat, its list of servers and the settings say so, for every kind of agent', async () => {
+  using remote = await startOAuthMcpServer();
+  using stub = await startProviderStub();
+  await using backend = await startScriptedBackend({ env: remote.env });
+  const server = await addServer(backend, remote.url);
+  await oauth(backend, 'login', remote.url);
+  await check(backend, server);
+  const chat = await openEngineChat(backend, stub.provider, { permission: 'yolo', mcp_ids: [server.id] });
+  await chat.talk('Hello');
+  assert.deepEqual(chat.framesOf('tips'), []);
+
+  remote.accessTokens.clear();
+  stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
+  await chat.talk('Who am I?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /wants a new sign-in.*Settings > Tools/);
+  const tip = await waitFor('the tip', () => chat.framesOf('tips')[0]?.data);
+  assert.partialDeepStrictEqual(tip, { code: 'MCP_SIGN_IN_NEEDED', params: { servers: 'private' } });
+  assert.partialDeepStrictEqual(await backend.call('GET', '/api/mcp/servers'), [{ last_test_status: 'disconnected' }]);
+
+  const { assistant } = await registerScriptedAgent(backend, ['--http']);
+  const agent = await backend.openChat({ assistantId: assistant.id, overrides: { mcp_ids: [server.id] } });
+  await agent.talk('Hello');
+  for (const one of [chat, agent]) {
+    assert.partialDeepStrictEqual((await one.read()).extra.mcp_statuses, [{ status: 'failed', needs_auth: true }]);
+    await waitFor('its tip', () => one.framesOf('tips').length === 1);
+  }
+  await chat.talk('And now?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body.messages?.[0]), /missing.*private.*new sign-in/);
+
+  await oauth(backend, 'login', remote.url);
+  stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
+  await chat.talk('Who am I?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /The signed-in user/);
+  assert.partialDeepStrictEqual((await chat.read()).extra.mcp_statuses, [{ status: 'loaded' }]);
+  assert.equal(chat.framesOf('tips').length, 1);
+});
+
+test('who cannot sign in, since the service takes only programs that it knows, reads how to do without', async () => {
+  using remote = await startOAuthMcpServer({ takesStrangers: false });
+  await using backend = await startScriptedBackend({ env: remote.env });
+  const { error } = await backend.call<{ error: string }>('POST', '/api/mcp/oauth/login', { server_url: remote.url });
+  assert.match(error, /enter an access token instead: "headers"/);
 });
 
 test("a studio's chat, which needs no servers, leaves those that its assistant uses elsewhere", async () => {

@@ -87,7 +87,6 @@ test('pasted servers are saved and checked, and their results outlast the page',
 });
 
 test('Login opens the browser, once more when its page was closed, and then the tools appear', async () => {
-  await button('Check MCP Availability', row('private')).click();
   remote.pagesToClose = 1;
   await button('Login', row('private')).click();
   await waitFor('the page to be closed', () => remote.pagesToClose === 0);

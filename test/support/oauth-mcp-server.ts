@@ -16,9 +16,10 @@ const PATH = '/NDk5YjY0ZTgtMTFl/mcp';
 
 /**
  * An MCP server behind the protocol library's own example of a sign-in, with the tool "whoami". In `env` the system's
- * browser is a user who agrees at once. `refreshable` adds refresh tokens, each good for one use, which the example lacks.
+ * browser is a user who agrees at once. With `isRenewable` it also gives refresh tokens, each good for one use, to whoever
+ * asks for them as many services want it. With `takesStrangers: false` no client can register itself.
  */
-export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: number }) {
+export async function startOAuthMcpServer({ lifetimeSeconds = 3600, isRenewable = false, takesStrangers = true } = {}) {
   const demo = new DemoInMemoryAuthProvider();
   const accessTokens = new Set<string>();
   const refreshTokens = new Set<string>();
@@ -26,23 +27,25 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
   /** How many of the next sign-in pages the user closes instead of agreeing. */
   const control = { pagesToClose: 0 };
 
-  function issue(access_token: string) {
+  function issue(access_token: string, scope = '') {
     accessTokens.add(access_token);
-    const refresh_token = refreshable && `refresh-${access_token}`;
+    const refresh_token = isRenewable && scope.includes('offline_access') ? `refresh-${access_token}` : undefined;
     if (refresh_token) refreshTokens.add(refresh_token);
-    return { access_token, refresh_token, token_type: 'bearer', expires_in: refreshable?.lifetimeSeconds ?? 3600 };
+    return { access_token, refresh_token, token_type: 'bearer', expires_in: lifetimeSeconds, scope };
   }
 
   const provider: OAuthServerProvider = {
-    clientsStore: demo.clientsStore,
+    clientsStore: takesStrangers ? demo.clientsStore : { getClient: () => undefined },
     authorize: demo.authorize.bind(demo),
     challengeForAuthorizationCode: demo.challengeForAuthorizationCode.bind(demo),
     verifyAccessToken: demo.verifyAccessToken.bind(demo),
-    exchangeAuthorizationCode: async (client, code) =>
-      issue((await demo.exchangeAuthorizationCode(client, code)).access_token),
+    async exchangeAuthorizationCode(client, code) {
+      const { access_token, scope } = await demo.exchangeAuthorizationCode(client, code);
+      return issue(access_token, scope);
+    },
     async exchangeRefreshToken(_client, token) {
       if (!refreshTokens.delete(token)) throw new InvalidGrantError('Unknown refresh token');
-      return issue(crypto.randomUUID());
+      return issue(crypto.randomUUID(), 'offline_access');
     },
     revokeToken: async (_client, { token }) => void revoked.push(token),
   };
@@ -55,7 +58,7 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
     }
     if (request.url !== PATH) return app(request, response);
     const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
-    if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer' }).end();
+    if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer scope="tools"' }).end();
     if (request.method !== 'POST') return response.writeHead(405).end();
     const server = new McpServer({ name: 'private', version: '1' });
     server.registerTool('whoami', {}, () => ({ content: [{ type: 'text', text: 'The signed-in user' }] }));
@@ -66,7 +69,8 @@ export async function startOAuthMcpServer(refreshable?: { lifetimeSeconds: numbe
   await once(listener.listen(0, '127.0.0.1'), 'listening');
   const address = listener.address();
   const url = `http://127.0.0.1:${typeof address === 'object' && address?.port}${PATH}`;
-  app.use(mcpAuthRouter({ provider, issuerUrl: new URL('/', url), resourceServerUrl: new URL(url) }));
+  const scopesSupported = ['tools', 'offline_access'];
+  app.use(mcpAuthRouter({ provider, issuerUrl: new URL('/', url), resourceServerUrl: new URL(url), scopesSupported }));
 
   const programs = createTemporaryFolder();
   for (const name of ['xdg-open', 'open']) {

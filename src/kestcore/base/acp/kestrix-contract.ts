@@ -115,7 +115,13 @@ export function readToolCallMeta(meta: unknown): ToolCallMeta | undefined {
 
 const mcpStatusesSchema = z.object({
   mcpStatuses: z.array(
-    z.object({ name: z.string(), status: z.enum(['loaded', 'failed', 'unsupported']), reason: z.string().optional() }),
+    z.object({
+      name: z.string(),
+      status: z.enum(['loaded', 'failed', 'unsupported']),
+      /** Why it failed, or which of its tools the model does not get. */
+      reason: z.string().optional(),
+      needs_auth: z.literal(true).optional(),
+    }),
   ),
 });
 

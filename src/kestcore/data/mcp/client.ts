@@ -1,8 +1,9 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import type { Tool } from '@modelcontextprotocol/sdk/types.js';
-import { limitAnswers } from '../../../common/limited-fetch.ts';
+import { z } from 'zod';
+import { AnswerTooLargeError, limitAnswers } from '../../../common/limited-fetch.ts';
 import type { McpTransport } from '../../../common/records/mcp.ts';
+import { errorMessage, isRecord } from '../../../common/values.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted } from '../../base/waiting.ts';
 import { secretsOf } from './secret-fields.ts';
@@ -10,14 +11,28 @@ import { secretsOf } from './secret-fields.ts';
 const ERROR_TAIL_LENGTH = 2_000;
 /** Some servers tell of each tool that they add. */
 const CHANGE_PAUSE_MS = 50;
-const MAX_TOOLS_LENGTH = 16 * 1024 * 1024;
+/** No model could read this much. */
+const MAX_TOOLS_LENGTH = 4 * 1024 * 1024;
+const MAX_PAGES = 100;
+
+const toolSchema = z.object({
+  name: z.string(),
+  description: z.string().optional().catch(undefined),
+  inputSchema: z.record(z.string(), z.unknown()).catch({}),
+  _meta: z.record(z.string(), z.unknown()).optional().catch(undefined),
+});
+/** Looser than the library's own, by which one tool that is described wrongly costs all tools of its server. */
+const pageSchema = z.object({ tools: z.array(toolSchema), nextCursor: z.string().nullish() });
+
+/** As the server describes it. */
+export type McpTool = z.infer<typeof toolSchema>;
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */
 export async function connectMcpServer(
   address: McpTransport,
   signal: AbortSignal,
   cwd?: string,
-  onToolsChanged: (tools: Tool[]) => void = () => {},
+  onToolsChanged: (tools: McpTool[]) => void = () => {},
 ) {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js');
   // What cannot be listed anew stays as it was.
@@ -29,6 +44,12 @@ export async function connectMcpServer(
     // Before the cut, which could leave half of a secret.
     errorTail = withoutSecrets(errorTail + text, Object.values(secretsOf(address))).slice(-ERROR_TAIL_LENGTH);
   });
+  client.onerror = ({ message }) => {
+    // The library would leave whoever waits for this answer waiting.
+    if (!message.includes(AnswerTooLargeError.name)) return;
+    errorTail = message;
+    void client.close();
+  };
   try {
     const connected = client.connect(transport).catch(failedAt('initialize'));
     return {
@@ -74,19 +95,29 @@ async function createTransport(
   return new StreamableHTTPClientTransport(new URL(address.url), options);
 }
 
-async function listTools(client: Client): Promise<Tool[]> {
+async function listTools(client: Client): Promise<McpTool[]> {
   if (!client.getServerCapabilities()?.tools) return [];
-  const tools: Tool[] = [];
+  const tools: McpTool[] = [];
   let length = 0;
-  let cursor: string | undefined;
-  do {
-    const page = await client.listTools({ cursor }).catch(failedAt('tools/list'));
+  let cursor: string | null | undefined;
+  for (let count = 0; count < MAX_PAGES; count += 1) {
+    const params = cursor ? { cursor } : {};
+    const page = await client.request({ method: 'tools/list', params }, pageSchema).catch(failedAt('tools/list'));
     length += JSON.stringify(page).length;
-    if (length > MAX_TOOLS_LENGTH) throw new Error('The server lists tools without end');
+    if (length > MAX_TOOLS_LENGTH) break;
     tools.push(...page.tools);
     cursor = page.nextCursor;
-  } while (cursor);
-  return tools;
+    if (!cursor) return tools;
+  }
+  throw new Error('The server lists tools without end');
+}
+
+/** Whether the server refused a request for want of a sign-in, or of one that is still good. */
+export function isSignInRefused(error: unknown): boolean {
+  // The older of the two web transports tells the status only in words.
+  return (
+    (isRecord(error) && error.code === 401) || errorMessage(error).startsWith('Error POSTing to endpoint (HTTP 401)')
+  );
 }
 
 /** The library's errors do not say which request they answer. */

@@ -58,6 +58,20 @@ for (const { name, transport, expected } of [
     expected: { code: 'MCP_PROTOCOL_ERROR' },
   },
   {
+    name: 'a server that lists empty pages without end is soon left alone',
+    transport: program(
+      process.execPath,
+      '-e',
+      `require('node:readline').createInterface(process.stdin).on('line', (line) => {
+        const { id, method, params } = JSON.parse(line);
+        const hello = { protocolVersion: params?.protocolVersion, capabilities: { tools: {} }, serverInfo: { name: '', version: '' } };
+        const result = method === 'initialize' ? hello : { tools: [], nextCursor: 'more' };
+        if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result }));
+      })`,
+    ),
+    expected: { success: false, error: 'The server lists tools without end' },
+  },
+  {
     name: 'an event stream that nobody serves cannot be reached',
     transport: { type: 'sse', url: 'http://127.0.0.1:2/sse' },
     expected: { code: 'MCP_CONNECTION_FAILED' },

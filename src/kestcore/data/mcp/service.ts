@@ -18,7 +18,7 @@ import {
 } from './secret-fields.ts';
 import { createMcpStore, type StoredServer } from './store.ts';
 
-export { connectMcpServer } from './client.ts';
+export { connectMcpServer, isSignInRefused, type McpTool } from './client.ts';
 export { mcpServerRefSchema } from './schemas.ts';
 export { describeMcpFailure } from './secret-fields.ts';
 
@@ -41,6 +41,10 @@ export interface McpService {
   forSession(choice?: McpChoice): McpServerRef[];
   /** Ready to be used: with the token of the user's sign-in as a header, or with our Node.js, where it needs them. */
   authorize(ref: McpServerRef): Promise<McpServerRef>;
+  /** A check also renews a sign-in that the server no longer takes, where that is possible. */
+  test(ref: McpServerRef, callerGone: AbortSignal): Promise<McpConnectionTest>;
+  /** As far as is known without asking it. */
+  lacksSignIn(id: string): boolean;
   /** When a check last reached it. */
   foundUpAtMs(id: string): number | undefined;
   onRemoved(listener: (id: string) => unknown): () => void;
@@ -58,6 +62,15 @@ export function createMcpService(
   const store = createMcpStore(database);
   const removals = createListeners<string>('the removal of an MCP server');
   const runningTests = new Map<AbortController, string>();
+
+  function describe({ sealed: _sealed, ...server }: StoredServer): McpServer {
+    return isSignedOut(server) ? { ...server, last_test_status: 'disconnected' } : server;
+  }
+
+  function isSignedOut({ transport, last_test_status }: Pick<McpServer, 'transport' | 'last_test_status'>): boolean {
+    if (transport.type === 'stdio' || signIns.isSignedIn(transport.url)) return false;
+    return last_test_status === 'disconnected' || signIns.hasEnded(transport.url);
+  }
 
   function describeInClear({ sealed, ...server }: StoredServer): McpServer {
     const values = openVariables(secrets, sealed);
@@ -177,7 +190,10 @@ export function createMcpService(
 
   async function testSignedIn(transport: McpTransport, signal: AbortSignal): Promise<McpConnectionTest> {
     const first = await testConnection(await signIns.authorize(transport), signal);
-    if (!first.needs_auth || transport.type === 'stdio' || !signIns.isSignedIn(transport.url)) return first;
+    if (transport.type === 'stdio') return first;
+    // It has let us in with a key of the user's, or without any.
+    if (first.success && signIns.hasEnded(transport.url)) await signIns.logout(transport.url);
+    if (!first.needs_auth || !signIns.isSignedIn(transport.url)) return first;
     const second = await testConnection(await signIns.authorize(transport, true), signal);
     // A token that the server no longer takes would keep windows from offering a new sign-in.
     if (second.needs_auth) await signIns.logout(transport.url);
@@ -219,13 +235,13 @@ export function createMcpService(
     onRemoved: removals.add,
     login,
     authorize: async (ref: McpServerRef) => ({ ...ref, transport: await signIns.authorize(await provideNode(ref)) }),
+    lacksSignIn(id: string): boolean {
+      const server = store.find(id);
+      return server !== undefined && isSignedOut(server);
+    },
     foundUpAtMs: (id: string) => store.find(id)?.last_connected,
     forSession,
   };
-}
-
-function describe({ sealed: _sealed, ...server }: StoredServer): McpServer {
-  return server;
 }
 
 function outcomeOf({ success, needs_auth, tools }: McpConnectionTest): Partial<McpServer> {

@@ -8,6 +8,7 @@ import { TextFocusContext } from '../../base/menus/text-focus.ts';
 import { globalNavigate } from '../../base/navigation/navigation.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
+import { describeSessionStatus } from '../../state/mcp/session-status.ts';
 import styles from './SendBoxAttachMenu.module.css';
 import { type FileSources, useLocalFileUploadEntries } from './use-local-file-upload-entries.ts';
 
@@ -32,10 +33,15 @@ export function SendBoxAttachMenu({
     .map(({ icon: Icon, ...entry }) => ({ ...entry, icon: <Icon size={16} /> }));
   if (loadedMcpStatuses.length > 0) {
     const label = `${t('conversation.mcp.selected')} · ${loadedMcpStatuses.length}`;
+    const hint = {
+      type: 'group',
+      label: <p className={styles.hint}>{t('conversation.mcp.managementHint')}</p>,
+    } as const;
     const children: MenuProps['items'] = [
       ...loadedMcpStatuses.map((server) => ({ key: server.id, label: <McpServerLine {...server} /> })),
       { type: 'divider' },
-      { type: 'group', label: <p className={styles.hint}>{t('conversation.mcp.managementHint')}</p> },
+      // It blames the configuration, which is not at fault when a sign-in is missing.
+      ...(loadedMcpStatuses.some(({ needs_auth }) => needs_auth) ? [] : [hint]),
       { key: 'settings', label: t('conversation.mcp.openSettings'), onClick: () => globalNavigate('/settings/tools') },
     ];
     items.unshift({ key: 'mcp', icon: <Plug size={16} />, label, children }, { type: 'divider' });
@@ -57,12 +63,13 @@ export function SendBoxAttachMenu({
   );
 }
 
-function McpServerLine({ name, status, reason }: McpServerStatus) {
+function McpServerLine(server: McpServerStatus) {
   const { t } = useTranslation();
+  const trouble = describeSessionStatus(server, t);
   return (
-    <span className={styles.server} title={reason}>
-      <EllipsisText>{name}</EllipsisText>
-      {status !== 'loaded' && <span className={styles[status]}>{t(`conversation.mcp.status.${status}`)}</span>}
+    <span className={styles.server} title={server.reason}>
+      <EllipsisText>{server.name}</EllipsisText>
+      {trouble && <span className={styles[server.status]}>{trouble}</span>}
     </span>
   );
 }

@@ -41,7 +41,9 @@ function createMcpOAuth() {
     change(server.id, { isChecking: true, error: undefined });
     try {
       const isAuthenticated = (await mcpService.checkOAuthStatus.invoke({ server_url })).authenticated === true;
-      change(server.id, { isAuthenticated, isChecking: false, ...(isAuthenticated && { needsLogin: false }) });
+      const isSignedOut = !isAuthenticated && server.last_test_status === 'disconnected';
+      const known = isAuthenticated || isSignedOut ? { needsLogin: isSignedOut } : {};
+      change(server.id, { isAuthenticated, isChecking: false, ...known });
     } catch (error) {
       console.error('Failed to check OAuth status:', error);
       change(server.id, { isAuthenticated: false, needsLogin: false, isChecking: false, error: describe(error) });

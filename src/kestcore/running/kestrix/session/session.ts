@@ -9,7 +9,7 @@ import {
 import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { prepareModel } from '../model/ask.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
-import { startMcpServers } from '../tools/mcp.ts';
+import { describeMissing, startMcpServers } from '../tools/mcp.ts';
 import { createSeenFiles } from '../tools/seen-files.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
@@ -54,9 +54,10 @@ export async function startSession(
     if (meta.model.name !== model?.name || meta.model.protocol !== model.protocol) {
       await tell({ sessionUpdate: 'config_option_update', configOptions: selectModel(meta.model) });
     }
-    await mcp.awaitReturn();
+    await mcp.prepareTurn(meta.model.protocol, BUILTIN_TOOLS.length);
     return runTurn(prompt, {
       ...meta,
+      rules: [meta.rules, describeMissing(mcp.listStatuses())].filter(Boolean).join('\n\n'),
       journal,
       workspace,
       seenFiles,

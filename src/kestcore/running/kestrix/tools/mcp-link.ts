@@ -1,21 +1,46 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { isRecord } from '../../../../common/values.ts';
-import { connectMcpServer, describeMcpFailure } from '../../../data/mcp/service.ts';
+import { connectMcpServer, describeMcpFailure, isSignInRefused, type McpTool } from '../../../data/mcp/service.ts';
 
 // Shorter than the time that the backend gives a session to open.
 const START_TIMEOUT_MS = 60_000;
+const SIGN_IN_ADVICE =
+  'This server wants a new sign-in. Unless it works again with the next message, the user has to renew it: "Login" beside the server in Settings > Tools.';
 
 export type McpLink = ReturnType<typeof createMcpLink>;
 
-/** The way to one server, made anew when it is found broken. `onChange` hears why it is down, or nothing when it is up. */
-export function createMcpLink(transport: McpTransport, workspace: string, onChange: (failure?: string) => void) {
-  let client: Client | undefined;
-  let tools: Tool[] = [];
+/** A tool as models get it. */
+export interface OfferedTool extends Pick<McpTool, 'name' | 'description' | 'inputSchema'> {
+  /** Turns the model's input into what the server expects. */
+  restore(input: Record<string, unknown>): Record<string, unknown>;
+}
 
-  function onToolsChanged(changed: Tool[]): void {
-    tools = changed;
+export interface LinkFailure {
+  reason: string;
+  /** The server wants a sign-in that it has not got, or takes the present one no longer. */
+  needs_auth?: true;
+}
+
+/** The way to one server, made anew when it is found broken. `onChange` hears why it is down, or nothing when it is up. */
+export function createMcpLink(transport: McpTransport, workspace: string, onChange: (failure?: LinkFailure) => void) {
+  let client: Client | undefined;
+  let tools: OfferedTool[] = [];
+  let unusable: string[] = [];
+
+  async function take(listed: readonly McpTool[]): Promise<void> {
+    const { toAcceptedSchema } = await import('./mcp-schema.ts');
+    const refused: string[] = [];
+    tools = listed.flatMap(({ name, description, inputSchema }) => {
+      try {
+        return [{ name, description, ...toAcceptedSchema(inputSchema) }];
+      } catch {
+        refused.push(name);
+        return [];
+      }
+    });
+    unusable = refused;
+    onChange();
   }
 
   async function connect(signal?: AbortSignal): Promise<Client> {
@@ -24,15 +49,13 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
     const limit = AbortSignal.timeout(START_TIMEOUT_MS);
     try {
       const stopped = signal ? AbortSignal.any([limit, signal]) : limit;
-      const connected = await connectMcpServer(transport, stopped, workspace, onToolsChanged);
-      ({ client, tools } = connected);
-      onChange();
+      const connected = await connectMcpServer(transport, stopped, workspace, take);
+      client = connected.client;
+      await take(connected.tools);
       return connected.client;
     } catch (error) {
       signal?.throwIfAborted();
-      const failure = describeMcpFailure(error, transport);
-      onChange(failure);
-      throw new Error(`The server cannot be reached: ${failure}`);
+      throw tell(error);
     }
   }
 
@@ -41,15 +64,35 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
     try {
       if (client?.transport) return await call(client);
     } catch (error) {
-      if (!wasTurnedAway(error)) throw error;
+      if (isSignInRefused(error)) throw tell(error);
+      if (!wasTurnedAway(error)) throw new Error(describe(error));
     }
     return call(await connect(signal));
   }
 
-  /** The present tools, or the last known ones of a server that is down. */
-  const getTools = () => tools;
+  /** The library does not say with which status a server refused, and many refuse without a word. */
+  function describe(error: unknown): string {
+    const status = isRecord(error) && Number(error.code) >= 400 ? ` (HTTP ${error.code})` : '';
+    return describeMcpFailure(error, transport).trim() + status;
+  }
 
-  return { connect, use, getTools, close: () => client?.close() };
+  function tell(error: unknown): Error {
+    const failure: LinkFailure = isSignInRefused(error)
+      ? { reason: SIGN_IN_ADVICE, needs_auth: true }
+      : { reason: describe(error) };
+    onChange(failure);
+    return new Error(failure.needs_auth ? failure.reason : `The server cannot be reached: ${failure.reason}`);
+  }
+
+  return {
+    connect,
+    use,
+    /** The present tools, or the last known ones of a server that is down. */
+    getTools: () => tools,
+    /** The names of those that no model could be told of. */
+    getUnusable: () => unusable,
+    close: () => client?.close(),
+  };
 }
 
 /** A server that has restarted no longer knows our session, and one that is down takes no connection. */

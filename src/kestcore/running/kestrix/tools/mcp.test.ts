@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { McpServer } from '@agentclientprotocol/sdk/unstable';
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { CallToolRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { z } from 'zod';
+import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
+import { startServer } from '../../../../../test/support/site.ts';
+import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
+import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { startMcpServers } from './mcp.ts';
 
 test('only the first session waits for a server that never answers', { timeout: 20_000 }, async () => {
@@ -11,3 +20,79 @@ test('only the first session waits for a server that never answers', { timeout: 
     await servers.stop();
   }
 });
+
+const field = (schema: object) => ({ type: 'object', properties: { field: schema } });
+const ODD_SCHEMAS = {
+  choice: { type: 'object', anyOf: [field({ const: 'a' }), { ...field({ const: 'b' }), required: ['field'] }] },
+  reference: { $ref: '#/definitions/Input', definitions: { Input: field({ type: 'string' }) } },
+  older: { $schema: 'http://json-schema.org/draft-04/schema#', ...field({ minimum: 0, exclusiveMinimum: true }) },
+  list: field({ type: ['array', 'null'] }),
+  pair: field({ type: 'array', items: [{ type: 'string' }, { type: 'number' }] }),
+  unknown: field({ type: 'any', required: true }),
+  empty: { type: 'object', properties: [] },
+  absent: undefined,
+  query: { type: 'object', properties: { $filter: { type: 'string' }, _filter: {} }, required: ['$filter'] },
+  endless: { $ref: '#/definitions/Loop', definitions: { Loop: { $ref: '#/definitions/Loop' } } },
+};
+
+/** Says of its tools whatever it is given, which the library's own server would refuse. */
+async function startOddServer(schemas: Record<string, unknown>) {
+  return startServer(async (request, response) => {
+    const server = new Server({ name: 'odd', version: '1' }, { capabilities: { tools: {} } });
+    const tools = Object.entries(schemas).map(([name, inputSchema]) => ({ name, inputSchema }));
+    server.setRequestHandler(z.object({ method: z.literal('tools/list') }), () => ({ tools }));
+    server.setRequestHandler(CallToolRequestSchema, ({ params }) => ({
+      content: [{ type: 'text', text: JSON.stringify(params.arguments) }],
+    }));
+    const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
+    await server.connect(transport);
+    await transport.handleRequest(request, response);
+  });
+}
+
+for (const [protocol, model, isLimited] of [
+  ['anthropic', 'claude-opus-5-5', false],
+  ['gemini', 'gemini-3-pro', true],
+  ['openai-responses', 'gpt-6.2-sol', true],
+  ['openai-compatible', 'gpt-5.2', true],
+] as const) {
+  test(`${model} is told of oddly described tools as it takes them, and what it cannot get is named`, async () => {
+    const folder = createTemporaryFolder();
+    await using engine = await startTestEngine(folder.path);
+    using odd = await startOddServer(ODD_SCHEMAS);
+    using large = await startOddServer(
+      Object.fromEntries(Array.from({ length: 150 }, (_, id) => [`t${id}`, field({})])),
+    );
+    const toServer = (name: string, { port }: typeof odd): McpServer => ({
+      type: 'http',
+      name,
+      url: `http://127.0.0.1:${port}`,
+      headers: [],
+    });
+    const session = await engine.open({
+      protocol,
+      model,
+      mcpServers: [toServer('large', large), toServer('odd', odd)],
+    });
+    await session.set('mode', 'yolo');
+    session.stub.reply({ toolCalls: [{ name: 'mcp__odd__query', input: { _filter_: 'a eq 1', _filter: 2 } }] });
+    await session.prompt('Go on');
+
+    const { body } = session.stub.requests.at(-1) ?? {};
+    assert.deepEqual(
+      session.stub.requests.map(({ fault }) => fault),
+      [undefined, undefined],
+    );
+    assert.match(JSON.stringify(body), /\$filter[^:]*:[^:]*a eq 1/);
+    for (const name of Object.keys(ODD_SCHEMAS)) {
+      assert.equal(JSON.stringify(body).includes(`"mcp__odd__${name}"`), name !== 'endless', name);
+    }
+    const news = session.updates().flatMap(({ _meta }) => readMcpStatuses(_meta) ?? []);
+    const reasonOf = (server: string) =>
+      [...(readMcpStatuses(session._meta) ?? []), ...news].findLast(({ name }) => name === server)?.reason ?? '';
+    assert.match(reasonOf('odd'), /: endless$/);
+    assert.equal(/128 tools in all.*t149|128 tools in all.* more$/.test(reasonOf('large')), isLimited);
+    await engine.stop();
+    folder.remove();
+  });
+}

@@ -1,12 +1,11 @@
 import { hash } from 'node:crypto';
 import { addAbortListener } from 'node:events';
 import type { ImageContent, McpServer } from '@agentclientprotocol/sdk/unstable';
-import type { Tool as McpTool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
 import { isRecord } from '../../../../common/values.ts';
-import type { McpStatus } from '../../../base/acp/kestrix-contract.ts';
+import type { McpStatus, ModelChoice } from '../../../base/acp/kestrix-contract.ts';
 import { allowTime } from '../../../base/waiting.ts';
-import { createMcpLink, type McpLink } from './mcp-link.ts';
+import { createMcpLink, type McpLink, type OfferedTool } from './mcp-link.ts';
 import { createExcerpt, type Tool } from './tool.ts';
 
 const CALL_TIMEOUT_MS = 10 * 60_000;
@@ -16,6 +15,13 @@ const CALL_TIMEOUT_MS = 10 * 60_000;
  */
 const START_LIMIT_MS = 30_000;
 const RETURN_LIMIT_MS = 1_000;
+
+/** All makers but one refuse a request with more. */
+const MAX_TOOLS = 128;
+/** In a status, which people read. */
+const MAX_NAMES = 20;
+/** In the instructions for the model. */
+const MAX_REASON_LENGTH = 300;
 
 /** Servers, as JSON, that a session has waited for in vain. Until one answers, the next sessions start without it. */
 const silentServers = new Set<string>();
@@ -29,6 +35,7 @@ export async function startMcpServers(
 ) {
   const statuses = new Map<string, McpStatus>(servers.map(({ name }) => [name, { name, status: 'unsupported' }]));
   const stopper = new AbortController();
+  let maxTools = Number.POSITIVE_INFINITY;
   const started = servers.flatMap((server) => {
     const { name } = server;
     const transport = transportOf(server);
@@ -36,10 +43,10 @@ export async function startMcpServers(
     statuses.set(name, { name, status: 'failed', reason: 'The server has not answered yet' });
     const key = JSON.stringify(server);
     let hasAnswered = false;
-    const link = createMcpLink(transport, workspace, (reason) => {
+    const link = createMcpLink(transport, workspace, (failure) => {
       hasAnswered = true;
-      if (reason === undefined) silentServers.delete(key);
-      statuses.set(name, { name, status: reason === undefined ? 'loaded' : 'failed', reason });
+      if (!failure) silentServers.delete(key);
+      statuses.set(name, { name, status: failure ? 'failed' : 'loaded', ...failure });
       onStatusChange();
     });
     return { name, key, link, lookUp: createLookUp(link, stopper.signal), hasAnswered: () => hasAnswered };
@@ -53,16 +60,76 @@ export async function startMcpServers(
   await awaitServers(startLimitMs, silentServers);
   for (const { key, hasAnswered } of started) if (!hasAnswered()) silentServers.add(key);
 
+  /** Each server gets its share, so that one with very many tools does not cost another one all of its own. */
+  function shareOut() {
+    let room = maxTools;
+    const shares = started
+      .toSorted((one, other) => one.link.getTools().length - other.link.getTools().length)
+      .map(({ name, link }, index) => {
+        const count = Math.min(link.getTools().length, Math.floor(room / (started.length - index)));
+        room -= count;
+        return [name, count] as const;
+      });
+    return new Map(shares);
+  }
+
+  /** A server that is up may still have tools that the model does not get. */
+  function listStatuses(): McpStatus[] {
+    const shares = shareOut();
+    return [...statuses.values()].map((status) => {
+      const link = started.find(({ name }) => name === status.name)?.link;
+      if (!link || status.status !== 'loaded') return status;
+      const surplus = link.getTools().slice(shares.get(status.name));
+      const reasons = [
+        ...describeLeftOut('The model could not be told how to use', link.getUnusable()),
+        ...describeLeftOut(
+          `The model takes ${MAX_TOOLS} tools in all, so it does not get`,
+          surplus.map(({ name }) => name),
+        ),
+      ];
+      return reasons.length > 0 ? { ...status, reason: reasons.join('\n') } : status;
+    });
+  }
+
   return {
-    awaitReturn: () => awaitServers(RETURN_LIMIT_MS),
+    /** `ownCount` tools that are not of these servers go to the model as well. */
+    async prepareTurn(protocol: ModelChoice['protocol'], ownCount: number): Promise<void> {
+      await awaitServers(RETURN_LIMIT_MS);
+      const before = JSON.stringify(listStatuses());
+      maxTools = protocol === 'anthropic' ? Number.POSITIVE_INFINITY : MAX_TOOLS - ownCount;
+      if (JSON.stringify(listStatuses()) !== before) onStatusChange();
+    },
     /** A server may change them at any time, such as after a call that signs in. */
-    getTools: () => started.flatMap(({ name, link }) => link.getTools().map((tool) => toTool(link, name, tool))),
-    listStatuses: () => [...statuses.values()],
+    getTools() {
+      const shares = shareOut();
+      return started.flatMap(({ name, link }) =>
+        link
+          .getTools()
+          .slice(0, shares.get(name))
+          .map((tool) => toTool(link, name, tool)),
+      );
+    },
+    listStatuses,
     async stop(): Promise<void> {
       stopper.abort();
       await Promise.all(started.map(({ link }) => link.close()));
     },
   };
+}
+
+/** For the model, which could otherwise not say why it lacks what the user counts on. */
+export function describeMissing(statuses: readonly McpStatus[]): string {
+  const lines = statuses
+    .filter(({ status }) => status !== 'loaded')
+    .map(({ name, reason = '' }) => `- ${name}: ${JSON.stringify(reason.slice(0, MAX_REASON_LENGTH))}`);
+  if (lines.length === 0) return '';
+  return `Tool servers of this conversation that are missing now, each with what is known of the reason:\n${lines.join('\n')}`;
+}
+
+function describeLeftOut(reason: string, names: readonly string[]): string[] {
+  const rest = names.length - MAX_NAMES;
+  const named = names.slice(0, MAX_NAMES).join(', ') + (rest > 0 ? ` and ${rest} more` : '');
+  return names.length > 0 ? [`${reason}: ${named}`] : [];
 }
 
 /** Until the server has once been reached, each call tries it again. */
@@ -88,7 +155,7 @@ function transportOf(server: McpServer): McpTransport | undefined {
   return 'url' in server ? { ...server, headers: toRecord(server.headers) } : undefined;
 }
 
-function toTool(link: McpLink, server: string, { name, description = '', inputSchema }: McpTool): Tool {
+function toTool(link: McpLink, server: string, { name, description = '', inputSchema, restore }: OfferedTool): Tool {
   const mcp = { server, tool: name };
   return {
     name: nameForModel(server, name),
@@ -107,7 +174,7 @@ function toTool(link: McpLink, server: string, { name, description = '', inputSc
           using _stopping = addAbortListener(signal, () => stopper.abort());
           const limits = { signal: stopper.signal, timeout: CALL_TIMEOUT_MS };
           const result = await link.use(
-            (client) => client.callTool({ name, arguments: input }, undefined, limits),
+            (client) => client.callTool({ name, arguments: restore(input) }, undefined, limits),
             signal,
           );
           const items = Array.isArray(result.content) ? result.content.filter(isRecord) : [];

@@ -35,7 +35,10 @@ export async function chooseMcpServers(
   const haveChanged = async () =>
     !isDeepStrictEqual(listChecks(), checks) || (chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen));
 
-  /** Only kestrix tells how its servers started; for other agents "loaded" means that they took the server. */
+  /**
+   * Only kestrix tells how its servers started. For other agents "loaded" means that they took the server, and that we
+   * know of no missing sign-in.
+   */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
     const reported = readMcpStatuses(answerMeta);
     // The application's own tools are none of the servers that the user has chosen.
@@ -43,12 +46,26 @@ export async function chooseMcpServers(
     return listed.map(({ ref: { id, name }, server }) => ({
       id,
       name,
-      status: server ? 'loaded' : 'unsupported',
-      ...reported?.find((status) => status.name === name),
+      ...(reported?.find((status) => status.name === name) ?? statusOf(id, server)),
     }));
   }
 
-  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom, haveChanged };
+  function statusOf(id: string, server: McpServer | undefined): Pick<McpServerStatus, 'status' | 'needs_auth'> {
+    if (!server) return { status: 'unsupported' };
+    return mcp.lacksSignIn(id) ? { status: 'failed', needs_auth: true } : { status: 'loaded' };
+  }
+
+  /**
+   * The names of those that only the user can sign in to. The check renews the other sign-ins, with which the next
+   * message begins, and lets the settings offer a login for these.
+   */
+  async function findSignedOut(statuses: readonly McpServerStatus[], signal: AbortSignal): Promise<string[]> {
+    const refused = chosen.filter(({ id }) => statuses.some((status) => status.id === id && status.needs_auth));
+    const checked = await Promise.all(refused.map(async (ref) => ({ ref, result: await mcp.test(ref, signal) })));
+    return checked.filter(({ result }) => result.needs_auth).map(({ ref }) => ref.name);
+  }
+
+  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom, findSignedOut, haveChanged };
 }
 
 export function toProtocolServer(

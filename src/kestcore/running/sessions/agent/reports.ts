@@ -74,6 +74,12 @@ export function createReports(
     showTip({ type: 'warning', code: 'AGENT_MODE_MISSING', params: { mode, used }, content });
   }
 
+  function serversSignedOut(names: readonly string[]): void {
+    const servers = names.join(', ');
+    const content = `The agent can't use ${servers}: the sign-in is missing or has ended. In Settings > Tools, press "Login" beside the server.`;
+    showTip({ type: 'warning', code: 'MCP_SIGN_IN_NEEDED', params: { servers }, content });
+  }
+
   /** Once for each version that the user installs, not in every conversation. */
   function tellVersion(program: Implementation | null | undefined): void {
     if (!program || agents.lastReportOf(launch.agentId).told_version === program.version) return;
@@ -142,6 +148,7 @@ export function createReports(
     optionRefused,
     modelWithdrawn,
     modeMissing,
+    serversSignedOut,
     tellVersion,
     signInChanged,
     workEnded,

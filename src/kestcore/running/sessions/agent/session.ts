@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
+import type { McpServerStatus } from '../../../../common/records/mcp.ts';
 import { errorMessage, hasErrorCode } from '../../../../common/values.ts';
 import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
@@ -79,6 +80,8 @@ export async function startAgentSession(
   starting.defer(() => closeSession(connection, sessionId));
   if (sessionId !== earlierId) store.clearForkPoints(conversation.id);
 
+  const checking = new AbortController();
+  starting.defer(() => checking.abort());
   let listener: TurnListener | undefined;
   let commands: SlashCommand[] = [];
   let isReady = false;
@@ -138,7 +141,20 @@ export async function startAgentSession(
   }
 
   function showServers(meta: unknown): void {
-    conversations.patchExtra(conversation.id, { mcp_statuses: mcp.statusesFrom(meta) }, { announce: true });
+    const known = conversations.find(conversation.id)?.extra.mcp_statuses ?? [];
+    const statuses = mcp.statusesFrom(meta);
+    conversations.patchExtra(conversation.id, { mcp_statuses: statuses }, { announce: true });
+    const news = statuses.filter(({ id }) => !known.some((status) => status.id === id && status.needs_auth));
+    void tellSignedOut(news);
+  }
+
+  async function tellSignedOut(statuses: readonly McpServerStatus[]): Promise<void> {
+    try {
+      const names = await mcp.findSignedOut(statuses, checking.signal);
+      if (names.length > 0) reports.serversSignedOut(names);
+    } catch (error) {
+      console.warn(`[mcp] The sign-ins of conversation ${conversation.id} were not checked: ${errorMessage(error)}`);
+    }
   }
 
   /** For a value that nobody waits on: when the agent refuses it, windows go on showing the one that holds. */

@@ -9,6 +9,7 @@ import {
   type MobileActionSheetEntry,
   type MobileActionSheetOption,
 } from '../../../base/menus/sheet-entries.ts';
+import { describeSessionStatus } from '../../../state/mcp/session-status.ts';
 import { describeModeInSheet } from '../../agent-options/permission-modes.ts';
 import { type AgentModeSource, useAgentMode } from '../../agent-options/use-agent-mode.ts';
 import { updateSendBoxDraft } from '../../composer/drafts.ts';
@@ -76,7 +77,7 @@ function buildListEntry(
   return [{ ...entry, variant: 'muted', submenu: { title: entry.label, options, onSelect, selectable: false } }];
 }
 
-function toServerOption({ id, name, status, reason }: McpServerStatus, t: TFunction): MobileActionSheetOption {
-  const trouble = status === 'loaded' ? [] : [t(`conversation.mcp.status.${status}`), reason];
-  return { key: id, label: name, description: trouble.filter(Boolean).join(' · ') || undefined };
+function toServerOption(server: McpServerStatus, t: TFunction): MobileActionSheetOption {
+  const trouble = [describeSessionStatus(server, t), server.reason];
+  return { key: server.id, label: server.name, description: trouble.filter(Boolean).join(' · ') || undefined };
 }
