@@ -23,7 +23,14 @@ const ARK_IMAGE_API: MediaInterface = {
   ...IMAGE_API,
   protocol: 'json',
   editPath: '',
-  requestTemplate: toTemplate({ model: '{{model}}', prompt: '{{prompt}}', size: '{{size}}', image: '{{images}}' }),
+  requestTemplate: toTemplate({
+    model: '{{model}}',
+    prompt: '{{prompt}}',
+    size: '{{size}}',
+    image: '{{images}}',
+    // Else each picture says "AI generated" in its corner.
+    watermark: false,
+  }),
 };
 
 const VIDEO_TASK_API: MediaInterface = {

@@ -20,7 +20,7 @@ export function createManagedStudio(workspaces: AccountWorkspaces, onBalanceChan
       const { createMediaStudio } = await import('../media-studio/studio.ts');
       const policy = createManagedStudioPolicy(workspaces, workspace, onBalanceChanged);
       const made = await createMediaStudio(join(workspace.root, STUDIO_FOLDER), policy);
-      await made.resumeAgentJobs().catch(logFailure('[Orvel] Failed to resume the jobs of agents:'));
+      await made.fetchLeftJobs();
       return made;
     });
     return studio.get();
@@ -43,6 +43,14 @@ export function createManagedStudio(workspaces: AccountWorkspaces, onBalanceChan
     return { ...answer, model: workspace.models.find(({ id }) => id === answer.model)?.name ?? answer.model };
   }
 
+  async function fetchLeftJobs(): Promise<void> {
+    const { hasLeftJobs } = await import('../media-studio/jobs.ts');
+    if (await hasLeftJobs(join(workspaces.currentAccountWorkspace().root, STUDIO_FOLDER))) await getStudio();
+  }
+
+  workspaces.onAccountWorkspaceOpened(
+    () => void fetchLeftJobs().catch(logFailure('[Orvel] Failed to open the studio:')),
+  );
   workspaces.onAccountWorkspaceClosed(() => void stop().catch(logFailure('[Orvel] Failed to close the studio:')));
   return { getStudio, optimize, stop, checkSession: () => void workspaces.currentAccountWorkspace() };
 }

@@ -26,8 +26,13 @@ export function accountFolder(dataPath: string, account?: { origin: string; subj
 
 /** The workspace of whoever is signed in, from when the backend serves it. Each sign-in makes a new one. */
 export function createAccountWorkspaces() {
-  const events = new EventEmitter<{ closed: [] }>();
+  const events = new EventEmitter<{ opened: []; closed: [] }>();
   let current: AccountWorkspace | undefined;
+
+  function onAccountWorkspaceOpened(listener: () => void): () => void {
+    events.on('opened', listener);
+    return () => void events.off('opened', listener);
+  }
 
   function onAccountWorkspaceClosed(listener: () => void): () => void {
     events.on('closed', listener);
@@ -45,10 +50,11 @@ export function createAccountWorkspaces() {
     assertCurrent(workspace: AccountWorkspace): void {
       if (workspace !== current) throw new Error(SESSION_REQUIRED);
     },
+    onAccountWorkspaceOpened,
     onAccountWorkspaceClosed,
     set(workspace: AccountWorkspace | undefined): void {
       current = workspace;
-      if (!workspace) events.emit('closed');
+      events.emit(workspace ? 'opened' : 'closed');
     },
   };
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
+import type { MediaKind } from '../../../common/records/media.ts';
 import { readJsonFile } from '../../base/files/json-file.ts';
 import type { Courier } from './jobs.ts';
 import type { KeyedProfile } from './profiles.ts';
@@ -11,23 +12,31 @@ import type { Wish } from './template.ts';
 export const LONGEST_ERRAND_MS = 10 * 60_000;
 const LOOK_INTERVAL_MS = 100;
 
-export interface Errand {
+interface ErrandFields {
+  kind: MediaKind;
   profile: KeyedProfile;
+  answerPath: string;
+}
+
+export interface PlaceErrand extends ErrandFields {
   /** The account's service, whose refusals windows know by their codes. */
   isManaged: boolean;
   wish: Wish;
   files: string[];
-  answerPath: string;
   /** Of its failures. */
   language: string;
 }
 
-/** The service's task, or the result's address or Base64 text. */
+/** To place an order, or to fetch what the host has ordered and leaves behind. */
+export type Errand = PlaceErrand | (ErrandFields & { taskId: string });
+
+/** The service's task, or the result: its address or Base64 text, or the file that holds it. */
 export type Outcome =
   | { taskId: string }
   | { source: string }
-  /** `isUnsent` when the service has surely not acted on the order. */
-  | { failure: string; isUnsent: boolean };
+  | { file: string }
+  /** `isUnsent` when the service has surely not acted on the order, and takes it after `pauseMs` if that is told. */
+  | { failure: string; isUnsent: boolean; pauseMs?: number | undefined };
 
 /** A courier that waits for its errand. It goes without one when `send` is never called and the host ends. */
 export async function callCourier() {
@@ -41,7 +50,7 @@ export async function callCourier() {
   child.stdin.on('error', (error) => console.warn('[MediaStudio] An order did not leave:', error));
   return {
     courier: { pid: child.pid ?? 0, until: Date.now() + LONGEST_ERRAND_MS } satisfies Courier,
-    send: (errand: Errand) => child.stdin.end(JSON.stringify(errand)),
+    send: (errand: Errand) => new Promise<void>((done) => child.stdin.end(JSON.stringify(errand), done)),
     dismiss: () => child.stdin.end(),
   };
 }

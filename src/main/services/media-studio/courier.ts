@@ -1,30 +1,29 @@
 // A process of its own, which carries one order to its service and keeps the answer for the host. The answer is paid
 // for and comes only once, so it must not be lost when the host ends in the meantime.
 import { existsSync } from 'node:fs';
-import { mkdir, statfs } from 'node:fs/promises';
+import { mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { Readable } from 'node:stream';
 import { json } from 'node:stream/consumers';
-import { fileTypeFromBuffer } from 'file-type';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import { honourProxyVariables } from '../../../common/proxy.ts';
 import { errorMessage } from '../../../common/values.ts';
-import { readBody } from '../../base/http/server.ts';
 import { switchLanguage, translate } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 import { toRefusal } from '../model-gateway/upstream.ts';
-import { type Errand, isRunning, LONGEST_ERRAND_MS, type Outcome } from './courier-link.ts';
-import { isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
-import { MAX_RESULT_BYTES, readReference } from './media-files.ts';
+import { type Errand, isRunning, LONGEST_ERRAND_MS, type Outcome, type PlaceErrand } from './courier-link.ts';
+import { awaitTask, isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
+import { readReference, storeResult } from './media-files.ts';
 
 /** For the largest answer, and the picture in it. */
 const ROOM_BYTES = 100 * 1024 * 1024;
+
+const LOOK_INTERVAL_MS = 1_000;
 
 const host = process.ppid;
 
 type Dispatch = (request: object, handler: unknown) => boolean;
 
-async function carry({ profile, isManaged, wish, files, language, answerPath }: Errand): Promise<Outcome> {
+async function carry({ profile, isManaged, wish, files, language, answerPath }: PlaceErrand): Promise<Outcome> {
   await switchLanguage(language);
   let hasLeft = false;
   try {
@@ -35,16 +34,24 @@ async function carry({ profile, isManaged, wish, files, language, answerPath }: 
   } catch (error) {
     if (!(error instanceof ServiceFailure)) return { failure: errorMessage(error), isUnsent: !hasLeft };
     const refusal = isManaged && error.status ? toRefusal(error.status, error.code) : undefined;
-    return { failure: errorMessage(refusal ?? error), isUnsent: error.isRefusal };
+    return { failure: errorMessage(refusal ?? error), isUnsent: error.isRefusal, pauseMs: error.pauseMs };
   }
 }
 
-/** Nothing when it can't be had, or is none. */
-async function fetchPicture(profile: Errand['profile'], address: string): Promise<string | undefined> {
-  const { chunks } = await openResult(profile, address, AbortSignal.timeout(LONGEST_ERRAND_MS));
-  const bytes = await readBody(Readable.from(chunks), MAX_RESULT_BYTES.image);
-  const type = bytes && (await fileTypeFromBuffer(bytes));
-  return type?.mime.startsWith('image/') ? bytes?.toString('base64') : undefined;
+/** Puts the result in the place of its address or task, until a host that was started meanwhile has taken those. */
+async function fetchResult({ profile, kind, answerPath }: Errand, wanted: Outcome): Promise<void> {
+  const taken = new AbortController();
+  const { signal } = taken;
+  const watch = setInterval(() => existsSync(answerPath) || taken.abort(), LOOK_INTERVAL_MS);
+  try {
+    const source = 'taskId' in wanted ? await awaitTask(profile, wanted.taskId, signal) : Reflect.get(wanted, 'source');
+    if (!isWebAddress(source)) return;
+    const stem = answerPath.replace(/\.json$/, '');
+    const { path: file } = await storeResult(stem, kind, await openResult(profile, source, signal));
+    await (existsSync(answerPath) ? keep({ file }) : rm(file));
+  } finally {
+    clearInterval(watch);
+  }
 }
 
 /** An answer that cannot be kept is paid for all the same. */
@@ -73,14 +80,14 @@ honourProxyVariables(process);
 allowSlowAnswers();
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
-const outcome = await carry(errand);
 const keep = (answer: Outcome) => WriteFile(errand.answerPath, JSON.stringify(answer));
-await keep(outcome);
+const isLeft = 'taskId' in errand;
+const outcome: Outcome = isLeft ? { taskId: errand.taskId } : await carry(errand);
+if (!isLeft) await keep(outcome);
 
 // An address may be good for an hour only, and the person be back tomorrow. A host that is there fetches it by itself.
-const hasHostEnded = process.ppid !== host || !isRunning(host);
-if (hasHostEnded && 'source' in outcome && isWebAddress(outcome.source)) {
-  const source = await fetchPicture(errand.profile, outcome.source).catch(() => undefined);
-  // A host that was started meanwhile has taken the address.
-  if (source && existsSync(errand.answerPath)) await keep({ source });
+if (isLeft || process.ppid !== host || !isRunning(host)) {
+  await fetchResult(errand, outcome).catch(() => {
+    // The next host tries it, and says what is wrong.
+  });
 }

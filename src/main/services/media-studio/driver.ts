@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { hasErrorCode, isRecord, parseJson, rootMessage } from '../../../common/values.ts';
 import { readBody } from '../../base/http/server.ts';
 import { translate } from '../../base/language/translator.ts';
@@ -9,10 +10,18 @@ type Service = Pick<KeyedProfile, 'baseUrl' | 'apiKey'>;
 
 const MAX_ANSWER_BYTES = 64 * 1024 * 1024;
 const QUESTION_TIMEOUT_MS = 30_000;
+const FIRST_POLL_MS = 500;
+const LONGEST_POLL_MS = 5_000;
+/** Half an hour at least: a line that is gone for minutes is no end of a video that is paid for. */
+const MAX_FAILED_POLLS = 360;
+const LONGEST_WAIT_MS = 2 * 60 * 60_000;
 const MAX_DETAIL_LENGTH = 400;
 const TASK_ID_FIELD = 'task_id|id|data.task_id|data.id|output.task_id';
 const MESSAGE_FIELD = 'error.message|error|message|fail_reason|data.fail_reason';
 const SUCCEEDED = /^(succe|complete|done|finished)/i;
+/** It, too, is told as 429, and no pause ends it. */
+const OUT_OF_CREDIT = /quota|billing|balance|credit/i;
+const USUAL_PAUSE_MS = 15_000;
 const FAILED = /^(fail|error|cancel|expired|rejected)/i;
 const NEVER_CONNECTED = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT'];
 
@@ -23,6 +32,8 @@ export class ServiceFailure extends Error {
   isPassing = false;
   status?: number;
   code?: string | undefined;
+  /** More was asked for than the service takes in a minute. It takes the same again after this pause. */
+  pauseMs?: number | undefined;
 }
 
 /** Answers the service's task, or the result's address or Base64 text. */
@@ -41,7 +52,7 @@ export async function placeOrder(
 }
 
 /** The task's result; nothing while it is at work. */
-export async function askTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string | undefined> {
+async function askTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string | undefined> {
   const path = profile.queryPath.replaceAll(':task_id', encodeURIComponent(taskId));
   const answer = await ask(profile, path, AbortSignal.any([signal, AbortSignal.timeout(QUESTION_TIMEOUT_MS)]));
   const status = readField(answer, profile.statusField);
@@ -50,6 +61,26 @@ export async function askTask(profile: KeyedProfile, taskId: string, signal: Abo
     throw new Error(withDetail(translate('settings.media.failures.taskEnded', { status }), answer, profile));
   }
   return SUCCEEDED.test(status) ? requireResult(profile, answer) : undefined;
+}
+
+/** The result, once the task has it. */
+export async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string> {
+  // Counted, because the clock goes on while the machine sleeps, and the result may be there when it wakes.
+  let waitedMs = 0;
+  let failures = 0;
+  for (let delayMs = FIRST_POLL_MS; waitedMs < LONGEST_WAIT_MS; delayMs = Math.min(delayMs * 1.5, LONGEST_POLL_MS)) {
+    await sleep(delayMs, undefined, { signal });
+    waitedMs += delayMs;
+    try {
+      const source = await askTask(profile, taskId, signal);
+      if (source) return source;
+      failures = 0;
+    } catch (error) {
+      failures += 1;
+      if (!(error instanceof ServiceFailure && error.isPassing) || failures >= MAX_FAILED_POLLS) throw error;
+    }
+  }
+  throw new Error(translate('settings.media.failures.stillWorking'));
 }
 
 export function isWebAddress(source: string): boolean {
@@ -104,11 +135,17 @@ async function ask(service: Service, path: string, signal: AbortSignal, body?: s
     code,
     isRefusal: status < 500 || status === 503,
     isPassing: mayPass(status),
+    pauseMs: status === 429 && !OUT_OF_CREDIT.test(code ?? '') ? readPause(response) : undefined,
   };
   throw Object.assign(
     new ServiceFailure(withDetail(translate('settings.media.failures.answered', { status }), answer, service)),
     verdict,
   );
+}
+
+function readPause({ headers }: Response): number {
+  const seconds = Number(headers.get('retry-after'));
+  return seconds > 0 ? seconds * 1000 : USUAL_PAUSE_MS;
 }
 
 const mayPass = (status: number) => status >= 500 || status === 429;

@@ -4,6 +4,10 @@ import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { readJsonFile } from '../../base/files/json-file.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 
+const FILE_NAME = 'jobs.json';
+/** Services forget a task after a week. */
+const KEPT_MS = 7 * 24 * 60 * 60_000;
+
 /** The process that carries an order. */
 export interface Courier {
   pid: number;
@@ -36,9 +40,23 @@ export function describeJob({ options: { resolution, duration }, orders: _orders
   return structuredClone({ ...job, resolution, duration });
 }
 
+/** It is paid for, and may still be fetched. */
+export const mayArrive = (order: Order) =>
+  order.stage === 'sent' ? order.courier !== undefined : order.stage === 'accepted' || order.stage === 'ready';
+
+/** It did not come before the application ended, or failed to, and the service may still keep it. */
+export const isLeft = ({ status, orders, createdAt }: StoredJob) =>
+  status !== 'completed' && orders.some(mayArrive) && (status !== 'failed' || Date.now() - createdAt < KEPT_MS);
+
+/** Then the studio opens at the start, and fetches them. Its first call may come too late: links expire in a day. */
+export async function hasLeftJobs(folder: string): Promise<boolean> {
+  const jobs = await readJsonFile(join(folder, FILE_NAME));
+  return Array.isArray(jobs) && jobs.some(isLeft);
+}
+
 /** Jobs are changed in place; `save` resolves when all that has changed so far is on disk. */
 export async function openJobStore(folder: string) {
-  const path = join(folder, 'jobs.json');
+  const path = join(folder, FILE_NAME);
   const stored = (await readJsonFile(path)) ?? [];
   if (!Array.isArray(stored)) throw new Error(`${path} holds no list of jobs`);
   let jobs: StoredJob[] = stored;

@@ -4,7 +4,6 @@ import type { MediaRequest, OptimizedPrompt, PromptRequest } from '../../../comm
 import type { Preferences } from '../../backend/preferences/preferences.ts';
 import { provideOk } from '../../base/bridge/ok-answer.ts';
 import { onFirstUse } from '../../base/launch/on-first-use.ts';
-import { logFailure } from '../../base/log/failures.ts';
 import { getDataPath } from '../../base/platform/folders.ts';
 import type { MediaStudio } from './studio.ts';
 
@@ -33,7 +32,7 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
         // A courtesy. The person can still import or add models.
       });
     }
-    await made.resumeAgentJobs().catch(logFailure('[MediaStudio] Failed to resume the jobs of agents:'));
+    await made.fetchLeftJobs();
     return made;
   });
   const studio = managed ? { get: managed.getStudio } : ownStudio;
@@ -94,6 +93,8 @@ export function provideMediaStudio(preferences: Pick<Preferences, 'readLanguage'
       try {
         const { registerMediaTools } = await import('./tool-listener.ts');
         await registerMediaTools(studio.get, getFolder(), toolSession.signal);
+        const { hasLeftJobs } = await import('./jobs.ts');
+        if (await hasLeftJobs(getFolder())) await studio.get();
       } catch (error) {
         if (!toolSession.signal.aborted) console.warn('[MediaStudio]', error);
       }

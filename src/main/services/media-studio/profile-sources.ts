@@ -29,7 +29,8 @@ function isImageModel(model: string): boolean {
 }
 
 function complete(fields: Record<string, unknown>): unknown {
-  const platform = fields.platform === 'ark' ? 'ark' : 'compatible';
+  const isArk = fields.platform === 'ark' || (!fields.platform && /\/api\/v3\/*$/.test(String(fields.baseUrl)));
+  const platform = isArk ? 'ark' : 'compatible';
   const preset = getMediaPreset(fields.kind === 'video' ? 'video' : 'image', platform);
   return { ...preset, platform, name: fields.model, enabled: true, apiKey: '', ...fields };
 }

@@ -1,23 +1,26 @@
 import { once } from 'node:events';
+import { createReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '../../../common/values.ts';
 import { getTextLanguage, translate } from '../../base/language/translator.ts';
 import { logFailure } from '../../base/log/failures.ts';
-import { awaitOutcome, callCourier } from './courier-link.ts';
-import { askTask, isWebAddress, openResult, ServiceFailure } from './driver.ts';
+import { WriteFile } from '../../base/storage/json-store.ts';
+import { awaitOutcome, callCourier, LONGEST_ERRAND_MS } from './courier-link.ts';
+import { awaitTask, isWebAddress, openResult, ServiceFailure } from './driver.ts';
 import type { Courier, JobStore, Order, StoredJob } from './jobs.ts';
-import { storeResult } from './media-files.ts';
+import { type ResultContent, storeResult } from './media-files.ts';
 import type { KeyedProfile } from './profiles.ts';
 
-const FIRST_POLL_MS = 500;
-const LONGEST_POLL_MS = 5_000;
-/** Half an hour at least: a line that is gone for minutes is no end of a video that is paid for. */
-const MAX_FAILED_POLLS = 360;
-const LONGEST_WAIT_MS = 2 * 60 * 60_000;
+const FIRST_PAUSE_MS = 500;
 /** The pause doubles each time: a result is given up after some two minutes. */
 const MAX_DOWNLOADS = 9;
+
+/** The service takes no more orders in this minute. */
+class LimitReached extends Error {
+  pauseMs = 0;
+}
 
 /** For orders that an account pays for. */
 export interface OrderPolicy {
@@ -29,31 +32,48 @@ export interface OrderPolicy {
 
 /** Takes jobs from wherever their orders stand to their results. */
 export function createJobRunner(store: JobStore, resultsFolder: string, policy?: OrderPolicy) {
-  const runs = new Map<string, { stopper: AbortController; ended: Promise<void> }>();
+  const runs = new Map<
+    string,
+    { job: StoredJob; profile: KeyedProfile; stopper: AbortController; ended: Promise<void> }
+  >();
   /** Orders on their way. They outlive the run that sent them, since their answer is paid for and comes only once. */
   const placements = new Map<string, Promise<void>>();
   const closing = new AbortController();
 
-  function start(job: StoredJob, profile: KeyedProfile): void {
+  const answerPathOf = ({ id }: StoredJob, index: number) => join(resultsFolder, id, `answer-${index + 1}.json`);
+
+  /** With `isPaidOnly` it orders nothing anew. */
+  function start(job: StoredJob, profile: KeyedProfile, isPaidOnly = false): void {
     const stopper = new AbortController();
-    const ended = run(job, profile, stopper.signal).catch(logFailure('[MediaStudio] Failed to save a job:'));
-    runs.set(job.id, { stopper, ended });
+    const ended = run(job, profile, stopper.signal, isPaidOnly).catch(
+      logFailure('[MediaStudio] Failed to save a job:'),
+    );
+    runs.set(job.id, { job, profile, stopper, ended });
   }
 
-  async function run(job: StoredJob, profile: KeyedProfile, signal: AbortSignal): Promise<void> {
+  async function run(job: StoredJob, profile: KeyedProfile, signal: AbortSignal, isPaidOnly: boolean): Promise<void> {
+    const isLeftOut = ({ stage }: Order) => isPaidOnly && stage === 'unsent';
     job.status = 'running';
     job.error = undefined;
-    const outcomes = await Promise.allSettled(job.orders.map((_, index) => fulfil(job, index, profile, signal)));
+    const outcomes = await Promise.allSettled(
+      job.orders.map(async (order, index) => !isLeftOut(order) && fulfil(job, index, profile, signal, isPaidOnly)),
+    );
     const failure = outcomes.find((outcome) => outcome.status === 'rejected');
-    if (!failure) job.status = 'completed';
-    else if (signal.aborted) job.status = 'interrupted';
+    if (!failure && !job.orders.some(isLeftOut)) job.status = 'completed';
+    else if (!failure || signal.aborted) job.status = 'interrupted';
     else Object.assign(job, { status: 'failed', error: errorMessage(failure.reason) });
     runs.delete(job.id);
     await store.save();
   }
 
-  async function fulfil(job: StoredJob, index: number, profile: KeyedProfile, signal: AbortSignal): Promise<void> {
-    const answerPath = join(resultsFolder, job.id, `answer-${index + 1}.json`);
+  async function fulfil(
+    job: StoredJob,
+    index: number,
+    profile: KeyedProfile,
+    signal: AbortSignal,
+    isPaidOnly: boolean,
+  ): Promise<void> {
+    const answerPath = answerPathOf(job, index);
 
     function advance(next: Order): Promise<void> {
       job.orders[index] = next;
@@ -73,7 +93,8 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
         await advance({ stage: 'unsent' });
         throw error;
       }
-      send({
+      void send({
+        kind: job.kind,
         profile: { ...profile, ...service },
         isManaged: policy !== undefined,
         wish: job,
@@ -86,13 +107,19 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
     async function receive(courier: Courier): Promise<void> {
       const outcome = await awaitOutcome(answerPath, courier, closing.signal);
       policy?.onOrderAnswered();
-      if (!outcome) return;
-      if ('source' in outcome && !isWebAddress(outcome.source)) await keep(outcome.source, closing.signal);
+      // Nothing more is to come.
+      if (!outcome) return advance({ stage: 'sent' });
+      if ('file' in outcome) {
+        await storeContent({ chunks: createReadStream(outcome.file), length: 0 });
+        await rm(outcome.file);
+      } else if ('source' in outcome && !isWebAddress(outcome.source)) await keep(outcome.source, closing.signal);
       else if ('source' in outcome) await advance({ stage: 'ready', url: outcome.source });
       else if ('taskId' in outcome) await advance({ stage: 'accepted', taskId: outcome.taskId });
       else await advance({ stage: outcome.isUnsent ? 'unsent' : 'sent' });
       await rm(answerPath);
-      if ('failure' in outcome) throw new Error(outcome.failure);
+      if (!('failure' in outcome)) return;
+      const { failure, pauseMs } = outcome;
+      throw pauseMs ? Object.assign(new LimitReached(failure), { pauseMs }) : new Error(failure);
     }
 
     async function order(): Promise<void> {
@@ -101,17 +128,42 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       if (placed?.stage === 'sent' && placed.courier) await receive(placed.courier);
     }
 
-    async function keep(source: string, until: AbortSignal): Promise<void> {
+    /** Where the service takes only so many orders a minute. Who stops waiting meanwhile has ordered nothing. */
+    async function orderInTurn(): Promise<void> {
+      const key = `${job.id} ${index}`;
+      const patienceEnd = Date.now() + LONGEST_ERRAND_MS;
+      const stopped = once(signal, 'abort').then(() => signal.throwIfAborted());
+      for (;;) {
+        if (!placements.has(key)) {
+          placements.set(
+            key,
+            order().finally(() => placements.delete(key)),
+          );
+        }
+        try {
+          return await Promise.race([placements.get(key), stopped]);
+        } catch (error) {
+          const mayRepeat = error instanceof LimitReached && !isPaidOnly && Date.now() + error.pauseMs < patienceEnd;
+          if (!mayRepeat) throw error;
+          await sleep(error.pauseMs, undefined, { signal });
+        }
+      }
+    }
+
+    async function storeContent(content: ResultContent): Promise<void> {
       const stem = join(resultsFolder, job.id, `${job.kind}-${job.id.slice(0, 8)}-${index + 1}`);
+      job.results.push(await storeResult(stem, job.kind, content));
+      await advance({ stage: 'stored' });
+    }
+
+    async function keep(source: string, until: AbortSignal): Promise<void> {
       // Closes the connection of a download that is given up.
       const download = new AbortController();
       try {
-        const content = await openResult(profile, source, AbortSignal.any([until, download.signal]));
-        job.results.push(await storeResult(stem, job.kind, content));
+        await storeContent(await openResult(profile, source, AbortSignal.any([until, download.signal])));
       } finally {
         download.abort();
       }
-      await advance({ stage: 'stored' });
     }
 
     /** An agent whose job fails would order, and pay, again. */
@@ -121,26 +173,32 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
           return await keep(url, signal);
         } catch (error) {
           if (!isPassing(error) || count === MAX_DOWNLOADS) throw error;
-          await sleep(FIRST_POLL_MS * 2 ** (count - 1), undefined, { signal });
+          await sleep(FIRST_PAUSE_MS * 2 ** (count - 1), undefined, { signal });
         }
       }
     }
 
-    const key = `${job.id} ${index}`;
-    if (!placements.has(key)) {
-      placements.set(
-        key,
-        order().finally(() => placements.delete(key)),
-      );
-    }
-    await Promise.race([placements.get(key), once(signal, 'abort').then(() => signal.throwIfAborted())]);
-
+    await orderInTurn();
     const placed = job.orders[index];
     // A task is asked anew even when it had ended: the addresses of results expire.
     if (placed?.stage === 'accepted') await download(await awaitTask(profile, placed.taskId, signal));
     else if (placed?.stage === 'ready') await download(placed.url);
     else if (placed?.stage !== 'stored') {
       throw new Error(translate('settings.media.failures.maybeCharged'));
+    }
+  }
+
+  /** The link to a video is good for a day after it is made, and the person may be back later. */
+  async function leaveToCouriers(job: StoredJob, profile: KeyedProfile): Promise<void> {
+    for (const [index, order] of job.orders.entries()) {
+      if (order.stage !== 'accepted') continue;
+      const { courier, send } = await callCourier();
+      const answerPath = answerPathOf(job, index);
+      // Written first, or the task would be forgotten when something ends between the two.
+      await WriteFile(answerPath, JSON.stringify({ taskId: order.taskId }));
+      job.orders[index] = { stage: 'sent', courier };
+      await store.save();
+      await send({ kind: job.kind, profile, taskId: order.taskId, answerPath });
     }
   }
 
@@ -156,9 +214,13 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
     isRunning: (id: string) => runs.has(id),
     whenEnded: async (id: string) => runs.get(id)?.ended,
     async stopAll(): Promise<void> {
+      const left = [...runs.values()];
       const stopped = [...runs.keys()].map(stop);
       closing.abort();
       await Promise.allSettled([...stopped, ...placements.values()]);
+      // An account's key goes with the sign-in.
+      const leaving = policy ? [] : left.map(({ job, profile }) => leaveToCouriers(job, profile));
+      await Promise.all(leaving).catch(logFailure('[MediaStudio] Failed to leave a video to be fetched:'));
       // The end of a job that is no longer among the runs may still be on its way to the disk.
       await Promise.allSettled([store.save()]);
     },
@@ -166,22 +228,3 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
 }
 
 const isPassing = (error: unknown) => error instanceof ServiceFailure && error.isPassing;
-
-async function awaitTask(profile: KeyedProfile, taskId: string, signal: AbortSignal): Promise<string> {
-  // Counted, because the clock goes on while the machine sleeps, and the result may be there when it wakes.
-  let waitedMs = 0;
-  let failures = 0;
-  for (let delayMs = FIRST_POLL_MS; waitedMs < LONGEST_WAIT_MS; delayMs = Math.min(delayMs * 1.5, LONGEST_POLL_MS)) {
-    await sleep(delayMs, undefined, { signal });
-    waitedMs += delayMs;
-    try {
-      const source = await askTask(profile, taskId, signal);
-      if (source) return source;
-      failures = 0;
-    } catch (error) {
-      failures += 1;
-      if (!isPassing(error) || failures >= MAX_FAILED_POLLS) throw error;
-    }
-  }
-  throw new Error(translate('settings.media.failures.stillWorking'));
-}

@@ -5,6 +5,7 @@ import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createPng, MEDIA_KEY, startMediaService } from '../../../../test/support/media-service.ts';
 import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
@@ -139,6 +140,8 @@ test('a video is ordered once, through a cancel, two resumes at a time and a fai
   const { folder, service, studio, start, ending } = await setUp(t, 'video');
   writeFiles(folder, { 'a.png': createPng(4, 4) });
   await assert.rejects(start({ duration: 60 }), /4 to 12 seconds/);
+  const surplus = { files: Array(2).fill(join(folder, 'a.png')), referenceMode: 'first_frame' } as const;
+  await assert.rejects(start(surplus), /takes one picture/);
   const job = await start({
     count: 3,
     resolution: '720P',
@@ -257,7 +260,7 @@ test('a picture that comes as an address after the application has ended is ther
   assert.deepEqual([reopened.findJob(job.id).status, service.orders.length], ['completed', 1]);
 });
 
-test("an agent's order that the studio left behind is fetched when it opens, and none that is still to be paid for", async (t) => {
+test('what was ordered when the studio closed is fetched when it opens, and nothing is ordered anew', async (t) => {
   const { folder, service, studio, start } = await setUp(t);
   const answer = Promise.withResolvers<void>();
   service.state.hold = answer.promise;
@@ -270,11 +273,44 @@ test("an agent's order that the studio left behind is fetched when it opens, and
   writeFileSync(file, JSON.stringify(stored));
 
   const reopened = await createMediaStudio(folder);
-  await reopened.resumeAgentJobs();
+  await reopened.fetchLeftJobs();
   answer.resolve();
   for (const { id } of jobs) await reopened.whenEnded(id);
   const statuses = jobs.map(({ id }) => reopened.findJob(id).status);
-  assert.deepEqual([statuses, service.orders.length], [['completed', 'interrupted', 'interrupted'], 4]);
+  assert.equal(reopened.findJob(jobs[1]?.id ?? '').results.length, 1);
+  assert.deepEqual([statuses, service.orders.length], [['completed', 'interrupted', 'completed'], 4]);
+});
+
+test('a video that is finished after a quit is there when its link has expired', async (t) => {
+  const { folder, service, studio, start } = await setUp(t, 'video');
+  const { id } = await start();
+  await waitFor('a poll', () => service.state.polls > 0);
+  await studio.dispose();
+  service.state.taskStatus = 'succeeded';
+  await waitFor('the video', () => globSync(`${folder}/results/*/*.mp4`).length > 0);
+  service.state.areLinksExpired = true;
+
+  const reopened = await createMediaStudio(folder);
+  await reopened.fetchLeftJobs();
+  await reopened.whenEnded(id);
+  const { status, results } = reopened.findJob(id);
+  assert.deepEqual([status, service.orders.length], ['completed', 1]);
+  assert.deepEqual(globSync(`${folder}/results/*/*`), [results[0]?.path]);
+});
+
+test('orders beyond the limit of a minute wait their turn, unless nobody waits for them', async (t) => {
+  const { service, studio, start, ending } = await setUp(t);
+  service.state.ordersOverLimit = 2;
+  const job = await ending(await start({ count: 3 }));
+  assert.deepEqual([job.status, job.results.length, service.orders.length], ['completed', 3, 5]);
+
+  service.state.ordersOverLimit = 1;
+  const { id } = await start();
+  await waitFor('the refusal', () => service.orders.length === 6);
+  await waitFor('the pause', () => service.state.ordersOverLimit === 0);
+  assert.equal((await studio.cancel(id)).status, 'interrupted');
+  await sleep(1_200);
+  assert.equal(service.orders.length, 6);
 });
 
 test("what was paid for in an agent's failed job comes when the agent asks for it, and nothing is ordered anew", async (t) => {

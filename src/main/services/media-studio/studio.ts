@@ -7,13 +7,13 @@ import { runWithTimeout } from '../../base/launch/time-limit.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { listModels } from './driver.ts';
 import { parseInput, requestSchema } from './input.ts';
-import { describeJob, type Order, openJobStore, type StoredJob } from './jobs.ts';
+import { describeJob, isLeft, mayArrive, openJobStore, type StoredJob } from './jobs.ts';
 import { listPictures, type Reference, readReference, storeAsset } from './media-files.ts';
 import { findProfilesInProviders, readProfilesFile } from './profile-sources.ts';
 import { type KeyedProfile, openProfileStore, withoutKey } from './profiles.ts';
 import { createJobRunner, type OrderPolicy } from './runner.ts';
 import { copyToDownloads } from './save.ts';
-import { findNearestRatio } from './template.ts';
+import { countFrames, findNearestRatio } from './template.ts';
 
 /** An agent that asks for a running job is kept waiting, or it would ask in a tight loop. Clients give up at 60 s. */
 const LONGEST_WAIT_MS = 25_000;
@@ -64,12 +64,17 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     return { request, profile: await requireProfile(request.profileId) };
   }
 
-  async function resume(id: string): Promise<MediaJob> {
+  async function resume(id: string, isPaidOnly = false): Promise<MediaJob> {
     const job = jobs.require(id);
     const profile = await requireProfile(job.profileId);
     checkSession();
-    if (job.status !== 'completed' && !runner.isRunning(id)) runner.start(job, profile);
+    if (job.status !== 'completed' && !runner.isRunning(id)) runner.start(job, profile, isPaidOnly);
     return describeJob(job);
+  }
+
+  /** Orders nothing anew. */
+  async function fetchPaid(id: string): Promise<void> {
+    await resume(id, true).catch(logFailure('[MediaStudio] Failed to fetch what was ordered:'));
   }
 
   /** `confirmed` is what an agent's user has agreed to. */
@@ -88,6 +93,7 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
     } = request;
     const references = await Promise.all(files.map(readReference));
     for (const reference of references) checkReference(profile, reference);
+    if (profile.kind === 'video') checkFrames(references, countFrames({ model: profile.model, options }));
     const duration = profile.kind === 'video' ? chooseDuration(profile, options.duration) : undefined;
     const estimatedCredits = await policy?.admit(request, profile);
     if (confirmed && estimatedCredits !== undefined && estimatedCredits > confirmed.credits) {
@@ -163,28 +169,23 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
       return policy ? policy.quote(request, profile) : null;
     },
 
-    resume,
+    resume: (id: string) => resume(id),
 
-    /** What agents had ordered when the application ended: no window offers to resume it. Orders nothing anew. */
-    async resumeAgentJobs(): Promise<void> {
-      const isLeft = (job: StoredJob) =>
-        (job.managedBinding || !job.conversationId) && job.status === 'interrupted' && isOrdered(job);
+    /** What was ordered when the application ended. */
+    async fetchLeftJobs(): Promise<void> {
       await Promise.all(
         jobs
           .list()
           .filter(isLeft)
-          .map(({ id }) => resume(id)),
+          .map(({ id }) => fetchPaid(id)),
       );
     },
 
-    /** For an agent that asks for a job, since no window offers to resume it. Orders nothing anew. */
+    /** For an agent that asks for a job, since no window offers to resume it. */
     async follow(id: string): Promise<void> {
-      const job = jobs.require(id);
+      const { status, orders } = jobs.require(id);
       // Where nothing is left to fetch, the agent must read why it has failed.
-      const isOpen = job.status === 'interrupted' || (job.status === 'failed' && job.orders.some(mayArrive));
-      if (isOpen && isOrdered(job)) {
-        await resume(id).catch(logFailure('[MediaStudio] Failed to resume the job of an agent:'));
-      }
+      if (status === 'interrupted' || (status === 'failed' && orders.some(mayArrive))) await fetchPaid(id);
       await runWithTimeout(runner.whenEnded(id), LONGEST_WAIT_MS, () => {});
     },
 
@@ -232,13 +233,15 @@ export async function createMediaStudio(folder: string, policy?: StudioPolicy) {
   };
 }
 
-/** Nothing of it would be paid for by a resume. */
-const isOrdered = ({ orders }: StoredJob) => orders.every(({ stage }) => stage !== 'unsent');
-const mayArrive = (order: Order) => (order.stage === 'sent' ? order.courier !== undefined : order.stage !== 'stored');
-
 function checkReference(profile: KeyedProfile, { kind }: Reference): void {
   const { supportsReferenceImage: image, supportsReferenceVideo: video, supportsReferenceAudio: audio } = profile;
   if (!{ image, video, audio }[kind]) throw new Error(`The model "${profile.name}" takes no ${kind} as a reference`);
+}
+
+function checkFrames(references: Reference[], count = Infinity): void {
+  const areFrames = references.length <= count && references.every(({ kind }) => kind === 'image');
+  if (areFrames || count === Infinity) return;
+  throw new Error(translate(`settings.media.failures.${count === 1 ? 'onlyFirstFrame' : 'onlyFrames'}`));
 }
 
 function chooseDuration({ name, durationRange: [least, most] }: KeyedProfile, wished = least): number {

@@ -14,6 +14,14 @@ const FIXED_SIZES: [RegExp, string[]][] = [
   [/dall-e-3/i, ['1024x1024', '1792x1024', '1024x1792']],
   [/dall-e-2/i, ['1024x1024']],
 ];
+/** The fewest and the most pixels that these models make, and the longest side. */
+const SIZE_LIMITS: [RegExp, number, number, number][] = [
+  [/gpt-image-/i, 655_360, 3840 * 2160, 3840],
+  [/seedream-4[.-]5/i, 2560 * 1440, 4096 * 4096, Infinity],
+  [/seedream-5/i, 2560 * 1440, 3225 * 3225, Infinity],
+];
+/** They take pictures as first and last frames only. */
+const FRAMES_ONLY = /seedance-1[.-]\d-pro/i;
 
 /** The body of one order. Values go into the parsed template, so no prompt can change its shape. */
 export function fillTemplate(profile: KeyedProfile, wish: Wish, references: Reference[]): Record<string, unknown> {
@@ -31,7 +39,7 @@ export function fillTemplate(profile: KeyedProfile, wish: Wish, references: Refe
     ['cameraFixed', options.cameraFixed || undefined],
     ['image', images[0]],
     ['images', images.length > 0 ? images : undefined],
-    ['references', references.length > 0 ? toContentParts(references, options.referenceMode) : undefined],
+    ['references', references.length > 0 ? toContentParts(references, wish) : undefined],
   ]);
 
   function fill(node: unknown): unknown {
@@ -60,7 +68,12 @@ function chooseSize({ platform }: KeyedProfile, { model, ratio, options }: Wish)
   if (fixed) return findNearest(fixed[1], aspect);
   // Ark's models have a least size above 1K.
   const thousands = Number(/^([1-4])K$/i.exec(options.resolution ?? '')?.[1] ?? (platform === 'ark' ? 2 : 1));
-  const side = (factor: number) => Math.floor((1024 * thousands * Math.sqrt(factor)) / SIDE_STEP) * SIDE_STEP;
+  const [, fewest = 0, most = Infinity, longest = Infinity] = SIZE_LIMITS.find(([names]) => names.test(model)) ?? [];
+  const wished = Math.min((1024 * thousands) ** 2, most, longest ** 2 / Math.max(aspect, 1 / aspect));
+  const round = wished < fewest ? Math.ceil : Math.floor;
+  // To a few digits, or a root that is a hair off would cost a step.
+  const countSteps = (factor: number) => Number((Math.sqrt(Math.max(wished, fewest) * factor) / SIDE_STEP).toFixed(6));
+  const side = (factor: number) => round(countSteps(factor)) * SIDE_STEP;
   return `${side(aspect)}x${side(1 / aspect)}`;
 }
 
@@ -74,11 +87,16 @@ function toAspect(shape: string): number {
   return width / height;
 }
 
-function toContentParts(references: Reference[], mode: Wish['options']['referenceMode'] = 'auto') {
-  const frames = { auto: [], first_frame: ['first_frame'], first_last: ['first_frame', 'last_frame'] }[mode];
-  return references.map((reference) => {
+/** How many frames the references are for; nothing when they are plain references. */
+export function countFrames({ model, options: { referenceMode = 'auto' } }: Pick<Wish, 'model' | 'options'>) {
+  if (referenceMode === 'auto') return FRAMES_ONLY.test(model) ? 2 : undefined;
+  return referenceMode === 'first_frame' ? 1 : 2;
+}
+
+function toContentParts(references: Reference[], wish: Wish) {
+  const frames = ['first_frame', 'last_frame'].slice(0, countFrames(wish) ?? 0);
+  return references.map((reference, index) => {
     const type = `${reference.kind}_url`;
-    const frame = reference.kind === 'image' ? frames.shift() : undefined;
-    return { type, [type]: { url: toDataUrl(reference) }, role: frame ?? `reference_${reference.kind}` };
+    return { type, [type]: { url: toDataUrl(reference) }, role: frames[index] ?? `reference_${reference.kind}` };
   });
 }
