@@ -1,4 +1,4 @@
-import { readSpeechConfig, SPEECH_SETTING } from '../../../common/records/speech.ts';
+import { OPENAI_STT_MODELS, readSpeechConfig, SPEECH_SETTING } from '../../../common/records/speech.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
 import type { SettingsService } from '../settings/service.ts';
@@ -7,7 +7,7 @@ import type { SpeechAccess } from './contract.ts';
 export type SpeechService = ReturnType<typeof createSpeechService>;
 
 /** The speech setting is a client setting like others, but its keys are kept sealed and windows get masks. */
-export function createSpeechService(settings: Pick<SettingsService, 'guardClientValue'>, secrets: Secrets) {
+export function createSpeechService(settings: Pick<SettingsService, 'guardClientValue' | 'getClientValue' | 'updateClient'>, secrets: Secrets) {
   const readStored = settings.guardClientValue(SPEECH_SETTING, {
     toStored(value, former) {
       const [next, last] = [readSpeechConfig(value), readSpeechConfig(former)];
@@ -43,7 +43,17 @@ export function createSpeechService(settings: Pick<SettingsService, 'guardClient
     return { provider, access: { ...shared, baseUrl, prompt: openai.prompt } };
   }
 
-  return { readAccess };
+  /** For a model that OpenAI has switched off: its successor is stored. Tells whether there is one. */
+  function replaceModel(model: string): boolean {
+    const config = readSpeechConfig(settings.getClientValue(SPEECH_SETTING));
+    const [successor, ...former] = OPENAI_STT_MODELS;
+    const isOwn = config.provider === 'openai' && !config.openai.base_url.trim();
+    if (!isOwn || !former.some((one) => one === model)) return false;
+    settings.updateClient({ [SPEECH_SETTING]: { ...config, openai: { ...config.openai, model: successor } } });
+    return true;
+  }
+
+  return { readAccess, replaceModel };
 }
 
 function originOf(address: string): string | undefined {

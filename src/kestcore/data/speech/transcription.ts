@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import { limitAnswers } from '../../../common/limited-fetch.ts';
 import { type SpeechStreamReply, STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../common/records/speech.ts';
-import { errorMessage, isRecord, parseJson, rootMessage } from '../../../common/values.ts';
+import { errorMessage, isRecord, parseJson, readField, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { readBody } from '../../base/http/input.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
@@ -24,27 +24,40 @@ export async function transcribeUpload(
   request: IncomingMessage,
   signal: AbortSignal,
 ): Promise<string> {
+  // Before the audio: who has no key need not wait for that.
+  speech.readAccess();
+  return transcribe(speech, await readAudio(request), signal);
+}
+
+async function transcribe(speech: SpeechService, audio: File, signal: AbortSignal): Promise<string> {
   const { provider: name, access } = speech.readAccess();
   const provider = PROVIDERS[name];
-  const { url, body } = provider.describeUpload(access, await readAudio(request));
-  try {
-    const response = await limitAnswers()(url, {
-      method: 'POST',
-      headers: provider.authorize(access.key),
-      body,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)]),
+  const { url, body } = provider.describeUpload(access, audio);
+  const fail = (code: 'STT_UNAVAILABLE' | 'STT_REQUEST_FAILED', reason: string) =>
+    new ApiError(code, withoutSecrets(reason, [access.key]).slice(0, MAX_REASON_LENGTH));
+
+  const { ok, status, answer } = await limitAnswers()(url, {
+    method: 'POST',
+    headers: provider.authorize(access.key),
+    body,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(UPLOAD_TIMEOUT_MS)]),
+  })
+    .then(async (response) => ({
+      ok: response.ok,
+      status: response.status,
+      answer: parseJson(await response.text()),
+    }))
+    .catch((error: unknown) => {
+      throw fail('STT_UNAVAILABLE', rootMessage(error));
     });
-    const answer = parseJson(await response.text());
-    if (!response.ok) throw new Error(`HTTP ${response.status} ${readReason(answer)}`.trim());
-    const text = provider.readTranscript(answer);
-    if (text === undefined) throw new Error('The answer holds no transcript');
-    return text;
-  } catch (error) {
-    throw new ApiError(
-      'STT_REQUEST_FAILED',
-      withoutSecrets(rootMessage(error), [access.key]).slice(0, MAX_REASON_LENGTH),
-    );
-  }
+  const text = ok ? provider.readTranscript(answer) : undefined;
+  if (text !== undefined) return text;
+  if (ok) throw fail('STT_REQUEST_FAILED', 'The answer holds no transcript');
+  const code = String(readField(readField(answer, 'error'), 'code'));
+  if (code === 'model_not_found' && speech.replaceModel(access.model)) return transcribe(speech, audio, signal);
+  // An account without credit is told as 429, too, and no pause ends that.
+  const mayPass = status >= 500 || (status === 429 && code !== 'insufficient_quota');
+  throw fail(mayPass ? 'STT_UNAVAILABLE' : 'STT_REQUEST_FAILED', `HTTP ${status} ${readReason(answer)}`.trim());
 }
 
 /** Passes a window's audio on to the provider as it comes, and the provider's words back. */
