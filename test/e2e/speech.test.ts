@@ -52,7 +52,8 @@ async function openHomeWith(provider: string, fields: object = {}): Promise<void
   await app.backend.call('PUT', '/api/settings/client', {
     [SPEECH_SETTING]: { enabled: true, provider, [provider]: { api_key: SPEECH_KEY, ...fields } },
   });
-  Object.assign(stub, { heard: [], hasStreams: true, takesUploads: true, breakAfterChunks: Number.POSITIVE_INFINITY });
+  const breakAfterChunks = Number.POSITIVE_INFINITY;
+  Object.assign(stub, { heard: [], hasStreams: true, takesUploads: true, retired: /^$/, breakAfterChunks });
   await app.visit('/guid');
   await page.reload();
   await microphone.waitFor();
@@ -136,18 +137,46 @@ test('when the stream breaks, all that was said goes up as a file', async () => 
   await microphone.click();
   await waitForText(`uploaded ${SENTENCE}`);
   const [stream, upload] = stub.heard;
-  assert.equal(upload?.request, 'speech-input.wav gpt-4o-transcribe zh');
+  assert.equal(upload?.request, 'speech-input.wav gpt-transcribe zh');
   assert.deepEqual(upload.audio.subarray(44, 44 + 3 * 9600), stream?.audio.subarray(0, 3 * 9600));
 });
 
-test('when the upload fails too, the words that were understood stay', async () => {
-  await openHomeWith('deepgram');
-  stub.takesUploads = false;
-  await microphone.click();
-  await waitForText(SENTENCE);
-  stub.breakAfterChunks = 0;
-  await page.getByText('Audio transcription failed: HTTP 503').waitFor();
-  assert.equal(await composer.inputValue(), SENTENCE);
+for (const { provider, model, shown } of [
+  { provider: 'deepgram', model: 'nova-3', shown: SENTENCE },
+  // Without live words.
+  { provider: 'openai', model: 'whisper-1', shown: '' },
+]) {
+  test(`what was said to ${model} while the service was away is kept through a reload, until it is in the text`, async () => {
+    await openHomeWith(provider, { model });
+    stub.takesUploads = false;
+    await microphone.click();
+    if (shown) await waitForText(shown);
+    else await page.getByText(/^0:0[1-9]$/).waitFor();
+    stub.breakAfterChunks = 0;
+    if (!shown) await stopButton.click();
+    const note = page.getByText('It is kept until that works.');
+    await note.waitFor();
+    assert.equal(await composer.inputValue(), shown);
+
+    await page.reload();
+    await note.waitFor();
+    stub.takesUploads = true;
+    await waitForText(`uploaded ${SENTENCE}`);
+    await note.waitFor({ state: 'detached' });
+    await page.reload();
+    await microphone.waitFor();
+    assert.equal(await note.isVisible(), false);
+    assert.ok((stub.heard.at(-1)?.audio.length ?? 0) > 5_000);
+  });
+}
+
+test('a model that is switched off gives its place to the next, and the words arrive', async () => {
+  await openHomeWith('openai', { model: 'gpt-4o-mini-transcribe' });
+  stub.retired = /4o|whisper/;
+  await speakForASecond();
+  await waitForText(`uploaded ${SENTENCE}`);
+  const stored = await app.backend.call<Record<string, unknown>>('GET', '/api/settings/client');
+  assert.equal(readSpeechConfig(stored[SPEECH_SETTING]).openai.model, 'gpt-transcribe');
 });
 
 test('a service without streams is asked for one only once', async () => {
@@ -169,6 +198,10 @@ test('a wrong key, no microphone and no permission each say so', async () => {
   await openHomeWith('deepgram', { api_key: 'a-wrong-key-0123456789' });
   await speakForASecond();
   await page.getByText('Audio transcription failed: HTTP 401 Wrong key: Token [REDACTED]').waitFor();
+  await page.getByText('Dictation, not transcribed yet').waitFor();
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
+  await page.getByText('Dictation, not transcribed yet').waitFor({ state: 'detached' });
   for (const [refusal, text] of [
     ['NotFoundError', 'No microphone was detected'],
     ['NotAllowedError', 'Microphone permission was denied'],

@@ -5,7 +5,12 @@ export const STT_STREAM_PATH = '/api/stt/stream';
 export const STT_SAMPLE_RATE = 24_000;
 export const STT_MAX_UPLOAD_BYTES = 30 * 1024 * 1024;
 
-export const OPENAI_STT_MODELS = ['gpt-transcribe', 'gpt-4o-transcribe', 'gpt-4o-mini-transcribe', 'whisper-1'] as const;
+export const OPENAI_STT_MODELS = [
+  'gpt-transcribe',
+  'gpt-4o-transcribe',
+  'gpt-4o-mini-transcribe',
+  'whisper-1',
+] as const;
 export const DEEPGRAM_STT_MODELS = ['nova-3', 'nova-2'] as const;
 
 /** Windows get masks in place of the keys. A blank language means automatic, a blank address OpenAI's own. */

@@ -7,7 +7,10 @@ import type { SpeechAccess } from './contract.ts';
 export type SpeechService = ReturnType<typeof createSpeechService>;
 
 /** The speech setting is a client setting like others, but its keys are kept sealed and windows get masks. */
-export function createSpeechService(settings: Pick<SettingsService, 'guardClientValue' | 'getClientValue' | 'updateClient'>, secrets: Secrets) {
+export function createSpeechService(
+  settings: Pick<SettingsService, 'guardClientValue' | 'getClientValue' | 'updateClient'>,
+  secrets: Secrets,
+) {
   const readStored = settings.guardClientValue(SPEECH_SETTING, {
     toStored(value, former) {
       const [next, last] = [readSpeechConfig(value), readSpeechConfig(former)];

@@ -11,6 +11,7 @@ import { IconButton } from '../../base/widgets/IconButton.tsx';
 import { SkillPicker } from '../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../state/uploads/UploadProgressList.tsx';
 import { useFileIntake } from '../../state/uploads/use-file-intake.ts';
+import { KeptDictations } from '../speech/KeptDictations.tsx';
 import { SpeechInput } from '../speech/SpeechInput.tsx';
 import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
 import { appendDraftText } from './drafts.ts';
@@ -116,6 +117,7 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
         {quote !== undefined && <QuoteCard content={quote} onRemove={submission.removeQuote} />}
         <SnippetChips snippets={submission.snippets} />
         <UploadProgressList source="sendbox" conversationId={conversationId} />
+        <KeptDictations chatId={conversationId} onChange={onChange} isHeld={submission.isSubmitting} />
       </div>
       <div className={clsx(styles.body, isSingleLine && styles.singleLine)}>
         {mentions.highlight}
@@ -154,7 +156,7 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
         <div className={styles.actions}>
           {!isCompact && props.rightTools}
           {props.sendButtonPrefix}
-          {!disabled && <SpeechInput onChange={onChange} isHeld={submission.isSubmitting} />}
+          {!disabled && <SpeechInput chatId={conversationId} onChange={onChange} isHeld={submission.isSubmitting} />}
           <ActionButtons props={props} submission={submission} />
         </div>
       </div>

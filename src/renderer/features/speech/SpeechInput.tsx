@@ -4,6 +4,8 @@ import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useClientSetting } from '../../state/settings/client-setting.ts';
 import type { DictationProps } from './button/SpeechInputButton.tsx';
 
+export type { DictationProps };
+
 const Dictation = lazyView(() => import('./button/SpeechInputButton.tsx'), 'Dictation');
 
 /** A composer's microphone. Nothing of it is loaded while speech is switched off. */

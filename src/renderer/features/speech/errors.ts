@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next';
-import { errorMessage } from '../../../common/values.ts';
+import { errorMessage as wordsOf } from '../../../common/values.ts';
 
 const MESSAGE_KEYS = {
   'audio-capture': 'audioCaptureError',
@@ -19,6 +19,8 @@ type SpeechErrorKind = keyof typeof MESSAGE_KEYS;
 export interface SpeechError {
   errorCode: SpeechErrorKind;
   errorMessage?: string;
+  /** Trying again may help. */
+  isPassing?: boolean;
 }
 
 const KIND_OF_EXCEPTION: Record<string, SpeechErrorKind> = {
@@ -34,14 +36,15 @@ const KIND_OF_CODE: [RegExp, SpeechErrorKind][] = [
   [/STT_FILE_TOO_LARGE/, 'file-too-large'],
   [/STT_NETWORK_ERROR/, 'network'],
   [/STT_ABORTED/, 'aborted'],
-  [/STT_REQUEST_FAILED/, 'transcription-failed'],
+  [/STT_(REQUEST_FAILED|UNAVAILABLE)/, 'transcription-failed'],
 ];
 
 export function classifySpeechError(error: unknown): SpeechError {
   if (error instanceof DOMException) return { errorCode: KIND_OF_EXCEPTION[error.name] ?? 'unknown' };
-  const message = errorMessage(error);
+  const message = wordsOf(error);
   const [, errorCode = 'unknown'] = KIND_OF_CODE.find(([code]) => code.test(message)) ?? [];
-  return { errorCode, errorMessage: /^STT_REQUEST_FAILED:(.*)/s.exec(message)?.[1]?.trim() };
+  const [, errorMessage] = /^STT_(?:REQUEST_FAILED|UNAVAILABLE):\s*(.*)/s.exec(message) ?? [];
+  return { errorCode, errorMessage, isPassing: /^STT_(NETWORK_ERROR|UNAVAILABLE)/.test(message) };
 }
 
 export function describeSpeechError({ errorCode, errorMessage }: SpeechError, t: TFunction): string {

@@ -16,6 +16,9 @@ export function getSttStreamingSupport(source: SpeechSource, model: string): 'su
 }
 
 export function shouldTryStreaming(config: SpeechToTextConfig): boolean {
+  const { provider, deepgram } = config;
+  // A stream has no detection of the language, and this model's "multi" is Spanish and English only.
+  if (provider === 'deepgram' && deepgram.model === 'nova-2' && !deepgram.language) return false;
   const support = getSttStreamingSupport(getSpeechSource(config), config[config.provider].model);
   return support !== 'unsupported' && !readStoredTexts(UNSUPPORTED_KEY).includes(getSttConfigKey(config));
 }

@@ -7,9 +7,12 @@ import { RESTING_METER, startLevelMeter } from './recording/meter.ts';
 import { uploadSpeechAudio } from './recording/upload.ts';
 
 export interface SpeechCallbacks {
-  /** Nothing when the live text is withdrawn. */
-  onLiveTranscript?(text: string | undefined): void;
+  onLiveTranscript?(text: string): void;
   onTranscript(text: string): void;
+  /** All of the sound, bit by bit. */
+  onSound?(piece: Blob): void;
+  /** After that: whether its words have been handed over, or why not. */
+  onEnded?(error?: SpeechError): void;
 }
 
 type SpeechState = { status: 'idle' | 'recording' | 'transcribing' } | { status: 'error'; error: SpeechError };
@@ -33,9 +36,12 @@ export function useSpeechInput(callbacks: SpeechCallbacks) {
     try {
       const text = (await transcribe(controller.signal)).trim();
       if (text) latest.current.onTranscript(text);
+      latest.current.onEnded?.();
       setState(text ? { status: 'idle' } : { status: 'error', error: { errorCode: 'empty-transcript' } });
-    } catch (error) {
-      setState({ status: 'error', error: classifySpeechError(error) });
+    } catch (failure) {
+      const error = classifySpeechError(failure);
+      latest.current.onEnded?.(error);
+      setState({ status: 'error', error });
     } finally {
       running.current = undefined;
     }
@@ -46,8 +52,8 @@ export function useSpeechInput(callbacks: SpeechCallbacks) {
     const { stream, stop, text } = await startDictation({
       config: readSpeechConfig(configService.get(SPEECH_SETTING)),
       signal,
+      onPiece: (piece) => latest.current.onSound?.(piece),
       onLiveText: (live) => latest.current.onLiveTranscript?.(live),
-      onRescued: (words) => latest.current.onTranscript(words),
       onRecorded() {
         stopMeter();
         if (running.current) running.current.stop = undefined;
@@ -74,6 +80,7 @@ export function useSpeechInput(callbacks: SpeechCallbacks) {
     transcribeFile: (audio: Blob) =>
       run(async (signal) => {
         setState({ status: 'transcribing' });
+        latest.current.onSound?.(audio);
         return (await uploadSpeechAudio(audio, signal)).text;
       }),
     clearError: () => setState({ status: 'idle' }),

@@ -5,42 +5,32 @@ import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { describeSpeechError, type SpeechError } from '../errors.ts';
-import { createTranscriptInsertion } from '../recording/transcript.ts';
 import { pickAudioFile, type SpeechCallbacks, useSpeechInput } from '../use-speech-input.ts';
+import { beginDictation } from './begin-dictation.ts';
 import styles from './SpeechInputButton.module.css';
+import { type ChangeText, useSettledChange } from './use-settled-change.ts';
 import { PANEL, useSpeechShortcut } from './use-speech-shortcut.ts';
 
-/** Runs the change at once and once only, as the stores of the drafts do. */
-type ChangeText = (change: (text: string) => string) => void;
-
 export interface DictationProps {
+  chatId: string;
   onChange: ChangeText;
   /** The text is being sent: what is heard meanwhile joins it only when that is settled. */
   isHeld?: boolean;
 }
 
-export function Dictation({ onChange, isHeld = false }: DictationProps) {
-  const insertion = useRef(createTranscriptInsertion());
-  const held = useRef<Parameters<ChangeText>[0][]>([]);
-  const flush = useEffectEvent(() => {
-    for (const change of held.current.splice(0)) onChange(change);
-  });
-  useEffect(() => {
-    if (!isHeld) flush();
-  }, [isHeld]);
-
-  function change(next: (text: string) => string): void {
-    if (isHeld) held.current.push(next);
-    else onChange(next);
-  }
+export function Dictation({ chatId, onChange, isHeld = false }: DictationProps) {
+  const current = useRef(beginDictation(chatId));
+  const change = useSettledChange(onChange, isHeld);
 
   return (
     <SpeechInputButton
       onStart={() => {
-        insertion.current = createTranscriptInsertion();
+        current.current = beginDictation(chatId);
       }}
-      onLiveTranscript={(live) => change((text) => insertion.current.showLive(text, live))}
-      onTranscript={(spoken) => change((text) => insertion.current.insertFinal(text, spoken))}
+      onSound={(piece) => current.current.keep(piece)}
+      onLiveTranscript={(live) => change(current.current.showLive(live))}
+      onTranscript={(spoken) => change(current.current.insertFinal(spoken))}
+      onEnded={(error) => (error ? current.current.leave(error) : change(current.current.forget))}
     />
   );
 }
@@ -67,7 +57,9 @@ function SpeechInputButton({ onStart, onLiveTranscript, onTranscript }: SpeechCa
   const ref = useSpeechShortcut(availability === 'record', toggle);
 
   const tell = useEffectEvent((failure: SpeechError) => {
-    toast[failure.errorCode === 'empty-transcript' ? 'warning' : 'error'](describeSpeechError(failure, t));
+    // What may pass is tried again in the list of what is kept.
+    if (!failure.isPassing)
+      toast[failure.errorCode === 'empty-transcript' ? 'warning' : 'error'](describeSpeechError(failure, t));
     speech.clearError();
   });
   useEffect(() => error && tell(error), [error]);

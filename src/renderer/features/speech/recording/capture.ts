@@ -2,6 +2,8 @@ import { STT_SAMPLE_RATE } from '../../../../common/records/speech.ts';
 import { joinPcm, type Pcm, toPcm } from './pcm.ts';
 
 const STT_CHUNK_SAMPLES = 4800;
+export const STT_CHUNK_MS = (STT_CHUNK_SAMPLES * 1000) / STT_SAMPLE_RATE;
+export const PIECE_MS = 5_000;
 const PROCESSOR_NAME = 'kestui-pcm-capture';
 const PROCESSOR_SOURCE = `
 registerProcessor('${PROCESSOR_NAME}', class PcmCaptureProcessor extends AudioWorkletProcessor {
@@ -60,18 +62,21 @@ export async function startPcmCapture(onChunk: (chunk: Pcm) => void) {
 }
 
 /** `recorded` also settles when the microphone goes away by itself. */
-export async function startRecorder() {
+export async function startRecorder(onPiece: (piece: Blob) => void) {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
   try {
     const mimeType = pickRecorderMimeType();
     const recorder = new MediaRecorder(stream, { mimeType });
     const pieces: Blob[] = [];
     const recorded = new Promise<Blob>((resolve, reject) => {
-      recorder.ondataavailable = ({ data }) => pieces.push(data);
+      recorder.ondataavailable = ({ data }) => {
+        pieces.push(data);
+        onPiece(data);
+      };
       recorder.onerror = () => reject(new Error('The recorder failed'));
       recorder.onstop = () => resolve(new Blob(pieces, { type: pieces[0]?.type || mimeType || 'audio/webm' }));
     }).finally(() => releaseMicrophone(stream));
-    recorder.start();
+    recorder.start(PIECE_MS);
     return { stream, recorded, stop: () => recorder.stop() };
   } catch (error) {
     releaseMicrophone(stream);

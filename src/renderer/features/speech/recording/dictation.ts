@@ -1,21 +1,23 @@
 import type { SpeechToTextConfig } from '../../../../common/records/speech.ts';
 import { rememberStreamUnsupported, shouldTryStreaming } from '../streaming-support.ts';
-import { AudioWorkletUnavailableError, startPcmCapture, startRecorder } from './capture.ts';
-import type { Pcm } from './pcm.ts';
+import { AudioWorkletUnavailableError, PIECE_MS, STT_CHUNK_MS, startPcmCapture, startRecorder } from './capture.ts';
+import { PCM_TYPE, type Pcm } from './pcm.ts';
 import { SpeechStreamClient } from './stream-client.ts';
 import { joinTranscriptSegments } from './transcript.ts';
 import { transcribeRecording } from './upload.ts';
+
+const CHUNKS_A_PIECE = PIECE_MS / STT_CHUNK_MS;
 
 interface DictationOptions {
   config: SpeechToTextConfig;
   /** Ends everything, and releases the microphone. */
   signal: AbortSignal;
-  /** Nothing when the live text is withdrawn. */
-  onLiveText(text: string | undefined): void;
+  /** All of the sound, bit by bit, also of what is broken off. */
+  onPiece(piece: Blob): void;
+  /** What has been understood so far. The final text takes its place. */
+  onLiveText(text: string): void;
   /** The microphone is closed, and the text is being waited for. */
   onRecorded(): void;
-  /** What had been understood when the rest failed. */
-  onRescued(text: string): void;
 }
 
 interface Dictation {
@@ -31,7 +33,7 @@ export async function startDictation(options: DictationOptions): Promise<Dictati
   } catch (error) {
     if (!(error instanceof AudioWorkletUnavailableError)) throw error;
   }
-  const { stream, recorded, stop } = await startRecorder();
+  const { stream, recorded, stop } = await startRecorder(options.onPiece);
   onAbort(options.signal, stop);
   const text = recorded.then((recording) => {
     options.onRecorded();
@@ -43,8 +45,12 @@ export async function startDictation(options: DictationOptions): Promise<Dictati
 /** A stream that fails is never the person's trouble: all that was heard then goes up as a file. */
 async function startStreaming(options: DictationOptions): Promise<Dictation> {
   const { config, signal, onLiveText, onRecorded } = options;
+  let piece: Pcm[] = [];
   // No chunk comes before the client is made: both happen in the same turn of the event loop.
-  const capture = await startPcmCapture((chunk) => client.sendChunk(chunk));
+  const capture = await startPcmCapture((chunk) => {
+    client.sendChunk(chunk);
+    if (piece.push(chunk) >= CHUNKS_A_PIECE) handOverPiece();
+  });
   const text = Promise.withResolvers<string>();
   const finals: string[] = [];
   let liveText = '';
@@ -62,18 +68,27 @@ async function startStreaming(options: DictationOptions): Promise<Dictation> {
       show(finals);
     },
     onDone() {
-      capture.stop();
-      onLiveText(undefined);
+      endCapture();
       text.resolve(joinTranscriptSegments(finals));
     },
     onError(code) {
       hasFailed = true;
       if (code === 'STT_STREAM_UNSUPPORTED') rememberStreamUnsupported(config);
-      onLiveText(undefined);
       // A stream that never began has shown nothing, and the person speaks on.
       if (isReady || isStopped) stop();
     },
   });
+
+  function handOverPiece(): void {
+    if (piece.length > 0) options.onPiece(new Blob(piece, { type: PCM_TYPE }));
+    piece = [];
+  }
+
+  function endCapture(): Pcm {
+    const pcm = capture.stop();
+    handOverPiece();
+    return pcm;
+  }
 
   function show(segments: string[]): void {
     liveText = joinTranscriptSegments(segments);
@@ -83,7 +98,7 @@ async function startStreaming(options: DictationOptions): Promise<Dictation> {
   function stop(): void {
     isStopped = true;
     // First the capture, whose last chunk holds the last word.
-    const pcm = capture.stop();
+    const pcm = endCapture();
     onRecorded();
     if (hasFailed) text.resolve(upload(pcm, options, liveText));
     else client.stop();
@@ -93,23 +108,18 @@ async function startStreaming(options: DictationOptions): Promise<Dictation> {
   for (const track of capture.stream.getTracks()) track.addEventListener('ended', stop);
   onAbort(signal, () => {
     client.abort();
-    capture.stop();
+    endCapture();
     text.reject(signal.reason);
   });
   return { stream: capture.stream, stop, text: text.promise };
 }
 
-/** What broke the stream often fails the upload too. The words that were on screen must not go with it. */
-async function upload(recording: Blob | Pcm, { signal, onRescued }: DictationOptions, liveText = ''): Promise<string> {
-  let understood = liveText;
-  try {
-    return await transcribeRecording(recording, signal, (textSoFar) => {
-      if (textSoFar.length > understood.length) understood = textSoFar;
-    });
-  } catch (error) {
-    if (understood && !signal.aborted) onRescued(understood);
-    throw error;
-  }
+async function upload(recording: Blob | Pcm, options: DictationOptions, liveText = ''): Promise<string> {
+  const { signal, onLiveText } = options;
+  const text = await transcribeRecording(recording, signal, (textSoFar) => {
+    if (textSoFar.length > liveText.length) onLiveText(textSoFar);
+  });
+  return text || liveText;
 }
 
 /** The view may have gone while the person was asked for the microphone. */

@@ -11,10 +11,10 @@ test('words are joined by a blank, Chinese ones without, and a transcript begins
 });
 
 test('live words replace each other, and what is typed meanwhile is not undone', () => {
-  const { showLive } = createTranscriptInsertion();
+  const { showLive, insertFinal } = createTranscriptInsertion();
   assert.equal(showLive(showLive('Note ', 'buy'), 'buy pears'), 'Note\nbuy pears');
   assert.equal(showLive('My note\nbuy pears', 'buy pears now'), 'My note\nbuy pears now');
-  assert.equal(showLive('My note\nbuy pears now', undefined), 'My note');
+  assert.equal(insertFinal('My note\nbuy pears now', 'Buy pears now.'), 'My note\nBuy pears now.');
 });
 
 for (const { name, live, text, next, final, expected } of [
@@ -32,10 +32,11 @@ for (const { name, live, text, next, final, expected } of [
   { name: 'sent in Chinese', live: '你好', text: '', next: '你好，世', final: '你好，世界。', expected: '世界。' },
 ]) {
   test(`dictated words do not come back once they are ${name}`, () => {
-    const { showLive, insertFinal } = createTranscriptInsertion();
+    const { showLive, getPlace, insertFinal } = createTranscriptInsertion();
     showLive('', live);
-    const withdrawn = showLive(showLive(text, next), undefined);
-    assert.equal(insertFinal(withdrawn, final), expected);
+    const shown = showLive(text, next);
+    const afterReload = createTranscriptInsertion(getPlace());
+    assert.deepEqual([afterReload.insertFinal(shown, final), insertFinal(shown, final)], [expected, expected]);
   });
 }
 

@@ -18,16 +18,22 @@ export function appendSpeechTranscript(text: string, transcript: string): string
   return text.trimEnd() ? `${text.trimEnd()}\n${transcript.trim()}` : transcript.trim();
 }
 
-/** The words of one dictation, in a text that the person may change, or send away, while they speak. */
-export function createTranscriptInsertion() {
-  let shown: { base: string; live: string; text: string } | undefined;
+export interface TranscriptPlace {
+  /** What is shown of the dictation. */
+  live: string;
   /** So many of the first words have been sent, changed or deleted. They must not come back with the next ones. */
-  let takenWords = 0;
+  takenWords: number;
+}
+
+/** The words of one dictation, in a text that the person may change, or send away, while they speak. */
+export function createTranscriptInsertion(left: TranscriptPlace = { live: '', takenWords: 0 }) {
+  let { takenWords } = left;
+  let shown: { base?: string; live: string; text?: string } | undefined = left.live ? { live: left.live } : undefined;
 
   function withoutLive(text: string): string {
     if (!shown) return text;
     const { base, live } = shown;
-    if (text === shown.text) return base;
+    if (base !== undefined && text === shown.text) return base;
     const start = live ? text.lastIndexOf(live) : -1;
     const [before, after] = [text.slice(0, start), text.slice(start + live.length)];
     if (start >= 0 && /^$|\n$/.test(before) && !/^[\p{L}\p{N}]/u.test(after)) return before.replace(/\n$/, '') + after;
@@ -36,15 +42,22 @@ export function createTranscriptInsertion() {
   }
 
   return {
-    /** Shows what has been heard so far at the text's end, and takes it out again when given nothing. */
-    showLive(text: string, transcript: string | undefined): string {
+    /** Shows what has been heard so far at the text's end. */
+    showLive(text: string, transcript: string): string {
       const base = withoutLive(text);
-      const live = withoutFirstWords(transcript ?? '', takenWords).trim();
-      shown = transcript === undefined ? undefined : { base, live, text: appendSpeechTranscript(base, live) };
-      return shown?.text ?? base;
+      const live = withoutFirstWords(transcript, takenWords).trim();
+      shown = { base, live, text: appendSpeechTranscript(base, live) };
+      return shown.text ?? base;
     },
-    insertFinal: (text: string, transcript: string) =>
-      appendSpeechTranscript(text, withoutFirstWords(transcript, takenWords)),
+    /** In the place of what was shown. When nothing was understood in the end, that stays. */
+    insertFinal(text: string, transcript: string): string {
+      if (!transcript.trim()) return text;
+      const base = withoutLive(text);
+      shown = undefined;
+      return appendSpeechTranscript(base, withoutFirstWords(transcript, takenWords));
+    },
+    /** For whoever inserts the final text after a reload. */
+    getPlace: (): TranscriptPlace => ({ live: shown?.live ?? '', takenWords }),
   };
 }
 

@@ -2,7 +2,8 @@ import { getBaseUrl } from '../../../../common/backend-client/address.ts';
 import { STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../../common/records/speech.ts';
 import { isRecord, parseJson } from '../../../../common/values.ts';
 import { asText } from '../../../base/values/fields.ts';
-import { encodeWavFromPcm, type Pcm, splitPcm, toPcm } from './pcm.ts';
+import { classifySpeechError } from '../errors.ts';
+import { encodeWavFromPcm, PCM_TYPE, type Pcm, splitPcm, toPcm } from './pcm.ts';
 import { joinTranscriptSegments } from './transcript.ts';
 
 const EXTENSIONS: Record<string, string> = {
@@ -16,6 +17,8 @@ const EXTENSIONS: Record<string, string> = {
 };
 /** OpenAI takes no more than this in one file. */
 const MAX_WHOLE_RECORDING_BYTES = 24_000_000;
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 15_000;
 
 /** Fails with an error whose message begins with a code, as `classifySpeechError` reads it. */
 export async function uploadSpeechAudio(audio: Blob, signal: AbortSignal): Promise<{ text: string }> {
@@ -45,20 +48,35 @@ export async function transcribeRecording(
   recording: Blob | Pcm,
   signal: AbortSignal,
   onProgress: (textSoFar: string) => void,
+  patienceMs = 0,
 ): Promise<string> {
-  if (recording instanceof Blob && recording.size <= MAX_WHOLE_RECORDING_BYTES)
-    return (await uploadSpeechAudio(recording, signal)).text;
+  const isPcm = !(recording instanceof Blob) || recording.type === PCM_TYPE;
+  if (!isPcm && recording.size <= MAX_WHOLE_RECORDING_BYTES) return uploadPatiently(recording, signal, patienceMs);
   const pcm = recording instanceof Blob ? await decode(recording) : recording;
   if (pcm.length === 0) return '';
   const texts: string[] = [];
   for (const part of splitPcm(pcm)) {
-    texts.push((await uploadSpeechAudio(encodeWavFromPcm(part), signal)).text);
+    texts.push(await uploadPatiently(encodeWavFromPcm(part), signal, patienceMs));
     onProgress(joinTranscriptSegments(texts));
   }
   return joinTranscriptSegments(texts);
 }
 
+/** Tries again for so long while the service can't be reached or has too much to do. */
+async function uploadPatiently(audio: Blob, signal: AbortSignal, patienceMs: number): Promise<string> {
+  const end = Date.now() + patienceMs;
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    try {
+      return (await uploadSpeechAudio(audio, signal)).text;
+    } catch (error) {
+      if (signal.aborted || !classifySpeechError(error).isPassing || Date.now() + pauseMs > end) throw error;
+      await new Promise((resolve) => setTimeout(resolve, pauseMs));
+    }
+  }
+}
+
 async function decode(recording: Blob): Promise<Pcm> {
+  if (recording.type === PCM_TYPE) return new Int16Array(await recording.arrayBuffer());
   const decoded = await new OfflineAudioContext(1, 1, STT_SAMPLE_RATE).decodeAudioData(await recording.arrayBuffer());
   return toPcm(decoded.getChannelData(0), decoded.sampleRate);
 }

@@ -8,7 +8,8 @@ import { GuidModelSelector } from '../../../features/agent-options/GuidModelSele
 import { createSendBoxAttachments } from '../../../features/composer/attachments.ts';
 import { ComposerPanel, SendButton } from '../../../features/composer/ComposerPanel.tsx';
 import { updateSendBoxDraft } from '../../../features/composer/drafts.ts';
-import { SpeechInput } from '../../../features/speech/SpeechInput.tsx';
+import { KeptDictations } from '../../../features/speech/KeptDictations.tsx';
+import { type DictationProps, SpeechInput } from '../../../features/speech/SpeechInput.tsx';
 import { SkillPicker } from '../../../state/skills/SkillPicker.tsx';
 import { UploadProgressList } from '../../../state/uploads/UploadProgressList.tsx';
 import { useIsUploading } from '../../../state/uploads/upload-tracker.ts';
@@ -40,6 +41,11 @@ export function GuidInputCard({ text, chat, choices, focusRequestKey, hasAssista
   const isUploading = useIsUploading('sendbox', chat.id);
   const send = isUploading ? undefined : onSend;
 
+  const dictationProps: DictationProps = {
+    chatId: chat.id,
+    onChange: (change) => updateSendBoxDraft(chat.id, ({ content }) => ({ content: change(content) })),
+  };
+
   return (
     <div className={styles.card}>
       <ComposerPanel {...intakeProps}>
@@ -53,6 +59,7 @@ export function GuidInputCard({ text, chat, choices, focusRequestKey, hasAssista
           onSend={() => (isUploading ? toast.info(t('common.fileAttach.uploading')) : send?.())}
         />
         <UploadProgressList source="sendbox" conversationId={chat.id} />
+        <KeptDictations {...dictationProps} />
         <div className={styles.row}>
           <GuidAddMenu
             conversationId={chat.id}
@@ -74,9 +81,7 @@ export function GuidInputCard({ text, chat, choices, focusRequestKey, hasAssista
               onThoughtLevelSelect={choices.setThoughtLevel}
             />
           )}
-          <SpeechInput
-            onChange={(change) => updateSendBoxDraft(chat.id, ({ content }) => ({ content: change(content) }))}
-          />
+          <SpeechInput {...dictationProps} />
           <SendButton
             label={t('common.send')}
             isBusy={chat.sent !== undefined}
