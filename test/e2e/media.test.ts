@@ -104,7 +104,7 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
   await jobsIn(page, 'failed').getByText('The service answered 400: Not allowed').waitFor();
 });
 
-test('a video and a picture outlive a crash of the host and are ordered once, and the video plays', async () => {
+test('a video and a picture outlive a crash of the host and come by themselves, ordered once, and the video plays', async () => {
   using folder = createTemporaryFolder();
   using service = await startMediaService();
   const pictureDone = Promise.withResolvers<void>();
@@ -135,7 +135,6 @@ test('a video and a picture outlive a crash of the host and are ordered once, an
   await using app = await startApplication({ userDataDir: folder.path });
   const { page } = app;
   await app.visit(route);
-  await jobsIn(page, 'interrupted').getByRole('button', { name: 'Resume' }).click();
   await jobsIn(page, 'running').getByRole('button', { name: 'Stop waiting' }).click();
   await jobsIn(page, 'interrupted').waitFor();
   service.state.taskStatus = 'succeeded';
@@ -145,7 +144,6 @@ test('a video and a picture outlive a crash of the host and are ordered once, an
   await waitFor('it to play', () => video.evaluate((element: HTMLVideoElement) => element.currentTime > 0));
 
   await app.visit(pictureRoute);
-  await jobsIn(page, 'interrupted').getByRole('button', { name: 'Resume' }).click();
   await jobsIn(page, 'completed').getByRole('button', { name: 'A lighthouse' }).waitFor();
   assert.equal(service.orders.length, 2);
 });

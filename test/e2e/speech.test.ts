@@ -201,7 +201,7 @@ test('a wrong key, no microphone and no permission each say so', async () => {
   await page.getByText('Dictation, not transcribed yet').waitFor();
   await page.getByRole('button', { name: 'Delete', exact: true }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
-  await page.getByText('Dictation, not transcribed yet').waitFor({ state: 'detached' });
+  await page.getByText(/^Dictation, not transcribed yet$/).waitFor({ state: 'detached' });
   for (const [refusal, text] of [
     ['NotFoundError', 'No microphone was detected'],
     ['NotAllowedError', 'Microphone permission was denied'],

@@ -40,6 +40,12 @@ export function useKeptDictations(chatId: string): KeptDictation[] {
   return useStore(dictations, (all) => all).filter((one) => one.chatId === chatId && !one.isUnderWay);
 }
 
+export const hasKeptDictation = (chatId: string) => dictations.get().some((one) => one.chatId === chatId);
+
+export function moveDictations(fromId: string, toId: string): void {
+  dictations.update((all) => all.map((one) => (one.chatId === fromId ? { ...one, chatId: toId } : one)));
+}
+
 export function addDictation(dictation: KeptDictation): void {
   dictations.update((all) => [...all, dictation]);
 }

@@ -11,6 +11,7 @@ import {
   updateSendBoxDraft,
 } from '../../features/composer/drafts.ts';
 import { dropMediaDraft, hasReferences, moveReferences } from '../../features/media-composer/references-of-draft.ts';
+import { forgetDictations, hasKeptDictation, moveDictations } from '../../features/speech/kept-dictations.ts';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { type HandChoices, readHandChoices } from './choices/resolve-choices.ts';
 import { takeFormerChats } from './former-chats.ts';
@@ -91,7 +92,9 @@ export function changeChat(id: string, change: (chat: NewChat) => Partial<NewCha
 
 /** Or files: whoever has attached some has begun. */
 function hasOwnWords({ id, prefill, sent, isBegun }: NewChat): boolean {
-  if (sent || isBegun || describeDraft(id) === prefill) return false;
+  if (sent || isBegun) return false;
+  if (hasKeptDictation(id)) return true;
+  if (describeDraft(id) === prefill) return false;
   const { content, atPath, uploadFile } = getSendBoxDraft(id);
   return content.trim() !== '' || atPath.length + uploadFile.length > 0 || hasReferences(id);
 }
@@ -126,6 +129,7 @@ function dropWords(id: string): void {
   abortUploads({ source: 'sendbox', conversationId: id });
   dropDraft(id);
   dropMediaDraft(id);
+  forgetDictations(({ chatId }) => chatId === id);
 }
 
 /** For a navigation to the home page: it finds the chat that was left there, or begins another. */
@@ -176,6 +180,7 @@ export function renewChat(chat: NewChat): NewChat {
   const id = generateId(36);
   updateSendBoxDraft(id, () => draft);
   moveReferences(chat.id, id);
+  moveDictations(chat.id, id);
   changeChat(chat.id, () => ({ id }));
   dropWords(chat.id);
   return { ...chat, id };

@@ -35,10 +35,10 @@ export function Dictation({ chatId, onChange, isHeld = false }: DictationProps) 
   );
 }
 
-function SpeechInputButton({ onStart, onLiveTranscript, onTranscript }: SpeechCallbacks & { onStart(): void }) {
+function SpeechInputButton({ onStart, onTranscript, ...callbacks }: SpeechCallbacks & { onStart(): void }) {
   const { t } = useTranslation();
   const speech = useSpeechInput({
-    onLiveTranscript,
+    ...callbacks,
     onTranscript(text) {
       onTranscript(text);
       passFocusToText(ref.current);
