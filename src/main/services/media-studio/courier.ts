@@ -40,11 +40,12 @@ async function carry({ profile, isManaged, wish, files, language, answerPath }: 
 
 /** Puts the result in the place of its address or task, until a host that was started meanwhile has taken those. */
 async function fetchResult({ profile, kind, answerPath }: Errand, wanted: Outcome): Promise<void> {
+  if (!('taskId' in wanted || 'source' in wanted)) return;
   const taken = new AbortController();
   const { signal } = taken;
   const watch = setInterval(() => existsSync(answerPath) || taken.abort(), LOOK_INTERVAL_MS);
   try {
-    const source = 'taskId' in wanted ? await awaitTask(profile, wanted.taskId, signal) : Reflect.get(wanted, 'source');
+    const source = 'taskId' in wanted ? await awaitTask(profile, wanted.taskId, signal) : wanted.source;
     if (!isWebAddress(source)) return;
     const stem = answerPath.replace(/\.json$/, '');
     const { path: file } = await storeResult(stem, kind, await openResult(profile, source, signal));
@@ -81,12 +82,12 @@ allowSlowAnswers();
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
 const keep = (answer: Outcome) => WriteFile(errand.answerPath, JSON.stringify(answer));
-const isLeft = 'taskId' in errand;
-const outcome: Outcome = isLeft ? { taskId: errand.taskId } : await carry(errand);
-if (!isLeft) await keep(outcome);
+const isLeftBehind = 'taskId' in errand;
+const outcome: Outcome = isLeftBehind ? { taskId: errand.taskId } : await carry(errand);
+if (!isLeftBehind) await keep(outcome);
 
 // An address may be good for an hour only, and the person be back tomorrow. A host that is there fetches it by itself.
-if (isLeft || process.ppid !== host || !isRunning(host)) {
+if (isLeftBehind || process.ppid !== host || !isRunning(host)) {
   await fetchResult(errand, outcome).catch(() => {
     // The next host tries it, and says what is wrong.
   });
