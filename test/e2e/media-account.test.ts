@@ -90,7 +90,7 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   assert.ok(((await job.boundingBox())?.y ?? -1) >= 0);
 });
 
-test('a picture that is painted while the application ends is fetched by a resume, and not paid for again', async () => {
+test('a picture that is painted while the application ends comes by itself, and is not paid for again', async () => {
   using service = await startAccountService();
   using folder = createTemporaryFolder();
   const account = service.add('ada');
@@ -111,7 +111,6 @@ test('a picture that is painted while the application ends is fetched by a resum
 
   await using app = await startApplication(options);
   await app.page.getByText('A heron').first().click();
-  await app.page.getByRole('button', { name: 'Resume' }).click();
   await app.page.locator('[data-testid="media-job"][data-status="completed"]').waitFor();
   assert.equal(account.usage.length, 1);
 });
