@@ -39,7 +39,7 @@ export async function sendNamed(
 }
 
 /** For when somebody has it. What was written and attached since stays. */
-export async function takeSent(conversationId: string, sent: SentDraft): Promise<void> {
+async function takeSent(conversationId: string, sent: SentDraft): Promise<void> {
   updateSendBoxDraft(conversationId, () => ({ outgoing: undefined }));
   await whenComposed();
   removeDraftAttachments(conversationId, sent);

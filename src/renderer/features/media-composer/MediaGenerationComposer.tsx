@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { MediaKind, MediaRequest } from '../../../common/records/media.ts';
-import { changeMediaDraft, getMediaDraft } from './composer/draft.ts';
 import { PromptPanel } from './composer/PromptPanel.tsx';
 import { addReferences, importReferences } from './composer/references.ts';
+import { changeMediaDraft, getMediaDraft } from './draft.ts';
 import { MediaConversation } from './jobs/MediaConversation.tsx';
 
 interface StartProps {

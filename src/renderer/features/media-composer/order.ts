@@ -5,7 +5,7 @@ import { createStore, useStore } from '../../base/react/store.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
 import { nameOrder } from '../../base/transport/name-order.ts';
 import { removeSentText } from '../composer/drafts.ts';
-import { changeMediaDraft, getMediaDraft } from './composer/draft.ts';
+import { changeMediaDraft, getMediaDraft } from './draft.ts';
 
 /** The names of the orders on their way, by their conversations. */
 const leavingStore = createStore<Record<string, string | undefined>>({});

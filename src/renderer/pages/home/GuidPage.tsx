@@ -1,11 +1,11 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
-import { useEventBusListener } from '../../state/events/event-bus.ts';
+import { eventBus } from '../../state/events/event-bus.ts';
 import { AssistantSelectorBar } from './bar/AssistantSelectorBar.tsx';
 import { rememberAssistantId } from './choices/assistant-choice.ts';
 import { getMediaKind } from './choices/media-kind.ts';
@@ -31,12 +31,9 @@ export function GuidPage() {
   const mediaKind = getMediaKind(assistant);
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
-  const [focusRequestKey, setFocusRequestKey] = useState(0);
-  const focusEnd = () => setFocusRequestKey((key) => key + 1);
-  useEventBusListener('sendbox.focus', (conversationId) => conversationId === undefined && focusEnd());
   useRouteState((state, isArrival) => {
     openChat(state, isArrival);
-    focusEnd();
+    eventBus.emit('sendbox.focus');
   });
 
   function send(): void {
@@ -54,7 +51,7 @@ export function GuidPage() {
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
   function fillIn(prompt: string): void {
     replaceText(prompt, examples);
-    focusEnd();
+    eventBus.emit('sendbox.focus');
   }
 
   const setupNotice = <SetupNotice assistant={assistant} choices={choices} />;
@@ -86,7 +83,6 @@ export function GuidPage() {
               text={text}
               chat={chat}
               choices={choices}
-              focusRequestKey={focusRequestKey}
               hasAssistant={assistant !== undefined}
               onSend={recipient === 'refused' ? undefined : send}
             />

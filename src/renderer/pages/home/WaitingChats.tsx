@@ -33,12 +33,12 @@ function WaitingChat({ chat, message }: { chat: NewChat; message: SentMessage })
     if (recipient !== 'loading') settle();
   }, [recipient]);
 
-  const ask = useEffectEvent(() =>
-    load().catch((error: unknown) => {
+  const askAnew = useEffectEvent(load);
+  useEffect(() => {
+    askAnew().catch((error: unknown) => {
       toast.error(formatConversationCreateError(error, i18n.t));
       refuseChat(chat.id);
-    }),
-  );
-  useEffect(() => void ask(), []);
+    });
+  }, [chat.id]);
   return null;
 }

@@ -10,7 +10,7 @@ import {
   type SendBoxDraft,
   updateSendBoxDraft,
 } from '../../features/composer/drafts.ts';
-import { dropMediaDraft, hasReferences, moveReferences } from '../../features/media-composer/references-of-draft.ts';
+import { dropMediaDraft, hasReferences } from '../../features/media-composer/draft.ts';
 import { forgetDictations, hasKeptDictation, moveDictations } from '../../features/speech/kept-dictations.ts';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { type HandChoices, readHandChoices } from './choices/resolve-choices.ts';
@@ -62,7 +62,7 @@ for (const { words, ...fields } of takeFormerChats()) {
   updateSendBoxDraft(chat.id, () => words);
   show(chat);
 }
-for (const kind of ['image', 'video']) moveReferences(kind, newChats.get().shown.id);
+for (const kind of ['image', 'video']) dropMediaDraft(kind, newChats.get().shown.id);
 // The drafts tell whether there are words.
 onSignOut(() => newChats.set({ shown: createChat(), others: [] }));
 
@@ -168,10 +168,8 @@ export function bringBack(chat: NewChat): void {
 
 export function forget(chat: NewChat): void {
   const { shown, others } = newChats.get();
-  keep(
-    others.filter(({ id }) => id !== chat.id),
-    shown,
-  );
+  const rest = others.filter(({ id }) => id !== chat.id);
+  keep(rest, shown);
 }
 
 /** Under another id, for when a conversation has the former one. */
@@ -179,7 +177,7 @@ export function renewChat(chat: NewChat): NewChat {
   const { outgoing: _sent, ...draft } = getSendBoxDraft(chat.id);
   const id = generateId(36);
   updateSendBoxDraft(id, () => draft);
-  moveReferences(chat.id, id);
+  dropMediaDraft(chat.id, id);
   moveDictations(chat.id, id);
   changeChat(chat.id, () => ({ id }));
   dropWords(chat.id);
@@ -199,8 +197,6 @@ export function beginChat(id: string): void {
   changeChat(id, () => ({ isBegun: true }));
   const { shown, others } = newChats.get();
   const place = shown.id === id ? others.length : others.findIndex((chat) => chat.id === id);
-  keep(
-    others.filter((chat, index) => index > place || isKept(chat)),
-    shown,
-  );
+  const offered = others.filter((chat, index) => index > place || isKept(chat));
+  keep(offered, shown);
 }

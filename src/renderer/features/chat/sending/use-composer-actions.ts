@@ -9,7 +9,7 @@ import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-ski
 import type { QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
 import { getSendBoxDraft, restoreToDraft } from '../../composer/drafts.ts';
-import { sendNamed, takeSent } from '../../composer/outgoing.ts';
+import { sendNamed } from '../../composer/outgoing.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
 import { mergeSendFileRefs } from '../../composer/send-files.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
@@ -30,19 +30,17 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
   const isBlocked = isWorking && !takesMidturn;
 
-  function readMessage(content: string) {
-    const { outgoing: _former, ...draft } = getSendBoxDraft(id);
+  /** What is sent leaves the draft only when `deliver` has found it a taker. */
+  async function handOver(
+    content: string,
+    deliver: (message: Pick<QueuedCommand, 'id' | 'files' | 'sessions'>) => Promise<boolean>,
+    isForLater = false,
+  ): Promise<boolean> {
+    const { outgoing: _former, quote, ...draft } = getSendBoxDraft(id);
     const files = mergeSendFileRefs(draft.uploadFile, draft.atPath);
     const sessions = draft.sessions.length > 0 ? draft.sessions : undefined;
-    return { draft: { ...draft, content }, attached: { files, sessions } };
-  }
-
-  async function handOver(
-    typed: string,
-    deliver: (message: Pick<QueuedCommand, 'id' | 'files' | 'sessions'>) => Promise<boolean>,
-  ): Promise<boolean> {
-    const { draft, attached } = readMessage(typed);
-    const isSent = await sendNamed(id, draft, (msgId) => deliver({ id: msgId, ...attached }));
+    const sent = { ...draft, content, quote: isForLater ? undefined : quote };
+    const isSent = await sendNamed(id, sent, (msgId) => deliver({ id: msgId, files, sessions }));
     if (isSent) eventBus.emit(`${type}.selected.file.clear`);
     return isSent;
   }
@@ -55,12 +53,11 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
 
   async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
     const skillRules = await wrapPromptWithSelectedSkills('', skillNames, id);
-    const { draft, attached } = readMessage(input);
-    if (!queue.enqueue({ input, ...attached, skillNames, skillRules })) return false;
-    // The quote waits for a message that is sent.
-    await takeSent(id, { ...draft, quote: undefined });
-    eventBus.emit(`${type}.selected.file.clear`);
-    return true;
+    return handOver(
+      input,
+      async ({ files, sessions }) => queue.enqueue({ input, files, sessions, skillNames, skillRules }) !== undefined,
+      true,
+    );
   }
 
   async function onStop(): Promise<void> {

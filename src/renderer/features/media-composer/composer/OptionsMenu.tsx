@@ -6,8 +6,8 @@ import { Checkbox, Slider } from '../../../base/kit/index.ts';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
 import { clamp } from '../../../base/values/clamp.ts';
+import { AUTO, changeMediaOptions, type MediaOptions, useMediaOptions } from '../draft.ts';
 import styles from './composer.module.css';
-import { AUTO, changeMediaOptions, type MediaOptions, useMediaOptions } from './draft.ts';
 
 const RESOLUTIONS = { image: [AUTO, '1K', '2K', '4K'], video: ['480P', '720P', '1080P'] };
 const COUNTS = Array.from({ length: MAX_IMAGE_COUNT }, (_, index) => index + 1);

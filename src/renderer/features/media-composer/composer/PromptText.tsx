@@ -7,8 +7,8 @@ import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { ComposerMenuOption, ComposerMenuPanel } from '../../composer/ComposerMenuPanel.tsx';
 import { ComposerTextArea } from '../../composer/ComposerPanel.tsx';
 import { editText } from '../../composer/edit-text.ts';
+import { changeMediaDraft, useMediaDraft } from '../draft.ts';
 import styles from './composer.module.css';
-import { changeMediaDraft, useMediaDraft } from './draft.ts';
 import { getReferenceKind, nameReferences, toFileAddress } from './references.ts';
 
 interface Props {

@@ -7,7 +7,7 @@ import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { findManagedError } from '../../../state/messages/managed-errors.ts';
 import { editText } from '../../composer/edit-text.ts';
-import { buildMediaRequest, changeMediaDraft, getMediaDraft, getMediaOptions } from './draft.ts';
+import { buildMediaRequest, changeMediaDraft, getMediaDraft, getMediaOptions } from '../draft.ts';
 
 const TEXTS_OF_CODES: Record<string, string> = {
   PROMPT_NO_MODEL: 'optimizationNoModel',

@@ -6,7 +6,7 @@ import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { makeLocalFileRef } from '../../../state/files/file-ref.ts';
 import { buildFileStreamUrl } from '../../../state/files/file-stream.ts';
-import { changeMediaDraft, getMediaDraft } from './draft.ts';
+import { changeMediaDraft, getMediaDraft } from '../draft.ts';
 
 export const toFileAddress = (path: string) => buildFileStreamUrl(makeLocalFileRef(path));
 

@@ -26,13 +26,12 @@ interface GuidInputCardProps {
   text: RefObject<HTMLTextAreaElement | null>;
   chat: NewChat;
   choices: GuidChoices;
-  focusRequestKey: number;
   hasAssistant: boolean;
   /** Absent when there is nobody to talk to. */
   onSend: (() => void) | undefined;
 }
 
-export function GuidInputCard({ text, chat, choices, focusRequestKey, hasAssistant, onSend }: GuidInputCardProps) {
+export function GuidInputCard({ text, chat, choices, hasAssistant, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const attachments = useMemo(() => createSendBoxAttachments(chat.id), [chat.id]);
@@ -54,7 +53,6 @@ export function GuidInputCard({ text, chat, choices, focusRequestKey, hasAssista
           ref={text}
           chatId={chat.id}
           choices={choices}
-          focusRequestKey={focusRequestKey}
           onBuiltinCommand={attachments.onSlashBuiltinCommand}
           onSend={() => (isUploading ? toast.info(t('common.fileAttach.uploading')) : send?.())}
         />

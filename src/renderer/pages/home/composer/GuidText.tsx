@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -13,6 +13,7 @@ import {
   parseRuntimeSlashCommands,
 } from '../../../features/composer/slash-commands.ts';
 import { useSlashCommandMenu } from '../../../features/composer/use-slash-command-menu.ts';
+import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { isOnOwnEngine } from '../send/create-request.ts';
 import { prepareEngine } from '../send/prepare-engine.ts';
@@ -23,15 +24,13 @@ interface GuidTextProps {
   ref: RefObject<HTMLTextAreaElement | null>;
   chatId: string;
   choices: GuidChoices;
-  /** At each change the text takes the focus, with the caret at its end. */
-  focusRequestKey: number;
   onBuiltinCommand(name: string): void;
   onSend(): void;
 }
 
 /** The text and its commands. It is all that a key press draws anew. */
 export function GuidText(props: GuidTextProps) {
-  const { ref: textArea, chatId, choices, focusRequestKey, onBuiltinCommand, onSend } = props;
+  const { ref: textArea, chatId, choices, onBuiltinCommand, onSend } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const { content: input, setContent: setInput } = useSendBoxDraft(chatId);
@@ -62,15 +61,18 @@ export function GuidText(props: GuidTextProps) {
     if (isEngineNext) prepareEngine();
   }, [isEngineNext, input]);
 
+  const [callCount, setCallCount] = useState(0);
+  useEventBusListener('sendbox.focus', (id) => isForConversation(id, chatId) && setCallCount((count) => count + 1));
+  // Each chat begins with the caret at the end of its text, too.
   useLayoutEffect(() => {
     const area = textArea.current;
     // On a phone only a tap may bring up the keyboard.
-    if (!area || (isMobile && !isTypedAhead()) || focusRequestKey === 0) return;
+    if (!area || (isMobile && !isTypedAhead())) return;
     area.focus({ preventScroll: true });
     area.setSelectionRange(area.value.length, area.value.length);
     const early = takeTypedAhead();
     if (early) setInput((text) => text + early);
-  }, [textArea, focusRequestKey, isMobile, setInput]);
+  }, [textArea, callCount, isMobile, setInput]);
 
   function handleKey(event: KeyboardEvent): void {
     if (slashMenu.onKeyDown(event) || !isSendKey(event)) return;

@@ -5,23 +5,14 @@ import { useStore } from '../../../base/react/store.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useSendBoxDraft } from '../../../features/composer/drafts.ts';
-import { eventBus } from '../../../state/events/event-bus.ts';
-import { bringBack, forget, type NewChat, newChats } from '../new-chats.ts';
+import { bringBack, forget, newChats } from '../new-chats.ts';
 import styles from '../page/SetupNotice.module.css';
 
 export function SetAsideOffer() {
-  const latest = useStore(newChats, ({ others }) => others.findLast(({ sent }) => !sent));
-  return latest && <Offer chat={latest} />;
-}
-
-function Offer({ chat }: { chat: NewChat }) {
   const { t } = useTranslation();
-  const { content } = useSendBoxDraft(chat.id);
-
-  function open(): void {
-    bringBack(chat);
-    eventBus.emit('sendbox.focus');
-  }
+  const chat = useStore(newChats, ({ others }) => others.findLast(({ sent }) => !sent));
+  const { content } = useSendBoxDraft(chat?.id ?? '');
+  if (!chat) return null;
 
   return (
     <div className={styles.notice} role="status">
@@ -30,7 +21,7 @@ function Offer({ chat }: { chat: NewChat }) {
         <p>{t('guid.draftSetAside')}</p>
         <EllipsisText className={styles.excerpt}>{content}</EllipsisText>
       </div>
-      <Button onClick={open}>{t('guid.bringDraftBack')}</Button>
+      <Button onClick={() => bringBack(chat)}>{t('guid.bringDraftBack')}</Button>
       <IconButton icon={Trash2} label={t('common.delete')} onClick={() => forget(chat)} />
     </div>
   );

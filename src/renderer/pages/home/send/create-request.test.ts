@@ -9,7 +9,7 @@ const server = (id: string, builtin: boolean) => ({
   transport: { type: 'http', url: '' } as const,
 });
 
-const EMPTY_DRAFT = { input: '', files: [], dir: '' };
+const EMPTY_DRAFT = { content: '', atPath: [], uploadFile: [], sessions: [] };
 
 const CHOICES: NewConversation = {
   assistantId: 'a',
@@ -28,7 +28,7 @@ const CHOICES: NewConversation = {
 };
 
 test('optional skills are named when on, and injected ones when off', () => {
-  const overrides = buildCreateRequest(CHOICES, EMPTY_DRAFT).assistant?.conversation_overrides;
+  const overrides = buildCreateRequest(CHOICES, EMPTY_DRAFT, '').assistant?.conversation_overrides;
   assert.deepEqual([overrides?.skill_ids, overrides?.disabled_builtin_skill_ids], [['own'], ['auto-off']]);
 });
 
@@ -38,7 +38,7 @@ test("an agent's session is handed the built-in servers, our own engine all chos
     [CHOICES.models, ['shipped']],
     [engine, ['own', 'shipped']],
   ] as const) {
-    const { extra } = buildCreateRequest({ ...CHOICES, models }, EMPTY_DRAFT);
+    const { extra } = buildCreateRequest({ ...CHOICES, models }, EMPTY_DRAFT, '');
     assert.deepEqual(extra?.selected_mcp_server_ids, ['own']);
     assert.deepEqual(
       extra?.selected_session_mcp_servers?.map(({ id }) => id),

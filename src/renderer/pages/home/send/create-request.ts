@@ -1,19 +1,14 @@
 import type { CreateConversationRequest } from '../../../../common/records/conversation.ts';
-import type { FileRef } from '../../../../common/records/file.ts';
 import type { McpServer } from '../../../../common/records/mcp.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
 import type { SkillInfo } from '../../../../common/records/skill.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { collapseWhitespace } from '../../../base/values/text.ts';
+import type { SendBoxDraft } from '../../../features/composer/drafts.ts';
+import { mergeSendFileRefs } from '../../../features/composer/send-files.ts';
 import { getFileRefPath } from '../../../state/files/file-ref.ts';
 import { AUTO_EFFORT } from '../../../state/models/reasoning-effort.ts';
 import { listAutoSkills } from '../../../state/skills/available-skills.ts';
-
-interface FirstDraft {
-  input: string;
-  files: readonly FileRef[];
-  dir: string;
-}
 
 export interface NewConversation {
   assistantId: string;
@@ -33,14 +28,18 @@ export function isOnOwnEngine({ models, backend }: Pick<NewConversation, 'models
   return models.kind === 'provider' && backend !== 'codex';
 }
 
-export function buildCreateRequest(choices: NewConversation, draft: FirstDraft): CreateConversationRequest {
+export function buildCreateRequest(
+  choices: NewConversation,
+  { content, uploadFile, atPath }: SendBoxDraft,
+  workspace: string,
+): CreateConversationRequest {
   const { models, skills, skillNames, mcpIds } = choices;
   const isKestrix = isOnOwnEngine(choices);
   const autoSkills = listAutoSkills(skills);
   const servers = choices.mcpServers.filter(({ id }) => mcpIds.includes(id));
   return {
     // Under this name it gets its title from its first message.
-    name: collapseWhitespace(draft.input) || i18n.t('conversation.welcome.newConversation'),
+    name: collapseWhitespace(content) || i18n.t('conversation.welcome.newConversation'),
     model: models.kind === 'provider' ? models.current : undefined,
     assistant: {
       id: choices.assistantId,
@@ -55,9 +54,9 @@ export function buildCreateRequest(choices: NewConversation, draft: FirstDraft):
       },
     },
     extra: {
-      workspace: draft.dir,
-      custom_workspace: draft.dir !== '',
-      default_files: draft.files.map(getFileRefPath),
+      workspace,
+      custom_workspace: workspace !== '',
+      default_files: mergeSendFileRefs(uploadFile, atPath).map(getFileRefPath),
       selected_mcp_server_ids: servers.filter(({ builtin }) => !builtin).map(({ id }) => id),
       selected_session_mcp_servers: servers
         .filter(({ builtin }) => builtin || isKestrix)

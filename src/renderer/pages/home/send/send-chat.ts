@@ -86,9 +86,7 @@ async function createConversation(
   }
   try {
     await requireListedSkills(choices.skillNames);
-    const files = mergeSendFileRefs(draft.uploadFile, draft.atPath);
-    const request = buildCreateRequest(await joinMediaServer(choices), { input: draft.content, files, dir: chat.dir });
-    return await createUnder(chat.id, request);
+    return await createUnder(chat.id, buildCreateRequest(await joinMediaServer(choices), draft, chat.dir));
   } catch (error) {
     console.error('Failed to send message:', error);
     // The page itself says so when the assistant is gone.

@@ -1,10 +1,10 @@
-import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
-import { fieldsOf, textOf, textsOf } from '../../../../common/values.ts';
-import { onSignOut } from '../../../base/auth/session.ts';
-import { createWrittenStore } from '../../../base/platform/written-store.ts';
-import { createStore, useStore } from '../../../base/react/store.ts';
-import { clamp } from '../../../base/values/clamp.ts';
-import { getSendBoxDraft, updateSendBoxDraft, useSendBoxDraft } from '../../composer/drafts.ts';
+import type { MediaKind, MediaProfile, MediaRequest } from '../../../common/records/media.ts';
+import { fieldsOf, textOf, textsOf } from '../../../common/values.ts';
+import { onSignOut } from '../../base/auth/session.ts';
+import { createWrittenStore } from '../../base/platform/written-store.ts';
+import { createStore, useStore } from '../../base/react/store.ts';
+import { clamp } from '../../base/values/clamp.ts';
+import { getSendBoxDraft, updateSendBoxDraft, useSendBoxDraft } from '../composer/drafts.ts';
 
 export const AUTO = 'auto';
 
@@ -86,9 +86,11 @@ export function changeMediaDraft(key: string, { prompt, ...changes }: Partial<Me
   drafts.update((all) => ({ ...all, [key]: { ...(all[key] ?? EMPTY_DRAFT), ...changes } }));
 }
 
-/** All but its words. */
-export function dropMediaDraft(key: string): void {
-  drafts.update(({ [key]: _dropped, ...others }) => others);
+export const hasReferences = (key: string) => getMediaDraft(key).files.length > 0;
+
+/** All but its words, and to another one when that is named. */
+export function dropMediaDraft(key: string, heirKey?: string): void {
+  drafts.update(({ [key]: draft, ...others }) => (draft && heirKey ? { ...others, [heirKey]: draft } : others));
 }
 
 export function changeMediaOptions(kind: MediaKind, changes: Partial<MediaOptions>): void {
