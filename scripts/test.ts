@@ -23,6 +23,7 @@ const LONGEST = [
   'in-app-browser',
   'teams',
   'package-update',
+  'tasks-in-a-row',
 ];
 const cores = availableParallelism();
 const chosenFiles = process.argv.slice(2);

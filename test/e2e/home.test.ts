@@ -445,6 +445,20 @@ test('a message that is sent before there are assistants leaves when they come',
   await page.unroute('**/api/assistants');
 });
 
+test('a first message that is refused says so in its chat, where the words wait', async () => {
+  await openWithScriptedAgent('Refuser');
+  const refusal = { status: 400, json: { code: 'BAD_REQUEST', error: 'Too late for today' } };
+  await page.route('**/messages', (route) => route.fulfill(refusal), { times: 1 });
+  await input.fill('say Then tomorrow');
+  await input.press('Enter');
+  const chat = driveChatPage(app);
+  await chat.messages.getByText('Too late for today').waitFor();
+  assert.equal(await chat.input.inputValue(), 'say Then tomorrow');
+  await chat.input.press('Enter');
+  await chat.messages.getByText('Then tomorrow', { exact: true }).waitFor();
+  assert.equal(await chat.input.inputValue(), '');
+});
+
 test('a conversation whose creation got no answer is opened, and not made twice', async () => {
   await openWithScriptedAgent('Deaf');
   await page.route('**/api/conversations', async (route) => {

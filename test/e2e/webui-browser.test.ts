@@ -67,21 +67,17 @@ test('a session that ends elsewhere leads the page to the login, and a new one b
   await page.locator('aside').getByText('Heard at once').waitFor();
 });
 
-test('forms that are half filled when a session ends are unseen until the same person is back', async () => {
+test('a session that ends takes its dialogs along, and the next one begins on its page', async () => {
   await using page = await openSignedIn();
   await visit(page, '/settings/commerce?add');
-  await page.getByLabel('API Key').fill('sk-typed');
+  await page.getByLabel('API Key').waitFor();
   await button(page, 'Report Issue').dispatchEvent('click');
-  await page.getByLabel('Description').fill('It did not');
+  await page.getByLabel('Description').waitFor();
   assert.ok(await page.evaluate(async () => (await fetch('/logout', { method: 'POST' })).ok));
   await page.getByText('Your session has expired').waitFor();
   assert.equal(await page.getByRole('dialog').count(), 0);
-  // Out of habit; the page before is as closed as this one.
-  await page.goBack();
-  await page.waitForURL(/#\/login$/);
   await submitLogin(page, server.password);
-  assert.equal(await page.getByLabel('Description').inputValue(), 'It did not');
-  assert.equal(await page.getByLabel('API Key').inputValue(), 'sk-typed');
+  await page.waitForURL(/#\/settings\/commerce/);
 });
 
 test('a question that is open when a session ends does not stand above the login', async () => {

@@ -83,8 +83,6 @@ export function leaveSession(status: AuthStatus = 'unauthenticated'): void {
   forgetSignedInUser();
 }
 
-export const getWindowOwner = () => ownerId;
-
 /** Nobody is signed in, and nobody has signed out. */
 export function hasSessionLapsed(): boolean {
   return ownerId !== undefined && !authStore.get().user;

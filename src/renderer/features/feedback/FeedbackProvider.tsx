@@ -1,6 +1,7 @@
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react';
-import { HiddenByLapse } from '../../base/auth/AuthProvider.tsx';
+import { authStore, hasSessionLapsed } from '../../base/auth/session.ts';
 import { fetchCode } from '../../base/react/fetch-code.ts';
+import { useStore } from '../../base/react/store.ts';
 import type { BugReportModalProps } from './dialog/BugReportModal.tsx';
 import { getCurrentRoute, parseRouteContext } from './route.ts';
 import { captureWindowScreenshot, type WindowScreenshot } from './screenshot.ts';
@@ -15,6 +16,8 @@ export function FeedbackProvider({ children }: { children: ReactNode }) {
   // Fetched by the first opening, which thus also gets the failure of a fetch.
   const [BugReportModal, setModal] = useState<ComponentType<BugReportModalProps>>();
   const [opening, setOpening] = useState<Opening>();
+  // Above the login it would be for others.
+  const hasLapsed = useStore(authStore, hasSessionLapsed);
 
   const feedback = useMemo(
     () => ({
@@ -38,15 +41,13 @@ export function FeedbackProvider({ children }: { children: ReactNode }) {
   return (
     <FeedbackContext value={feedback}>
       {children}
-      {BugReportModal && (
-        <HiddenByLapse>
-          <BugReportModal
-            visible={opening !== undefined}
-            defaultModule={opening?.module}
-            prefilledScreenshots={opening?.screenshots}
-            onCancel={() => setOpening(undefined)}
-          />
-        </HiddenByLapse>
+      {BugReportModal && !hasLapsed && (
+        <BugReportModal
+          visible={opening !== undefined}
+          defaultModule={opening?.module}
+          prefilledScreenshots={opening?.screenshots}
+          onCancel={() => setOpening(undefined)}
+        />
       )}
     </FeedbackContext>
   );

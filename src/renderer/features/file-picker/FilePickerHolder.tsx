@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { registerWebShowOpenHandler } from '../../../common/api/desktop.ts';
-import { HiddenByLapse } from '../../base/auth/AuthProvider.tsx';
+import { authStore, hasSessionLapsed } from '../../base/auth/session.ts';
+import { useStore } from '../../base/react/store.ts';
 import { generateId } from '../../base/values/id.ts';
 
 /** Answers `showOpen` where there is no native dialog: in a browser, and on a desktop that has none. */
@@ -19,5 +20,6 @@ export function FilePickerHolder(): ReactNode {
     });
   }, []);
 
-  return <HiddenByLapse>{pickers}</HiddenByLapse>;
+  // Above the login they would be for others.
+  return !useStore(authStore, hasSessionLapsed) && pickers;
 }
