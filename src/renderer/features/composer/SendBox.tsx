@@ -26,11 +26,11 @@ import { ActionButtons } from './send-box/ActionButtons.tsx';
 import { QuoteCard } from './send-box/QuoteCard.tsx';
 import { SnippetChips } from './send-box/SnippetChips.tsx';
 import { useCommands } from './send-box/use-commands.ts';
-import { useComposerFocus } from './send-box/use-composer-focus.ts';
 import { usePromptHistory } from './send-box/use-prompt-history.ts';
 import { useSingleLine } from './send-box/use-single-line.ts';
 import { useSubmit } from './send-box/use-submit.ts';
 import type { SendBoxProps } from './send-box-props.ts';
+import { useComposerFocus } from './use-composer-focus.ts';
 import { useSlashCommandMenu } from './use-slash-command-menu.ts';
 
 const SideQuestionPanel = lazyView(() => import('./side-question/SideQuestionPanel.tsx'), 'SideQuestionPanel');

@@ -31,10 +31,7 @@ export function GuidPage() {
   const mediaKind = getMediaKind(assistant);
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
-  useRouteState((state, isArrival) => {
-    openChat(state, isArrival);
-    eventBus.emit('sendbox.focus');
-  });
+  useRouteState(openChat);
 
   function send(): void {
     const message = takeMessage(assistant?.id, recipient === 'loading');

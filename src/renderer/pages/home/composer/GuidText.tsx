@@ -1,6 +1,5 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { isSendKey } from '../../../base/viewport/send-key.ts';
 import { ComposerTextArea } from '../../../features/composer/ComposerPanel.tsx';
@@ -12,8 +11,8 @@ import {
   mergeSlashCommands,
   parseRuntimeSlashCommands,
 } from '../../../features/composer/slash-commands.ts';
+import { useComposerFocus } from '../../../features/composer/use-composer-focus.ts';
 import { useSlashCommandMenu } from '../../../features/composer/use-slash-command-menu.ts';
-import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
 import type { GuidChoices } from '../choices/use-guid-choices.ts';
 import { isOnOwnEngine } from '../send/create-request.ts';
 import { prepareEngine } from '../send/prepare-engine.ts';
@@ -34,6 +33,7 @@ export function GuidText(props: GuidTextProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const { content: input, setContent: setInput } = useSendBoxDraft(chatId);
+  const { textProps } = useComposerFocus({ conversationId: chatId, onChange: setInput }, textArea, isMobile);
   const placeholder = t('conversation.welcome.placeholder');
   const typed = useTypewriterPlaceholder(placeholder);
 
@@ -61,19 +61,6 @@ export function GuidText(props: GuidTextProps) {
     if (isEngineNext) prepareEngine();
   }, [isEngineNext, input]);
 
-  const [callCount, setCallCount] = useState(0);
-  useEventBusListener('sendbox.focus', (id) => isForConversation(id, chatId) && setCallCount((count) => count + 1));
-  // Each chat begins with the caret at the end of its text, too.
-  useLayoutEffect(() => {
-    const area = textArea.current;
-    // On a phone only a tap may bring up the keyboard.
-    if (!area || (isMobile && !isTypedAhead())) return;
-    area.focus({ preventScroll: true });
-    area.setSelectionRange(area.value.length, area.value.length);
-    const early = takeTypedAhead();
-    if (early) setInput((text) => text + early);
-  }, [textArea, callCount, isMobile, setInput]);
-
   function handleKey(event: KeyboardEvent): void {
     if (slashMenu.onKeyDown(event) || !isSendKey(event)) return;
     event.preventDefault();
@@ -83,8 +70,8 @@ export function GuidText(props: GuidTextProps) {
   return (
     <>
       <ComposerTextArea
+        {...textProps}
         {...slashMenu.inputProps}
-        ref={textArea}
         className={styles.text}
         minRows={2}
         maxRows={isMobile ? 8 : 12}

@@ -1,15 +1,15 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useLocation } from 'react-router';
-import { blurActiveElement, isAutoFocusSuppressed } from '../../../base/keyboard/focus.ts';
-import { isTypedAhead, takeTypedAhead } from '../../../base/keyboard/typed-ahead.ts';
-import { isForConversation, useEventBusListener } from '../../../state/events/event-bus.ts';
-import type { SendBoxProps } from '../send-box-props.ts';
+import { blurActiveElement, isAutoFocusSuppressed } from '../../base/keyboard/focus.ts';
+import { isTypedAhead, takeTypedAhead } from '../../base/keyboard/typed-ahead.ts';
+import { isForConversation, useEventBusListener } from '../../state/events/event-bus.ts';
+import type { SendBoxProps } from './send-box-props.ts';
 
 const TAP_WINDOW_MS = 1500;
 
 /** On a desktop the text takes the focus by itself. On a phone only a tap may bring up the keyboard, or a real one. */
 export function useComposerFocus(
-  props: SendBoxProps,
+  props: Pick<SendBoxProps, 'conversationId' | 'disabled' | 'active' | 'onFocused' | 'onChange'>,
   textRef: RefObject<HTMLTextAreaElement | null>,
   isMobile: boolean,
 ) {
