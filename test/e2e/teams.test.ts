@@ -135,11 +135,11 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await team.pane('Ann').getByRole('button', { name: 'Interrupt & send' }).click();
   await team.said('Ann', 'Instead');
   await team.send('Ann', 'wait');
+  await calls.send('Ann', 'write bad.txt oops');
   await team.pane('Ann').getByRole('button', { name: 'Stop', exact: true }).click();
   await calls.waitUntilDone();
-  await calls.ask('Lead', mailTo('Ann', 'write bad.txt oops'));
   await team.said('Ann', 'Messages held back: 1');
-  await team.send('Ann', 'say Rather this');
+  await calls.ask('Lead', mailTo('Ann', 'say Rather this'));
   await team.said('Ann', 'Rather this');
   await team.pane('Ann').getByRole('button', { name: 'Discard' }).click();
   await team.pane('Ann').getByText('Messages held back').waitFor({ state: 'detached' });

@@ -3,9 +3,10 @@ import type { Session } from './session.ts';
 
 const clients = new WeakMap<Session, Map<string, Promise<Client>>>();
 
-/** The script in a prompt. Of a team's mail, what the teammates wrote, one after the other. */
+/** The script in a prompt: the user's, else what the teammates wrote, one after the other. */
 export function readTeamMail(text: string): string {
-  if (!/^<(teammate_message|team_notice)/.test(text)) return text;
+  const own = text.replaceAll(/<(teammate_message|team_notice) .*?<\/\1>/gs, '').trim();
+  if (own) return own;
   const scripts = [...text.matchAll(/<teammate_message [^\n]*>\n(.*?)\n<\/teammate_message>/gs)];
   // The mail that hands a task over ends with its description.
   return scripts.map(([, script = '']) => script.split('\n').at(-1)).join(' ; ') || 'say Noted.';

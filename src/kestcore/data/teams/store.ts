@@ -23,8 +23,9 @@ export interface StoredSlot {
 /** A message that waits for a member. "resume" is no mail: it tells a member that its turn was cut off. */
 export interface QueueEntry {
   mailId: string;
-  kind: 'urgent' | 'resume' | 'user' | 'member';
-  /** The user stopped the member while this waited: it goes on only at the user's word. */
+  /** A "report" is what a teammate tells the leader; what members get of each other is an order. */
+  kind: 'urgent' | 'resume' | 'user' | 'member' | 'report';
+  /** The user stopped the member while this waited. An order goes on only at the user's word, a report with any mail. */
   isHeld?: true;
 }
 

@@ -42,13 +42,15 @@ export function createEngine(parts: TeamParts, teamId: string) {
     if (turnId) sessions.cancel(conversation_id, turnId);
   }
 
-  async function beginTurn(slot: StoredSlot, entries: readonly QueueEntry[]): Promise<void> {
+  async function beginTurn(slot: StoredSlot, chosen: readonly QueueEntry[]): Promise<void> {
     const slotId = slot.slot_id;
+    const orders = chosen.filter(isFromUser);
+    // Agents know a command only at the very start of a prompt.
+    const entries = readMail(orders).some(({ content }) => content.startsWith('/')) ? orders : chosen;
     const mails = readMail(entries);
     const texts = mails.map((mail) => describeMail(mail, nameOf(mail.from_agent_id)));
     const content = texts.length > 0 ? texts.join('\n\n') : RESUME_TEXT;
     const members = describeMembers(store.listSlots(teamId), slotId);
-    // Agents know a command only at the very start of a prompt.
     const tellsMembers = toldMembers.get(slotId) !== members && !content.startsWith('/');
     try {
       const { turn_id } = await sessions.send(slot.conversation_id, {

@@ -60,10 +60,13 @@ export function createLedger(
       created_at: stamp(),
     };
     const { from_agent_id: from, to_agent_id: to } = mail;
-    const kind = isUrgent ? 'urgent' : from === TEAM_USER_ID ? 'user' : 'member';
+    const kindFor = (id: string) => {
+      if (from === TEAM_USER_ID) return isUrgent ? 'urgent' : 'user';
+      return store.findSlot(id)?.role === 'lead' ? 'report' : 'member';
+    };
     const events = progress.slots
       .filter(({ id }) => (to === TEAM_EVERYONE_ID ? id !== from : id === to))
-      .map(({ id }): TeamEvent => ({ type: 'mail', slotId: id, entry: { mailId: mail.id, kind } }));
+      .map(({ id }): TeamEvent => ({ type: 'mail', slotId: id, entry: { mailId: mail.id, kind: kindFor(id) } }));
     return { mail, events };
   }
 

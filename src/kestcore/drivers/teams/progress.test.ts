@@ -63,9 +63,14 @@ for (const [name, events, expected] of [
     ['1', 'cancelTurn', 'cancelled'],
   ],
   [
-    'after a stop teammates wake nobody, and of all that waits only the next message of the user runs',
-    [mail('1'), start, mail('2'), pause, end, mail('m', 'member'), mail('3'), start, end, mail('n', 'member')],
-    ['1', 'cancelTurn', 'cancelled', '3', 'completed', 'n'],
+    'a stop ends with its run: what came before stays held, and what comes after runs',
+    [mail('1'), start, mail('2'), pause, mail('m', 'member'), end, mail('n', 'member'), start, end, mail('3')],
+    ['1', 'cancelTurn', 'cancelled', 'n', 'completed', '3'],
+  ],
+  [
+    'what teammates report while the leader is stopped wakes nobody, and goes along with the next message',
+    [mail('1'), start, mail('2'), mail('r', 'report'), pause, mail('s', 'report'), end, drop, mail('3'), start, end],
+    ['1', 'cancelTurn', 'cancelled', 'r+s+3', 'completed'],
   ],
   [
     'what a stop has held back goes on at the word of the user',
@@ -73,14 +78,14 @@ for (const [name, events, expected] of [
     ['1', 'cancelTurn', 'cancelled', '3', 'completed', '2', 'completed'],
   ],
   [
-    'a message that is just being handed over runs once, also when the rest is let go on in that moment',
-    [mail('1'), start, mail('2'), pause, end, mail('3'), release, start, end, start, end],
-    ['1', 'cancelTurn', 'cancelled', '3', '2', 'completed'],
+    'what is just being handed over is given once, also when the rest is let go on in that moment',
+    [mail('1'), start, mail('2'), mail('r', 'report'), pause, end, mail('3'), release, start, end, start, end],
+    ['1', 'cancelTurn', 'cancelled', 'r+3', '2', 'completed'],
   ],
   [
-    'what a stop has held back can be dropped, and the member stays stopped',
-    [mail('1'), start, mail('2'), pause, end, drop, mail('m', 'member'), release],
-    ['1', 'cancelTurn', 'cancelled', 'm'],
+    'what a stop has held back can be dropped',
+    [mail('1'), start, mail('2'), pause, end, drop, release],
+    ['1', 'cancelTurn', 'cancelled'],
   ],
   [
     'when all is being stopped, a late word of a teammate starts nobody',

@@ -5,7 +5,7 @@ import type { PauseCause, QueueEntry, StoredRun, StoredWork } from '../../data/t
 /** Two agents can thank each other for ever. */
 export const AUTOMATIC_TURN_LIMIT = 100;
 
-const KINDS_IN_ORDER: readonly QueueEntry['kind'][] = ['urgent', 'resume', 'user', 'member'];
+const KINDS_IN_ORDER: readonly QueueEntry['kind'][] = ['urgent', 'resume', 'user', 'member', 'report'];
 
 interface Turn {
   /** Absent until the conversation has taken the message. */
@@ -60,7 +60,7 @@ export function restoreProgress(run: StoredRun | undefined, work: readonly Store
     const resumes = isWorking && !queue.some(({ kind }) => kind === 'resume');
     return { id, pause, runtime: 'dormant', queue: resumes ? [{ kind: 'resume', mailId: '' }, ...queue] : queue };
   });
-  return { session: 'stopped', run, slots };
+  return { session: 'stopped', run, slots: run ? slots : slots.map(endStop) };
 }
 
 export function toStoredWork({ id, queue, pause, turn }: Slot): StoredWork {
@@ -83,7 +83,7 @@ export function advance(before: Progress, events: readonly TeamEvent[], newRunId
       steps.push({ type: 'cancelTurn', slotId });
     }
     if (!run || slot.turn || !isDue(changed, slot) || slot.runtime === 'pending') return slot;
-    const entries = pickEntries(slot.queue.filter(({ isHeld }) => !isHeld));
+    const entries = pickEntries(slot);
     const isAutomatic = !entries.some(isFromUser);
     if (isAutomatic && run.automaticTurns >= AUTOMATIC_TURN_LIMIT) {
       run = { ...run, cut: 'round_limit' };
@@ -99,9 +99,9 @@ export function advance(before: Progress, events: readonly TeamEvent[], newRunId
   });
 
   const progress: Progress = { ...changed, run, slots };
-  if (!run || slots.some((slot) => slot.turn || isDue(progress, slot))) return { progress, steps };
-  const endedRun: EndedRun = { ...run, status: judgeEnd(progress, run) };
-  return { progress: { ...progress, run: undefined }, steps, endedRun };
+  if (slots.some((slot) => slot.turn || isDue(progress, slot))) return { progress, steps };
+  const endedRun: EndedRun | undefined = run && { ...run, status: judgeEnd(progress, run) };
+  return { progress: { ...progress, run: undefined, slots: slots.map(endStop) }, steps, endedRun };
 }
 
 export function isFromUser({ kind }: QueueEntry): boolean {
@@ -110,20 +110,35 @@ export function isFromUser({ kind }: QueueEntry): boolean {
 
 /** It has work that will be done without anybody's help. */
 export function isDue({ session }: Progress, slot: Slot): boolean {
-  const isBlocked = slot.pause || slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
-  return !isBlocked && slot.queue.some(({ isHeld }) => !isHeld);
+  const isBlocked = slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
+  return !isBlocked && listOpen(slot).length > 0;
 }
 
-/** What waits for the user's word: all that a stopped member has, and what was left of it when the user wrote anew. */
+/** What the member gets without anybody's word. */
+export function listOpen({ pause, queue }: Slot): readonly QueueEntry[] {
+  return pause ? [] : queue.filter(({ isHeld }) => !isHeld);
+}
+
+/** What waits for the user's word: the orders of a stopped member, and all that is left at the bound of turns. */
 export function listHeld({ pause, queue }: Slot): readonly QueueEntry[] {
-  return pause ? queue : queue.filter(({ isHeld }) => isHeld);
+  return pause === 'limit' ? queue : queue.filter(({ kind, isHeld }) => (pause || isHeld) && kind !== 'report');
 }
 
-/** The user's messages get a turn each. What teammates wrote meanwhile is read in one. */
-function pickEntries(queue: readonly QueueEntry[]): readonly QueueEntry[] {
-  const kind = KINDS_IN_ORDER.find((wanted) => queue.some((entry) => entry.kind === wanted));
-  const entries = queue.filter((entry) => entry.kind === kind);
-  return kind === 'member' ? entries : entries.slice(0, 1);
+/**
+ * The user's messages get a turn each. What teammates wrote meanwhile is read in one. What they reported while the leader
+ * was stopped goes along with whatever it gets next.
+ */
+function pickEntries(slot: Slot): readonly QueueEntry[] {
+  const open = listOpen(slot);
+  const kind = KINDS_IN_ORDER.find((wanted) => open.some((entry) => entry.kind === wanted));
+  const wanted = open.filter((entry) => entry.kind === kind);
+  const chosen = kind === 'member' || kind === 'report' ? wanted : wanted.slice(0, 1);
+  if (kind === 'resume') return chosen;
+  return slot.queue.filter((entry) => chosen.includes(entry) || (entry.isHeld && !isHeldOrder(entry)));
+}
+
+function isHeldOrder({ kind, isHeld }: QueueEntry): boolean {
+  return isHeld === true && kind !== 'report';
 }
 
 /** A running session counts as failed from a member's failure until that member runs. */
@@ -188,8 +203,7 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
       const runtime = slot.runtime === 'failed' ? 'dormant' : slot.runtime;
       const { entry } = event;
       if (!isFromUser(entry)) return { ...slot, runtime, queue: [...queue, entry] };
-      const held = slot.pause ? queue.map((each): QueueEntry => ({ ...each, isHeld: true })) : queue;
-      const mailed = { ...slot, runtime, queue: [...held, entry], pause: undefined };
+      const mailed = { ...slot, runtime, queue: [...(slot.pause ? hold(queue) : queue), entry], pause: undefined };
       return entry.kind === 'urgent' ? cancelTurn(mailed) : mailed;
     }
     case 'turnOpened':
@@ -215,12 +229,25 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
       return stop(slot);
     case 'releaseHeld':
       // The others stay the same objects: a turn that is just beginning takes its own out of the queue by them.
-      return { ...slot, pause: undefined, queue: queue.map((entry) => (entry.isHeld ? withoutHold(entry) : entry)) };
+      return {
+        ...slot,
+        pause: undefined,
+        queue: queue.map((entry) => (isHeldOrder(entry) ? withoutHold(entry) : entry)),
+      };
     case 'dropHeld':
       return { ...slot, queue: queue.filter((entry) => !listHeld(slot).includes(entry)) };
     case 'removing':
       return { ...cancelTurn(slot), isRemoving: true };
   }
+}
+
+/** A stop ends with its run. What it has held back stays so. */
+function endStop(slot: Slot): Slot {
+  return slot.pause === 'user' ? { ...slot, pause: undefined, queue: hold(slot.queue) } : slot;
+}
+
+function hold(queue: readonly QueueEntry[]): readonly QueueEntry[] {
+  return queue.map((entry) => ({ ...entry, isHeld: true }));
 }
 
 function withoutHold({ isHeld, ...entry }: QueueEntry): QueueEntry {

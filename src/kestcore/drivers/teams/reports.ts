@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MemberAvailability, SlotRezu, TeamRun } from '../../../common/records/team.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { StoredRun } from '../../data/teams/store.ts';
-import { type EndedRun, isDue, isFromUser, listHeld, type Progress, type Slot } from './progress.ts';
+import { type EndedRun, isDue, isFromUser, listHeld, listOpen, type Progress, type Slot } from './progress.ts';
 
 const SLOW_TURN_MS = 10 * 60_000;
 
@@ -18,7 +18,7 @@ const RUN_EVENTS = {
 
 export function describeWork(progress: Progress, slot: Slot, nowMs = Date.now()): SlotRezu {
   const turn = isStopped(slot) ? undefined : slot.turn;
-  const waiting = slot.queue.filter((entry) => !turn?.entries.includes(entry));
+  const waiting = listWaiting(slot).filter((entry) => !turn?.entries.includes(entry));
   const foregroundCount = waiting.filter(isFromUser).length;
   const startedAtMs = turn?.startedAtMs ?? null;
   const elapsedMs = startedAtMs === null ? null : nowMs - startedAtMs;
@@ -52,7 +52,7 @@ export function describeAvailability({ session }: Progress, slot: Slot): MemberA
   if (session === 'stopped') return 'session_stopped';
   if (slot.isRemoving) return 'removing';
   if (slot.runtime !== 'ready') return slot.runtime === 'pending' ? 'initializing' : slot.runtime;
-  return slot.turn || slot.queue.length > listHeld(slot).length ? 'busy' : 'ready';
+  return slot.turn || listOpen(slot).length > 0 ? 'busy' : 'ready';
 }
 
 interface Change {
@@ -95,11 +95,16 @@ function announceSlot(broadcast: Broadcast, { team_id, before, after, conversati
   }
 }
 
+/** Not what a leader will be told in passing. */
+function listWaiting(slot: Slot) {
+  return [...listOpen(slot), ...listHeld(slot)];
+}
+
 /** Work that is held up counts as paused: windows poll for as long as they see queued work without a run. */
 function describeState(progress: Progress, slot: Slot): string {
   if (isStopped(slot)) return 'paused';
   if (slot.turn) return slot.turn.startedAtMs === undefined ? 'starting' : 'running';
-  if (slot.queue.length === 0) return 'idle';
+  if (listWaiting(slot).length === 0) return 'idle';
   return isDue(progress, slot) ? 'queued' : 'paused';
 }
 

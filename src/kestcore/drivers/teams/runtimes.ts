@@ -3,7 +3,7 @@ import { ApiError } from '../../base/errors.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Ledger, Letter } from './ledger.ts';
 import type { TeamParts } from './parts.ts';
-import { listHeld } from './progress.ts';
+import { listOpen } from './progress.ts';
 
 /** Nobody may be there to try again, and most short failures are over by then. */
 const SECOND_TRY_AFTER_MS = 2_000;
@@ -49,7 +49,7 @@ export function createRuntimes(
 
   function hasMail(slotId: string): boolean {
     const slot = ledger.findSlot(slotId);
-    return slot !== undefined && slot.queue.length > listHeld(slot).length;
+    return slot !== undefined && listOpen(slot).length > 0;
   }
 
   /** The leader must hear of it when work is left lying, or it would wait for ever. */

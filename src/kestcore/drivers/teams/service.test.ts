@@ -146,7 +146,7 @@ test('a task that waits for another is handed out, and can be begun, only when t
   assert.deepEqual(await team.listReplies('Ann'), ['B begins']);
 });
 
-test('a stop ends the command of the turn; until the user lets it go on, only what the user writes anew runs', async () => {
+test('a stop ends the command of the turn, and with its run; what it has held back waits for the word of the user', async () => {
   await using team = await openTeam();
   const isSleeping = () => listProcesses().some(({ command }) => command.endsWith('sleep 300.125'));
   await team.send('Ann', 'run sleep 300.125');
@@ -160,21 +160,35 @@ test('a stop ends the command of the turn; until the user lets it go on, only wh
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', queued_foreground_count: 1 });
   await assert.rejects(call('POST', pause), { status: 400, message: /no active team run to pause/ });
 
-  assert.match(await team.ask('Lead', mailTo('Ann', 'say oops')), /Stopped: Ann/);
-  assert.deepEqual(await team.listReplies('Ann'), []);
   await call('POST', `${team.pathOf('Ann')}/context/reset`);
+  await team.ask('Lead', mailTo('Ann', 'say Ordered'));
   await team.ask('Ann', 'say Instead');
-  assert.deepEqual(await team.listReplies('Ann'), ['Instead']);
-  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', held_count: 2 });
+  assert.deepEqual(await team.listReplies('Ann'), ['Ordered', 'Instead']);
+  assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'paused', held_count: 1 });
 
   await call('DELETE', `${team.pathOf('Ann')}/held`);
   assert.partialDeepStrictEqual(await team.getWork('Ann'), { state: 'idle', held_count: 0 });
   const dropped = (await team.listMail()).filter(({ is_dropped }) => is_dropped).map(({ content }) => content);
-  assert.deepEqual(dropped.sort(), ['say oops', 'wait']);
+  assert.deepEqual(dropped, ['wait']);
   assert.deepEqual(
     (await team.listRows('Ann')).filter(({ status }) => status === 'pending'),
     [],
   );
+});
+
+test('a leader who is corrected learns in the same turn what its team has done meanwhile', async () => {
+  await using team = await openTeam();
+  const pause = async (name: string) => {
+    const run = (await team.getRunState()).active_run?.team_run_id;
+    await call('POST', `${team.path}/runs/${run}/agents/${team.slot(name).slot_id}/pause`);
+  };
+  await team.send('Lead', `${mailTo('Ann', 'wait 1000 ; say Result 42')} ; wait`);
+  await waitFor('Ann to work', async () => (await team.getWork('Ann'))?.state === 'running');
+  await pause('Lead');
+  assert.match(await team.ask('Ann', mailTo('Lead', 'say From Ann')), /Stopped: Lead/);
+  assert.partialDeepStrictEqual(await team.getWork('Lead'), { state: 'idle', held_count: 0 });
+
+  assert.match(await team.ask('Lead', 'context'), /Result 42.*say From Ann/);
 });
 
 test('a message that is sent again under its name reaches its member once', async () => {

@@ -210,7 +210,7 @@ function warnOfStopped({ teams, store, self }: Caller, letters: readonly Letter[
     )
     .map(({ slot_id }) => store.findSlot(slot_id)?.name);
   if (!names?.length) return undefined;
-  return `Stopped: ${names.join(', ')}. They get this only when the user lets them go on.`;
+  return `Stopped: ${names.join(', ')}. They get this only at the user's word.`;
 }
 
 function findMember({ store, self }: Caller, reference: string): StoredSlot {
