@@ -18,11 +18,7 @@ export function trackChoice<Result>(conversationId: string, choice: Promise<Resu
  */
 export async function settleChoices(conversationId: string): Promise<void> {
   try {
-    while (underWay.has(conversationId)) {
-      await Promise.all(underWay.get(conversationId) ?? []);
-      // A leader's new mode then goes on to its team.
-      await new Promise((resolve) => setTimeout(resolve));
-    }
+    while (underWay.has(conversationId)) await Promise.all(underWay.get(conversationId) ?? []);
   } catch (cause) {
     throw new Error('What was chosen for this message could not be set', { cause });
   }

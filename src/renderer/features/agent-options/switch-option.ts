@@ -11,7 +11,7 @@ const SUCCESS_KEYS: Record<string, string> = {
   thought_level: 'agent.thoughtLevel.switchSuccess',
 };
 
-/** Changes a setting of a running agent and tells the person how it went. True when the agent now has the value. */
+/** Changes a setting of a running agent and tells the person how it went. False when that failed. */
 export async function switchConfigOption(
   setConfigOption: (optionId: string, value: string) => Promise<ConfigOption[]>,
   { id, category }: Pick<RuntimeSelectOption, 'id' | 'category'>,
@@ -21,7 +21,7 @@ export async function switchConfigOption(
     const isApplied = isConfigValueObserved(await setConfigOption(id, value), id, value);
     if (isApplied) toast.success(i18n.t(SUCCESS_KEYS[category] ?? 'common.success'));
     else toast.info(i18n.t('agentMode.switchPendingNextTurn'));
-    return isApplied;
+    return true;
   } catch (error) {
     console.error(`Failed to switch ${category}:`, error);
     toast.error(i18n.t(getConfigErrorMessageKey(classifyAcpConfigError(error))));

@@ -1,14 +1,12 @@
 import { createContext, use } from 'react';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import { toastFailure } from '../../base/forms/feedback.ts';
-import { trackChoice } from './choices-under-way.ts';
 import type { ConfigOptionsPort } from './config-options.ts';
 
 /** Tells the chats on a team's page to reach their agents through the team. */
 export interface TeamConfig {
   leaderConversationId: string;
   /** Hands the leader's permission mode on to all members. */
-  propagateMode(mode: string): void;
+  propagateMode(mode: string): Promise<unknown>;
   configOptionsPort: ConfigOptionsPort;
 }
 
@@ -26,12 +24,7 @@ export function createTeamConfig(
   const { team } = ipcBridge;
   return {
     leaderConversationId,
-    propagateMode(session_mode) {
-      // The leader's own change stands, and each member's pill shows what holds there.
-      trackChoice(leaderConversationId, team.setSessionMode.invoke({ team_id, session_mode })).catch(
-        toastFailure('agent.config.failed'),
-      );
-    },
+    propagateMode: (session_mode) => team.setSessionMode.invoke({ team_id, session_mode }),
     configOptionsPort: {
       load: async (conversation_id) =>
         (await team.getConfigOptions.invoke({ team_id, conversation_id })).config_options,

@@ -1,5 +1,7 @@
 import { useTranslation } from 'react-i18next';
+import { toastFailure } from '../../base/forms/feedback.ts';
 import { findChoice, type SelectChoice } from '../../base/menus/select-option.ts';
+import { trackChoice } from './choices-under-way.ts';
 import { type ConfigOptionsPort, isRuntimeConfigSetting } from './config-options.ts';
 import { describeMode } from './permission-modes.ts';
 import { switchConfigOption } from './switch-option.ts';
@@ -14,7 +16,7 @@ export interface AgentModeSource {
   dynamicModes?: SelectChoice[];
   /** Receives the choice when there is no conversation. */
   onModeSelect?(mode: string): void;
-  onModeChanged?(mode: string): void;
+  onModeChanged?(mode: string): Promise<unknown>;
   modeLabelFormatter?(mode: SelectChoice): string;
   beforeRuntimeSync?(): Promise<unknown>;
   beforeRuntimeSet?(): Promise<unknown>;
@@ -42,8 +44,12 @@ export function useAgentMode(source: AgentModeSource, describe: typeof describeM
 
   async function selectMode(mode: string): Promise<void> {
     if (!conversation_id) onModeSelect?.(mode);
-    else if (!(await switchConfigOption(config.setConfigOption, option, mode))) return;
-    onModeChanged?.(mode);
+    // One choice with what follows from it: in between, a member would still run under what its leader has lost.
+    else await trackChoice(conversation_id, changeMode(mode)).catch(toastFailure('agent.config.failed'));
+  }
+
+  async function changeMode(mode: string): Promise<void> {
+    if (await switchConfigOption(config.setConfigOption, option, mode)) await onModeChanged?.(mode);
   }
 
   return {
