@@ -198,13 +198,6 @@ test('a quote stays with its member while another streams, and one click wakes a
   await page.getByTestId('selection-reply-toolbar').getByRole('button', { name: 'Reply' }).click();
   await team.input('Ann').and(page.locator(':focus')).waitFor();
   await team.tab('Ann').and(page.locator('[data-active="true"]')).waitFor();
-
-  // Another window removes her while she is written to.
-  await page.keyboard.type('Count the pears');
-  await app.backend.call('DELETE', calls.pathOf('Ann'));
-  await page.getByText('Ann is no longer in the team.').waitFor();
-  await page.keyboard.type(' and the apples');
-  assert.equal(await team.input('Lead').inputValue(), 'Count the pears and the apples');
 });
 
 test('a suggestion and a search hit lead to their member, and an archived team says that it is archived', async () => {

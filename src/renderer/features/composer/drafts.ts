@@ -67,18 +67,6 @@ export function takeDraftText(conversationId: string): string {
   return content;
 }
 
-/** To the end of what is there. Answers whether there was a text to move. */
-export function moveDraft(fromId: string, toId: string): boolean {
-  const moved = getSendBoxDraft(fromId);
-  if (!moved.content.trim()) return false;
-  dropDraft(fromId);
-  updateSendBoxDraft(toId, (draft) => ({
-    content: [draft.content, moved.content].filter(Boolean).join('\n\n'),
-    ...joinAttachments(draft, moved),
-  }));
-  return true;
-}
-
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;
 }

@@ -23,7 +23,6 @@ import { TeamWarmupOverlay } from '../session/TeamWarmupOverlay.tsx';
 import { useTeamMembership } from '../session/use-membership.ts';
 import { useTeamRunView } from '../session/use-run-view.ts';
 import { useTeamSessionWarmup } from '../session/use-warmup.ts';
-import { useWordsToRemovedMember } from '../session/use-words-to-removed.ts';
 import { TeamTabBar } from '../tabs/TeamTabBar.tsx';
 import { useTeamTabs } from '../tabs/team-tabs.ts';
 import styles from './layout.module.css';
@@ -45,7 +44,6 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
   const leaderId = assistants.find(isLeader)?.conversation_id ?? '';
   const projectId = useLeadersProject(team, leaderId, active?.conversation_id);
   useActiveLease({ type: 'team', id: team.id });
-  useWordsToRemovedMember(assistants, active);
 
   const boardFeeds = useMemo(() => createFeedKeeper(team.id), [team.id]);
   useEffect(() => boardFeeds.stop, [boardFeeds]);
