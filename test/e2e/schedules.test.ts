@@ -227,6 +227,26 @@ test('a task whose provider or agent was deleted says so before its next run fai
   for (const job of jobs) await backend.call('DELETE', `/api/cron/jobs/${job.id}`);
 });
 
+test('a task whose run waits for an answer says so, and where to give it', async () => {
+  const { id } = await addJob({
+    name: 'Careful',
+    prompt: 'ask',
+    schedule: { kind: 'cron', expr: '0 3 * * *' },
+    execution_mode: 'new_conversation',
+  });
+  await app.visit('/scheduled');
+  const row = main.getByRole('listitem').filter({ hasText: 'Careful' });
+  await row.getByText('Active', { exact: true }).waitFor();
+  await backend.call('POST', `/api/cron/jobs/${id}/run`);
+  await row.getByText('Waiting for your answer').waitFor();
+  await row.getByRole('link').click();
+  await main.getByRole('link', { name: /^Careful.*Waiting for your answer/ }).click();
+  await button('Stop').click();
+  await app.visit('/scheduled');
+  await row.getByText('Active', { exact: true }).waitFor();
+  await backend.call('DELETE', `/api/cron/jobs/${id}`);
+});
+
 test('a task whose assistant was switched off is not called lost, and can still be changed', async () => {
   const { agent_id } = assistant;
   const reporter = await backend.call<Assistant>('POST', '/api/assistants', { name: 'Reporter', agent_id });

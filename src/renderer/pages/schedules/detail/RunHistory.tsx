@@ -5,19 +5,23 @@ import type { CronJob } from '../../../../common/records/cron.ts';
 import { Section } from '../../../base/forms/Section.tsx';
 import { Button, Checkbox, dialog } from '../../../base/kit/index.ts';
 import { conversationPath } from '../../../base/navigation/navigation.ts';
+import { useStore } from '../../../base/react/store.ts';
 import { toggled } from '../../../base/values/toggled.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { Skeleton } from '../../../base/widgets/states.tsx';
 import { getConversationActivityTime } from '../../../state/conversations/activity-time.ts';
+import { conversationMarks } from '../../../state/conversations/conversation-marks.ts';
 import { warnOfFiles } from '../../../state/conversations/deletion.ts';
 import { useCronJobConversations } from '../../../state/schedules/run-conversations.ts';
 import { formatCronTime } from '../../../state/schedules/wording.ts';
+import { AWAITING_ANSWER } from '../parts/task-facts.ts';
 import { deleteConversations } from './actions.ts';
 import styles from './detail.module.css';
 
 export function RunHistory({ job }: { job: CronJob }) {
   const { t, i18n } = useTranslation();
   const { conversations, isLoading, refetch } = useCronJobConversations(job.id);
+  const waitingIds = useStore(conversationMarks, (marks) => marks.waitingConfirmationConversationIds);
   /** Nothing outside batch mode. */
   const [picked, setPicked] = useState<string[]>();
   // The person's own chat, in which the task goes on, is no run to tidy away.
@@ -80,7 +84,11 @@ export function RunHistory({ job }: { job: CronJob }) {
         const content = (
           <>
             <EllipsisText>{run.name || run.id}</EllipsisText>
-            <span className={styles.time}>{formatCronTime(getConversationActivityTime(run), i18n.language)}</span>
+            <span className={styles.time}>
+              {waitingIds.has(run.id)
+                ? t(AWAITING_ANSWER)
+                : formatCronTime(getConversationActivityTime(run), i18n.language)}
+            </span>
           </>
         );
         return selected && ids.includes(run.id) ? (

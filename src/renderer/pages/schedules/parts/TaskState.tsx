@@ -4,6 +4,7 @@ import { Switch, toast } from '../../../base/kit/index.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { isCronJobFailing, isManualCronJob } from '../../../state/schedules/jobs.ts';
 import styles from './TaskState.module.css';
+import { AWAITING_ANSWER, useIsAwaitingAnswer } from './task-facts.ts';
 
 export interface CronJobActions {
   pauseJob(id: string): Promise<void>;
@@ -12,10 +13,11 @@ export interface CronJobActions {
 
 export function CronStatusTag({ job }: { job: CronJob }) {
   const { t } = useTranslation();
-  const status = !job.enabled ? 'paused' : isCronJobFailing(job) ? 'error' : 'active';
+  const isAwaitingAnswer = useIsAwaitingAnswer(job);
+  const status = !job.enabled ? 'paused' : isCronJobFailing(job) ? 'error' : isAwaitingAnswer ? 'waiting' : 'active';
   return (
     <span className={styles.tag} data-status={status}>
-      {t(`cron.status.${status}`)}
+      {t(status === 'waiting' ? AWAITING_ANSWER : `cron.status.${status}`)}
     </span>
   );
 }

@@ -2,13 +2,19 @@ import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
+import { useStore } from '../../../base/react/store.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
 import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
+import { getListedConversation } from '../../../state/conversations/conversation-list.ts';
+import { conversationMarks } from '../../../state/conversations/conversation-marks.ts';
 import { isProviderLost, useProvidersQuery } from '../../../state/models/model-providers.ts';
+import { getCronJobIdFromExtra } from '../../../state/schedules/jobs.ts';
+
+export const AWAITING_ANSWER = 'conversation.taskSurface.activity.waitingInput';
 
 export const EXECUTION_MODES = {
   new_conversation: { label: 'cron.page.form.newConversation', description: 'cron.detail.executionModeDescriptionNew' },
@@ -50,6 +56,18 @@ export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMet
   }
   if (!isLost) return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
+}
+
+/** Whether a run of the task stands still until the person answers. */
+export function useIsAwaitingAnswer({ id, target, metadata, state }: CronJob): boolean {
+  return useStore(conversationMarks, ({ waitingConfirmationConversationIds }) => {
+    const isHome = (conversationId: string) => conversationId === metadata.conversation_id;
+    const isOwn = (conversationId: string) =>
+      target.execution_mode === 'new_conversation'
+        ? !isHome(conversationId) && getCronJobIdFromExtra(getListedConversation(conversationId)?.extra) === id
+        : isHome(conversationId);
+    return state.last_status === 'running' && [...waitingConfirmationConversationIds].some(isOwn);
+  });
 }
 
 export interface JobAgentMeta {
