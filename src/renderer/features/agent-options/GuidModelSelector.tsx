@@ -22,14 +22,18 @@ export type GuidModels =
 
 interface GuidModelSelectorProps {
   models: GuidModels;
-  thoughtLevelOption: RuntimeSelectOption | null;
-  onThoughtLevelSelect(value: string): void;
+  thoughtLevelOption?: RuntimeSelectOption | null;
+  onThoughtLevelSelect?(value: string): void;
 }
 
 const TEST_ID = 'guid-model-selector';
 
 /** Model and thought level of a conversation that does not exist yet. */
-export function GuidModelSelector({ models, thoughtLevelOption, onThoughtLevelSelect }: GuidModelSelectorProps) {
+export function GuidModelSelector({
+  models,
+  thoughtLevelOption,
+  onThoughtLevelSelect = () => undefined,
+}: GuidModelSelectorProps) {
   const { t } = useTranslation();
   const thought = { thoughtLevel: thoughtLevelOption, onSelect: onThoughtLevelSelect };
 

@@ -11,7 +11,13 @@ import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { type CronJobActions, TaskSwitch } from '../parts/TaskState.tsx';
-import { getExecutionModeKeys, useHomeConversation, useJobAgentMeta, useTaskObstacle } from '../parts/task-facts.ts';
+import {
+  getExecutionModeKeys,
+  useHomeConversation,
+  useJobAgentMeta,
+  useTaskObstacle,
+  useUsualChoices,
+} from '../parts/task-facts.ts';
 import styles from './detail.module.css';
 
 export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActions }) {
@@ -23,11 +29,14 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
   const levels = Object.values(config_options).map((level) => translateEffort(t, level));
   // An ongoing conversation has settings of its own, which the person may have changed since.
   const isOngoing = home && job.target.execution_mode !== 'new_conversation';
+  const usual = useUsualChoices(agent.assistant?.id);
   const obstacle = useTaskObstacle(job, agent);
   const settings = {
-    'cron.page.form.model': isOngoing ? (home.model?.use_model ?? home.extra.current_model_id) : model_id,
+    'cron.page.form.model': isOngoing
+      ? (home.model?.use_model ?? home.extra.current_model_id)
+      : (model_id ?? usual.model),
     'cron.page.form.workspace': workspace,
-    'acp.config.reasoning_effort': isOngoing ? undefined : levels.join(', '),
+    'acp.config.reasoning_effort': isOngoing ? undefined : levels.join(', ') || usual.level,
   };
 
   return (

@@ -6,19 +6,17 @@ import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { Assistant } from '../../../../common/records/assistant.ts';
 import type { ModelProvider } from '../../../../common/records/provider.ts';
 import { Field } from '../../../base/forms/Field.tsx';
-import { translateLevels } from '../../../base/menus/select-option.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
 import { GuidModelSelector, type GuidModels } from '../../../features/agent-options/GuidModelSelector.tsx';
 import { WorkspaceFolderPicker } from '../../../features/workspace-picker/WorkspaceFolderPicker.tsx';
 import {
   buildModelInfoFromNames,
   parseRuntimeModelInfo,
-  parseRuntimeThoughtLevel,
   useManagedAgents,
 } from '../../../state/agents/agent-runtime-catalog.ts';
 import { isKestrixAssistant, toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
-import { AUTO_EFFORT, buildReasoningEffortOption } from '../../../state/models/reasoning-effort.ts';
+import { useUsualChoices } from '../parts/task-facts.ts';
 import styles from './editor.module.css';
 import { resolveProviderModel, type TaskForm } from './task-form.ts';
 
@@ -82,7 +80,8 @@ export function AdvancedFields({ form, providers, assistant, onChange }: FieldsP
   const [isOpen, setOpen] = useState(
     Boolean(form.modelId || form.workspace || Object.keys(form.configOptions ?? {}).length),
   );
-  const { models, thoughtLevel } = offerModels(form, { assistant, agent, providers, t, onChange });
+  const models = offerModels(form, { assistant, agent, providers, t, onChange });
+  const usual = useUsualChoices(assistant?.id);
   const isModelGone = form.modelId !== undefined && models !== null && !isOffered(models, form.modelId);
 
   return (
@@ -97,16 +96,11 @@ export function AdvancedFields({ form, providers, assistant, onChange }: FieldsP
             <Field
               label={t('cron.page.form.model')}
               error={isModelGone ? t('conversation.welcome.modelGone', { model: form.modelId }) : undefined}
+              hint={models.kind === 'agent' && !form.modelId ? usual.model : undefined}
             >
               {() => (
                 <div className={styles.model}>
-                  <GuidModelSelector
-                    models={models}
-                    thoughtLevelOption={thoughtLevel}
-                    onThoughtLevelSelect={(level) =>
-                      thoughtLevel && onChange({ configOptions: { [thoughtLevel.id]: level } })
-                    }
-                  />
+                  <GuidModelSelector models={models} />
                 </div>
               )}
             </Field>
@@ -135,23 +129,16 @@ interface Offers extends Pick<FieldsProps, 'providers' | 'onChange'> {
 }
 
 /** What the home page offers for this assistant. What is not chosen stays the assistant's own default. */
-function offerModels(form: TaskForm, { assistant, agent, providers, t, onChange }: Offers) {
-  const level = Object.values(form.configOptions ?? {}).at(0);
+function offerModels(form: TaskForm, { assistant, agent, providers, t, onChange }: Offers): GuidModels | null {
   if (isKestrixAssistant(assistant)) {
     const current = resolveProviderModel(form, providers);
     const onSelect = ({ id }: ModelProvider, modelId: string) => onChange({ providerId: id, modelId });
-    const models: GuidModels = { kind: 'provider', providers, current, isLoading: false, onSelect };
-    return { models, thoughtLevel: translateLevels(t, buildReasoningEffortOption(current, level ?? AUTO_EFFORT)) };
+    return { kind: 'provider', providers, current, isLoading: false, onSelect };
   }
   const offered = parseRuntimeModelInfo(agent) ?? buildModelInfoFromNames(assistant?.models ?? []);
   const info = offered && { ...offered, current_model_label: t('common.defaultModel') };
   const onSelect = (modelId: string) => onChange({ modelId });
-  const models: GuidModels | null = info && { kind: 'agent', info, selectedId: form.modelId, onSelect };
-  const thoughtLevel = parseRuntimeThoughtLevel(agent);
-  return {
-    models,
-    thoughtLevel: translateLevels(t, thoughtLevel && { ...thoughtLevel, currentValue: level ?? null }),
-  };
+  return info && { kind: 'agent', info, selectedId: form.modelId, onSelect };
 }
 
 function isOffered(models: GuidModels, modelId: string): boolean {

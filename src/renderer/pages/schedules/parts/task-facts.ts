@@ -1,13 +1,14 @@
 import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
-import type { Assistant } from '../../../../common/records/assistant.ts';
+import type { Assistant, AssistantDefault } from '../../../../common/records/assistant.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
+import { translateEffort } from '../../../base/menus/select-option.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
 import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { toAssistantDisplayInfo } from '../../../state/agents/assistant-identity.ts';
 import { resolveAgentLogo, useAgentLogos } from '../../../state/agents/logos.ts';
-import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
+import { useAssistantDetail, useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { conversationCacheKey, getConversationOrNull } from '../../../state/conversations/conversation-cache.ts';
 import { getListedConversation } from '../../../state/conversations/conversation-list.ts';
 import { conversationMarks } from '../../../state/conversations/conversation-marks.ts';
@@ -56,6 +57,24 @@ export function useTaskObstacle(job: CronJob, { assistant, isLost }: JobAgentMet
   }
   if (!isLost) return obstacle ?? (isModelLost ? t('conversation.welcome.modelGone', { model }) : undefined);
   return home.data || home.isLoading ? undefined : t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
+}
+
+/**
+ * What a run takes when its task names no model or thought level: what the assistant fixes, else what the person has chosen
+ * last with it, in any chat.
+ */
+export function useUsualChoices(assistantId: string | undefined): { model?: string; level?: string } {
+  const { t, i18n } = useTranslation();
+  const { detail } = useAssistantDetail(assistantId, i18n.language);
+  if (!detail) return {};
+  const { defaults } = detail;
+  const { last_model_id, last_thought_level_value } = detail.preferences;
+  const describe = (choice: AssistantDefault<string> | undefined, last: string | undefined) =>
+    choice?.mode === 'fixed' ? choice.value : last && t('cron.page.form.lastChosen', { choice: last });
+  return {
+    model: describe(defaults.model, last_model_id),
+    level: describe(defaults.thought_level, last_thought_level_value && translateEffort(t, last_thought_level_value)),
+  };
 }
 
 /** Whether a run of the task stands still until the person answers. */
