@@ -25,8 +25,8 @@ function toKnownTimeZone(timeZone: string): string {
   }
 }
 
-export function buildCronSchedule(expr: string, description: string): CronSchedule {
-  return { kind: 'cron', expr, tz: getLocalTimeZone(), description };
+export function buildCronSchedule(expr: string, description: string, tz = getLocalTimeZone()): CronSchedule {
+  return { kind: 'cron', expr, tz, description };
 }
 
 /** Gives a task without a time zone the local one. The task comes back as it was when that fails. */

@@ -16,10 +16,10 @@ import { describeCronSchedule } from '../../../state/schedules/wording.ts';
 import { EXECUTION_MODES, useHomeConversation } from '../parts/task-facts.ts';
 import { AdvancedFields, AssistantField } from './AssistantFields.tsx';
 import styles from './editor.module.css';
-import { ScheduleFields } from './ScheduleFields.tsx';
+import { ScheduleFields, TimeZoneField } from './ScheduleFields.tsx';
 import {
   buildCronAgentConfig,
-  findGaps,
+  judgeForm,
   openTaskForm,
   saveTask,
   selectUsableProviders,
@@ -38,22 +38,10 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const switchedOff = all.filter(({ id, enabled }) => id === opened.assistantId && enabled === false);
   const assistants = [...presetAssistants, ...switchedOff];
   const providers = selectUsableProviders(useModelProviderList().providers);
-  const kind = useHomeKind(editJob);
-
-  const executionMode = kind === 'team' ? 'existing' : typed.executionMode;
-  const keepsConversation = editJob && [openTaskForm(editJob).executionMode, executionMode].includes('existing');
-  const isAssistantEditable = kind === 'standalone' && !keepsConversation;
-  // An ongoing conversation keeps its own.
-  const hasFullAccess = isAssistantEditable || (kind === 'standalone' && executionMode === 'new_conversation');
-  // One that was chosen before the mode would not be saved.
-  const assistantId = keepsConversation ? opened.assistantId : typed.assistantId;
-  const form: TaskForm = { ...typed, executionMode, assistantId };
-  const assistantOf = ({ assistantId }: TaskForm) => assistants.find(({ id }) => id === assistantId);
-  const assistant = assistantOf(form);
-  const config = editJob?.metadata.agent_config;
-  const isAssistantLost = !assistant && !isLoading && form.assistantId !== undefined;
+  const home = useHomeKind(editJob);
+  const judged = judgeForm(typed, { job: editJob, home, assistants: isLoading ? undefined : assistants });
+  const { form, assistant, isAssistantEditable, isAssistantLost, hasFullAccess, gaps } = judged;
   const lostText = t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
-  const gaps = findGaps(isAssistantLost ? { ...form, assistantId: undefined } : form, isAssistantEditable);
   const obstacle = useAgentObstacle(assistant);
   const errorOf = (key: string | undefined) => (wasSubmitted && key ? t(key) : undefined);
   const change = (changes: Partial<TaskForm>) => setForm((former) => ({ ...former, ...changes }));
@@ -66,7 +54,8 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
       const merged = job ? mergeChanges(opened, form, openTaskForm(job)) : form;
       // Asked now: without the agent's own name for it, a task would not run with the permissions that it needs.
       const changed = isAssistantEditable
-        ? buildCronAgentConfig(merged, assistantOf(merged), {
+        ? buildCronAgentConfig(merged, {
+            assistants,
             agents: await ipcBridge.acpConversation.getManagedAgents.invoke(),
             providers,
           })
@@ -101,7 +90,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
       <AssistantField
         {...{ form, providers, assistants }}
         warning={obstacle}
-        lostName={isAssistantLost ? config?.name || form.assistantId : undefined}
+        lostName={isAssistantLost ? editJob?.metadata.agent_config?.name || form.assistantId : undefined}
         isEditable={isAssistantEditable}
         error={isAssistantLost && isAssistantEditable ? lostText : errorOf(gaps.assistant)}
         onChange={change}
@@ -115,14 +104,14 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         {({ id }) => (
           <Radio.Group
             id={id}
-            disabled={kind !== 'standalone'}
+            disabled={home !== 'standalone'}
             value={form.executionMode}
             options={Object.entries(EXECUTION_MODES).map(([value, { label }]) => ({ value, label: t(label) }))}
             onChange={({ target }) => change({ executionMode: target.value })}
           />
         )}
       </Field>
-      {kind === 'team' && <p className={styles.note}>{t('cron.page.form.teamTaskExecutionModeLockedReason')}</p>}
+      {home === 'team' && <p className={styles.note}>{t('cron.page.form.teamTaskExecutionModeLockedReason')}</p>}
       <Field label={t('cron.page.form.prompt')} error={errorOf(gaps.prompt)}>
         {(control) => (
           <Input.TextArea
@@ -153,7 +142,15 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         keptWording={editJob && describeCronSchedule(editJob, t)}
         expressionError={errorOf(gaps.expression)}
         onChange={(schedule) => change({ schedule })}
-      />
+      >
+        {opened.timeZone && (
+          <TimeZoneField
+            foreign={opened.timeZone}
+            value={form.timeZone}
+            onChange={(timeZone) => change({ timeZone })}
+          />
+        )}
+      </ScheduleFields>
       {isAssistantEditable && <AdvancedFields {...{ form, providers }} assistant={assistant} onChange={change} />}
     </FormDialog>
   );

@@ -1,10 +1,11 @@
 import type { TFunction } from 'i18next';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Input, type SelectProps } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
+import { getLocalTimeZone } from '../../../state/schedules/time-zone.ts';
 import styles from './editor.module.css';
 import {
   type CustomScheduleForm,
@@ -37,6 +38,8 @@ interface ScheduleFieldsProps {
   keptWording?: string;
   expressionError?: string;
   onChange(value: ScheduleChoice): void;
+  /** What stands beside a time. */
+  children?: ReactNode;
 }
 
 export function ScheduleFields({ value, keptWording, ...props }: ScheduleFieldsProps) {
@@ -60,6 +63,7 @@ function ChosenSchedule({
   value,
   expressionError,
   onChange,
+  children,
 }: Omit<ScheduleFieldsProps, 'keptWording'> & { value: ScheduleChoice }) {
   const { t, i18n } = useTranslation();
   const { frequency, custom } = value;
@@ -87,7 +91,10 @@ function ChosenSchedule({
           />
         )}
         {['daily', 'weekdays', 'weekly'].includes(frequency) && (
-          <TimeField value={value.time} onChange={(time) => change({ time })} />
+          <>
+            <TimeField value={value.time} onChange={(time) => change({ time })} />
+            {children}
+          </>
         )}
         {pattern && (
           <Choice
@@ -156,6 +163,7 @@ function ChosenSchedule({
               )}
             </Field>
           )}
+          {children}
         </div>
       )}
       {pattern && pattern !== 'advanced' && (
@@ -182,6 +190,20 @@ function Choice<Value extends string | number>({ label, ...select }: ChoiceProps
     <Field label={label}>
       {(control) => <KestSelect<Value> {...control} {...select} showSearch={{ optionFilterProp: 'label' }} />}
     </Field>
+  );
+}
+
+/** For a task whose times are meant in another zone than the person's own. */
+export function TimeZoneField(props: { foreign: string; value?: string; onChange(value?: string): void }) {
+  const { t } = useTranslation();
+  const own = getLocalTimeZone();
+  return (
+    <Choice
+      label={t('cron.page.custom.timeZone')}
+      value={props.value ?? own}
+      options={[props.foreign, own].map((value) => ({ value, label: value }))}
+      onChange={(zone) => props.onChange(zone === own ? undefined : zone)}
+    />
   );
 }
 

@@ -24,6 +24,8 @@ export interface TaskForm {
   isQueueProtected: boolean;
   /** Absent while a task keeps a schedule that the controls cannot say. */
   schedule?: ScheduleChoice;
+  /** The zone of the times in it, when that is not the person's own. */
+  timeZone?: string;
   assistantId?: string;
   modelId?: string;
   providerId?: string;
@@ -39,6 +41,7 @@ export function openTaskForm(job: CronJob | undefined): TaskForm {
     executionMode: job ? job.target.execution_mode || 'existing' : 'new_conversation',
     isQueueProtected: job?.state.queue_enabled ?? false,
     schedule: job ? openSchedule(job.schedule) : readScheduleChoice(''),
+    timeZone: job && getForeignTimeZone(job.schedule),
     assistantId: config?.assistant_id,
     modelId: config?.model_id ?? config?.model?.model,
     providerId: config?.model?.provider_id,
@@ -48,17 +51,46 @@ export function openTaskForm(job: CronJob | undefined): TaskForm {
 }
 
 function openSchedule(schedule: CronSchedule): ScheduleChoice | undefined {
-  if (schedule.kind === 'every' || getForeignTimeZone(schedule)) return undefined;
-  return readScheduleChoice(schedule.expr);
+  return schedule.kind === 'every' ? undefined : readScheduleChoice(schedule.expr);
+}
+
+interface FormSurroundings {
+  /** The task as it is stored by now; nothing for a new one. */
+  job?: CronJob;
+  /** Where the task's conversation belongs. */
+  home: 'standalone' | 'checking' | 'team';
+  /** Nothing until they are known. */
+  assistants?: readonly Assistant[];
+}
+
+/** Who runs the task and with which rights, were it saved as it stands, and what keeps it from being saved. */
+export function judgeForm(typed: TaskForm, { job, home, assistants }: FormSurroundings) {
+  const stored = job && openTaskForm(job);
+  const executionMode = home === 'team' ? 'existing' : typed.executionMode;
+  // An ongoing conversation keeps its own assistant. One that was chosen before the mode would not be saved.
+  const keepsAssistant = stored !== undefined && [stored.executionMode, executionMode].includes('existing');
+  const form: TaskForm = { ...typed, executionMode, assistantId: (keepsAssistant ? stored : typed).assistantId };
+  const isAssistantEditable = home === 'standalone' && !keepsAssistant;
+  const assistant = assistants?.find(({ id }) => id === form.assistantId);
+  const isAssistantLost = assistants !== undefined && !assistant && form.assistantId !== undefined;
+  return {
+    form,
+    assistant,
+    isAssistantEditable,
+    isAssistantLost,
+    /** Only a conversation that is there has permissions of its own. */
+    hasFullAccess: home === 'standalone' && (executionMode === 'new_conversation' || !job?.metadata.conversation_id),
+    gaps: findGaps(form, isAssistantEditable && (!form.assistantId || isAssistantLost)),
+  };
 }
 
 /** The keys of the messages for the fields that are not filled in. */
-export function findGaps({ name, prompt, assistantId, schedule }: TaskForm, isAssistantEditable: boolean) {
+function findGaps({ name, prompt, schedule }: TaskForm, lacksAssistant: boolean) {
   const unless = (isFilled: unknown, field: string) => (isFilled ? undefined : `cron.page.form.${field}Required`);
   return {
     name: unless(name.trim(), 'name'),
     prompt: unless(prompt.trim(), 'prompt'),
-    assistant: unless(assistantId || !isAssistantEditable, 'assistant'),
+    assistant: unless(!lacksAssistant, 'assistant'),
     expression: unless(schedule?.frequency !== 'custom' || toCronExpression(schedule), 'cronExpr'),
   };
 }
@@ -79,9 +111,13 @@ export function resolveProviderModel(form: TaskForm, providers: readonly ModelPr
 
 export function buildCronAgentConfig(
   form: TaskForm,
-  assistant: Assistant | undefined,
-  { agents, providers }: { agents: readonly ManagedAgent[]; providers: readonly ModelProvider[] },
+  {
+    agents,
+    assistants,
+    providers,
+  }: { agents: readonly ManagedAgent[]; assistants: readonly Assistant[]; providers: readonly ModelProvider[] },
 ): CronAgentConfig {
+  const assistant = assistants.find(({ id }) => id === form.assistantId);
   if (!assistant) throw new Error(i18n.t('cron.page.form.assistantRequired'));
   const common = {
     name: toAssistantDisplayInfo(assistant, i18n.language).name.trim(),
@@ -100,18 +136,21 @@ export function buildCronAgentConfig(
 export async function saveTask(form: TaskForm, agent_config: CronAgentConfig | undefined, job: CronJob | undefined) {
   const { name, prompt, executionMode: execution_mode, isQueueProtected: queue_enabled } = form;
   if (!job) {
-    const schedule = buildSchedule(form.schedule ?? readScheduleChoice(''));
+    const schedule = buildSchedule(form.schedule ?? readScheduleChoice(''), undefined);
     const draft = { name, schedule, prompt, execution_mode, queue_enabled, agent_config };
     return addTaskOnce({ ...draft, conversation_id: '', created_by: 'user' });
   }
-  const former = openTaskForm(job).schedule;
-  // An expression that was not changed keeps its time zone too.
-  const isKept = form.schedule && former && toCronExpression(form.schedule) === toCronExpression(former);
+  const former = openTaskForm(job);
+  const isKept =
+    form.schedule &&
+    former.schedule &&
+    toCronExpression(form.schedule) === toCronExpression(former.schedule) &&
+    form.timeZone === former.timeZone;
   return ipcBridge.cron.updateJob.invoke({
     job_id: job.id,
     updates: {
       name,
-      schedule: isKept || !form.schedule ? undefined : buildSchedule(form.schedule),
+      schedule: isKept || !form.schedule ? undefined : buildSchedule(form.schedule, form.timeZone),
       target: { payload: { kind: 'message', text: prompt }, execution_mode },
       metadata: { conversation_title: job.metadata.conversation_title, agent_config },
       state: { max_retries: job.state.max_retries, queue_enabled },
@@ -119,8 +158,8 @@ export async function saveTask(form: TaskForm, agent_config: CronAgentConfig | u
   });
 }
 
-function buildSchedule(choice: ScheduleChoice): CronSchedule {
+function buildSchedule(choice: ScheduleChoice, timeZone: string | undefined): CronSchedule {
   const expression = toCronExpression(choice);
   const wording = choice.frequency === 'custom' ? undefined : describeCronExpression(expression, i18n.t);
-  return buildCronSchedule(expression, wording ?? expression);
+  return buildCronSchedule(expression, wording ?? expression, timeZone);
 }
