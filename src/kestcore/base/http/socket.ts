@@ -8,6 +8,8 @@ import type { Visitor } from './caller.ts';
 import { type Route, route } from './route.ts';
 
 const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
+/** A stranger is only told to sign in. What else he sends is not kept, and the socket ends whatever he does. */
+const STRANGER_LIMITS = { maxPayload: 1, closeTimeout: 1_000 };
 
 type Serve = NonNullable<Route['serveSocket']>;
 
@@ -25,7 +27,8 @@ export async function upgradeSocket(
   // Nobody else listens while the library loads.
   socket.on('error', () => socket.destroy());
   const { WebSocketServer } = await import('ws');
-  const server = new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: MAX_INCOMING_FRAME_BYTES });
+  const limits = caller === 'anonymous' ? STRANGER_LIMITS : { maxPayload: MAX_INCOMING_FRAME_BYTES };
+  const server = new WebSocketServer({ noServer: true, clientTracking: false, ...limits });
   server.handleUpgrade(request, socket, head, (client) => {
     client.on('error', (error) => console.debug('[http] A socket failed:', error.message));
     if (caller === 'anonymous') return dismiss(client);

@@ -14,6 +14,10 @@ import { startWebHost, type WebHostOptions } from './front-server.ts';
 const PAGE = '<!doctype html><title>The page</title>';
 const SCRIPT = 'console.log(1);'.repeat(1000);
 
+const SOCKET_REQUEST =
+  'GET /ws HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n' +
+  'Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n';
+
 const folder = createTemporaryFolder();
 const staticDir = join(folder.path, 'page');
 mkdirSync(join(staticDir, 'assets'), { recursive: true });
@@ -111,6 +115,12 @@ test('whoever stalls or floods is cut off, and others are served meanwhile', asy
   await Promise.all(dripping);
 });
 
+test('a stranger’s socket hears that a login is needed, and ends though he sends on', { timeout: 20_000 }, async () => {
+  await using front = await startFront();
+  const frameOfMegabyte = '\x82\xff\0\0\0\0\0\x0f\xff\xff\0\0\0\0';
+  assert.match(await sendRaw(front.port, SOCKET_REQUEST + frameOfMegabyte), /auth-expired/);
+});
+
 test('requests that are sent ahead are answered in turn, and many of them end the connection', async () => {
   await using front = await startFront();
   const ahead = 'GET / HTTP/1.1\r\nHost: x\r\n\r\n';
@@ -127,10 +137,7 @@ test('a socket can be had on a connection that has served a page, as behind a pr
   for await (const piece of socket) {
     received += piece;
     if (!received.endsWith(PAGE)) continue;
-    socket.write(
-      'GET /ws HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n' +
-        'Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n',
-    );
+    socket.write(SOCKET_REQUEST);
   }
   assert.deepEqual(statusesOf(received), [200, 101]);
 });
