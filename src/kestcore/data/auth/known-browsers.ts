@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingHttpHeaders } from 'node:http';
 import { isSameSecret } from '../../base/http/caller.ts';
-import { readCookie } from './cookie.ts';
+import { readCookies } from './cookie.ts';
 import { createThrottle } from './throttle.ts';
 
 /**
@@ -20,8 +20,8 @@ export function createKnownBrowsers(getPasswordHash: () => string | null) {
   }
 
   function recognise(headers: IncomingHttpHeaders): string | undefined {
-    const [id = '', signature = ''] = readCookie(headers, 'known')?.split('.') ?? [];
-    return isSameSecret(signature, sign(id)) ? id : undefined;
+    const marks = readCookies(headers, 'known').map((mark) => mark.split('.'));
+    return marks.find(([id = '', signature = '']) => isSameSecret(signature, sign(id)))?.[0];
   }
 
   function getThrottle(headers: IncomingHttpHeaders): typeof strangers {

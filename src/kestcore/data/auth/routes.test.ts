@@ -50,6 +50,32 @@ test('a sign-out ends the copy of its cookie and its socket, and no other sessio
   await kept.waitForEvent('system-settings:language-changed');
 });
 
+test('behind TLS the cookie is sent over TLS alone, also that of a former release, and beside one of the plain address', async () => {
+  await using backend = await startTestBackend();
+  await setPassword(backend);
+  const origin = 'https://workspace.test';
+  const ask = async (path: string, cookie = '', body = '') => {
+    const headers = { origin, cookie, 'content-type': 'application/json' };
+    const answer = await fetch(backend.url + path, { method: 'POST', headers, body });
+    return { status: answer.status, cookies: answer.headers.getSetCookie() };
+  };
+  const { cookies } = await ask('/login', '', JSON.stringify({ username: 'admin', password: TEST_PASSWORD }));
+  assert.equal(cookies.length, 2);
+  for (const cookie of cookies) assert.match(cookie, /^__Secure-[\w-]+=[^;]+; Secure; /);
+
+  const [secure = ''] = (cookies[0] ?? '').split(';');
+  const former = secure.replace('__Secure-', '');
+  const [renewed = '', cleared = ''] = (await ask('/api/auth/refresh', former)).cookies;
+  assert.ok(renewed.startsWith(`${secure}; Secure`));
+  assert.match(cleared, /^kestui-session=; .*Max-Age=0/);
+
+  const plain = String((await signIn(backend.url)).headers.cookie);
+  const both = `${plain}; ${secure}`;
+  assert.deepEqual((await ask('/api/auth/refresh', both)).cookies.length, 1);
+  await ask('/logout', both);
+  for (const cookie of [plain, secure]) assert.equal((await ask('/api/auth/refresh', cookie)).status, 401);
+});
+
 test('a remembered session outlives the backend, and neither it nor the password is on disk', async () => {
   using folder = createTemporaryFolder();
   await using first = await startTestBackend({ dataDir: folder.path });

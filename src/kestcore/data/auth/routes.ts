@@ -2,9 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { z } from 'zod';
 import type { BridgeEvent } from '../../../common/bridge/protocol.ts';
 import { ApiError } from '../../base/errors.ts';
-import type { BrowserSession } from '../../base/http/caller.ts';
 import { RawAnswer, type Route, type RouteContext, route, sendJson } from '../../base/http/route.ts';
-import { CLEARED_COOKIE, formatCookie, formatKnownCookie } from './cookie.ts';
+import { CLEARED_COOKIES, formatKnownCookie, formatSessionCookies } from './cookie.ts';
 import type { AuthService } from './service.ts';
 import type { Ticket } from './sessions.ts';
 
@@ -15,15 +14,21 @@ const usernameBody = z.object({ new_username: z.string() });
 const eventBody = z.object({ name: z.string(), data: z.unknown().optional() });
 
 export function authRoutes(auth: AuthService): Route[] {
-  const signedIn = (ticket?: Ticket & Partial<BrowserSession>, mark?: string) =>
-    unwrapped(
-      // A page of another origin gets the cookie along, but could change nothing with it.
-      { success: true, user: auth.getUser(), origin: ticket?.origin ?? undefined },
-      ticket ? formatCookie(ticket) : [],
-      mark ? formatKnownCookie(mark) : [],
+  function signIn(ticket: Ticket, headers: IncomingHttpHeaders): RawAnswer {
+    const mark = auth.introduceBrowser(headers);
+    const cookies = formatSessionCookies(ticket, headers);
+    return unwrapped(
+      { success: true, user: auth.getUser() },
+      mark ? [...cookies, formatKnownCookie(mark, headers)] : cookies,
     );
+  }
   // Sent again, a remembered cookie lasts as long as its session.
-  const renew = ({ request }: RouteContext) => signedIn(auth.findSession(request.headers));
+  function renew({ request: { headers } }: RouteContext): RawAnswer {
+    const session = auth.findSession(headers);
+    // A page of another origin gets the cookie along, but could change nothing with it.
+    const answer = { success: true, user: auth.getUser(), origin: session?.origin ?? undefined };
+    return unwrapped(answer, session && formatSessionCookies(session, headers));
+  }
 
   return [
     route('GET', '/api/auth/status', { access: 'public' }, () =>
@@ -35,16 +40,15 @@ export function authRoutes(auth: AuthService): Route[] {
 
     route('POST', '/login', { access: 'public', body: loginBody }, async ({ body, request: { headers } }) => {
       assertIsJson(headers);
-      return signedIn(await auth.logIn(body, headers), auth.introduceBrowser(headers));
+      return signIn(await auth.logIn(body, headers), headers);
     }),
     route('POST', '/api/auth/qr-login', { access: 'public', body: qrBody }, ({ body, request: { headers } }) => {
       assertIsJson(headers);
-      return signedIn(auth.redeemQrToken(body.token, headers), auth.introduceBrowser(headers));
+      return signIn(auth.redeemQrToken(body.token, headers), headers);
     }),
     route('POST', '/logout', {}, ({ request }) => {
-      const session = auth.findSession(request.headers);
-      if (session) auth.logOut(session.token);
-      return unwrapped({ success: true }, CLEARED_COOKIE);
+      auth.logOut(request.headers);
+      return unwrapped({ success: true }, CLEARED_COOKIES);
     }),
     // Typed into the address bar.
     ...['/login', '/logout'].map((path) =>
@@ -81,9 +85,9 @@ function assertIsJson(headers: IncomingHttpHeaders): void {
 }
 
 // The login state reads these answers itself, at the top level.
-function unwrapped(value: unknown, ...cookies: (string | string[])[]): RawAnswer {
+function unwrapped(value: unknown, cookies: string[] = []): RawAnswer {
   return new RawAnswer((response) => {
-    response.setHeader('set-cookie', cookies.flat());
+    response.setHeader('set-cookie', cookies);
     sendJson(response, 200, value);
   });
 }

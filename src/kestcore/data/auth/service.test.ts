@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { openDatabase } from '../../base/database/open.ts';
-import { formatCookie } from './cookie.ts';
+import { formatSessionCookies } from './cookie.ts';
 import { createAuthService } from './service.ts';
 
 const MINUTE_MS = 60_000;
@@ -40,7 +40,7 @@ test('a new password also shuts out a QR link that was handed out before', async
 
 test('a session lasts while it is used, and its expiry reaches who watches it', (t) => {
   const auth = startService(t);
-  const headers = { cookie: `a=b; ${formatCookie(auth.redeemQrToken(auth.createQrToken().token, {}))}` };
+  const headers = { cookie: `a=b; ${formatSessionCookies(auth.redeemQrToken(auth.createQrToken().token, {}), {})}` };
   const onEnd = t.mock.fn();
   auth.findSession(headers)?.watch(onEnd);
   for (let day = 0; day < 3; day += 1) {

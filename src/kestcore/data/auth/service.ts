@@ -3,7 +3,7 @@ import { findUsernameFault, PASSWORD_FAULT_SEPARATOR, type UsernameFault } from 
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isSameSecret } from '../../base/http/caller.ts';
-import { readCookie } from './cookie.ts';
+import { readCookies } from './cookie.ts';
 import { createKnownBrowsers } from './known-browsers.ts';
 import { findPasswordFaults, generatePassword, hashPassword, isPasswordOf } from './passwords.ts';
 import { createSessions, createToken, hashToken, type Ticket } from './sessions.ts';
@@ -74,8 +74,16 @@ export function createAuthService(database: Database, onQrTokenSpent: () => void
   }
 
   function findSession(headers: IncomingHttpHeaders) {
-    const token = readCookie(headers, 'session');
-    return token ? sessions.find(token) : undefined;
+    for (const token of readCookies(headers, 'session')) {
+      const session = sessions.find(token);
+      if (session) return session;
+    }
+    return undefined;
+  }
+
+  /** Of this browser, at a plain address too: behind TLS it would still be let in with that. */
+  function logOut(headers: IncomingHttpHeaders): void {
+    for (const token of readCookies(headers, 'session')) sessions.end(token);
   }
 
   async function resetPassword(): Promise<string> {
@@ -115,7 +123,7 @@ export function createAuthService(database: Database, onQrTokenSpent: () => void
     getAdministrator,
     needsSetup: () => users.getOwner().password_hash === null,
     logIn,
-    logOut: sessions.end,
+    logOut,
     createQrToken,
     redeemQrToken,
     introduceBrowser: knownBrowsers.introduce,

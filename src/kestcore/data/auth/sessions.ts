@@ -13,6 +13,7 @@ const EXPIRY_CHECK_MS = 60_000;
 export interface Ticket {
   token: string;
   isRemembered: boolean;
+  origin: string | null;
 }
 
 /** The signed-in browsers. Only hashes of their tokens are stored, so a copy of the database signs nobody in. */
@@ -20,11 +21,11 @@ export function createSessions(database: Database) {
   const store = createLoginStore(database);
   const watchers = new Set<() => void>();
 
-  function open(origin: string | undefined, isRemembered: boolean): Ticket {
+  function open(origin: string | null = null, isRemembered: boolean): Ticket {
     const token = createToken();
     store.removeExpired(Date.now());
-    extend({ token_hash: hashToken(token), origin: origin ?? null, is_remembered: Number(isRemembered) });
-    return { token, isRemembered };
+    extend({ token_hash: hashToken(token), origin, is_remembered: Number(isRemembered) });
+    return { token, isRemembered, origin };
   }
 
   function find(token: string): (BrowserSession & Ticket) | undefined {
