@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ElicitationAnswer } from '../../../../common/records/confirmation.ts';
 import { Input, InputNumber, Select } from '../../../base/kit/index.ts';
+import { removeStored } from '../../../base/platform/local-storage.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import { AnswerForm } from './AnswerForm.tsx';
@@ -15,15 +16,16 @@ import {
   type FormValues,
   isFilled,
   isValidValue,
-  listWrittenTexts,
-  readFormValues,
   toElicitationContent,
   validateElicitationValues,
 } from './elicitation.ts';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
 
-const useFormValues = createBegunAnswer('orvel.form-answers', [], readFormValues, listWrittenTexts);
+// Any field may ask for a password, whatever it is called.
+const useFormValues = createBegunAnswer<FormValues>(new Map());
+// A former release wrote them down.
+removeStored('orvel.form-answers');
 
 interface ElicitationFormProps {
   form: ElicitationSchemaResult;
@@ -33,11 +35,10 @@ interface ElicitationFormProps {
 
 export function ElicitationForm({ form: { message, fields, supported }, requestKey, call }: ElicitationFormProps) {
   const { t } = useTranslation();
-  const [entries, setEntries, reply] = useFormValues(call.call_id);
-  const values: FormValues = new Map(entries);
+  const [values, setValues] = useFormValues(call.call_id);
   const answer = useAnswer(requestKey);
   const send = (elicitation: ElicitationAnswer) =>
-    reply(() => ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { elicitation } }));
+    ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { elicitation } });
 
   return (
     <AnswerForm
@@ -66,8 +67,8 @@ export function ElicitationForm({ form: { message, fields, supported }, requestK
           value={values.get(field.name)}
           disabled={answer.isLocked}
           onChange={(value) => {
-            const others = entries.filter(([name]) => name !== field.name);
-            setEntries(value === undefined ? others : [...others, [field.name, value]]);
+            const others = [...values].filter(([name]) => name !== field.name);
+            setValues(new Map(value === undefined ? others : [...others, [field.name, value]]));
           }}
         />
       ))}
@@ -135,6 +136,8 @@ function FieldInput({ id, field, value, disabled, onChange }: FieldProps & { id:
       <Input
         {...shared}
         dir="auto"
+        // The browser would write it into its profile.
+        autoComplete="off"
         maxLength={field.maxLength}
         value={String(value ?? '')}
         onChange={({ target }) => onChange(target.value)}

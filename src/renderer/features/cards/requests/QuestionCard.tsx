@@ -22,7 +22,10 @@ import { useAnswer } from './use-answer.ts';
 /** Stands for "Other" among the radio buttons, and is never sent. */
 const ASK_OTHER_OPTION_VALUE = '__kestui_other__';
 
-const useAnswerStates = createBegunAnswer('orvel.question-answers', {}, readAnswerStates, listTypedAnswers);
+const useAnswerStates = createBegunAnswer<Record<number, QuestionAnswerState>>(
+  {},
+  { key: 'orvel.question-answers', read: readAnswerStates, toText: listTypedAnswers },
+);
 
 export function QuestionCard({ message: { id, conversation_id, content } }: { message: ChatMessage<'ask'> }) {
   const { t } = useTranslation();

@@ -10,25 +10,21 @@ const MAX_LEFT_ANSWERS = 20;
 
 type Answers<State> = Readonly<Record<string, State>>;
 
+interface Writing<State> {
+  key: string;
+  read(left: unknown): State;
+  /** What goes on in the composer when the request ends without this window's reply. */
+  toText(answer: State): string;
+}
+
 /**
  * Makes a hook for what is typed into a request: it waits as long as the request, also over a look at another
- * conversation and a reload. Secrets stay in memory. When the request ends without this window's reply (another one was
- * quicker, the turn was stopped, the agent crashed), the texts that `toText` finds go on in the composer.
+ * conversation. With `writing` it outlives a reload too, and is not lost when another window was quicker, the turn was
+ * stopped or the agent crashed. Whatever may hold a secret stays in memory.
  */
-export function createBegunAnswer<State>(
-  key: string,
-  initial: State,
-  read: (left: unknown) => State,
-  toText: (answer: State) => string = () => '',
-) {
-  const written = createWrittenStore<Answers<State>>(key, (left) =>
-    Object.fromEntries(
-      Object.entries(fieldsOf(left))
-        .slice(-MAX_LEFT_ANSWERS)
-        .map(([id, answer]) => [id, read(answer)]),
-    ),
-  );
+export function createBegunAnswer<State>(initial: State, writing?: Writing<State>) {
   const secret = createStore<Answers<State>>({});
+  const written = writing ? createWrittenStore(writing.key, (left) => readAnswers(left, writing.read)) : secret;
   onSignOut(
     () => {
       written.set({});
@@ -44,7 +40,7 @@ export function createBegunAnswer<State>(
     isFollowing = true;
     ipcBridge.conversation.confirmation.remove.on(({ conversation_id, id }) => {
       const begun = written.get()[id];
-      const text = begun && !replied.has(id) ? toText(begun) : '';
+      const text = begun && !replied.has(id) ? writing?.toText(begun) : '';
       if (text) updateSendBoxDraft(conversation_id, ({ content }) => ({ content: appendDraftText(content, text) }));
       for (const answers of [written, secret]) drop(answers, id);
     });
@@ -69,6 +65,11 @@ export function createBegunAnswer<State>(
 
     return [answer, setAnswer, reply] as const;
   };
+}
+
+function readAnswers<State>(left: unknown, read: (answer: unknown) => State): Answers<State> {
+  const latest = Object.entries(fieldsOf(left)).slice(-MAX_LEFT_ANSWERS);
+  return Object.fromEntries(latest.map(([id, answer]) => [id, read(answer)]));
 }
 
 function drop<State>(answers: Store<Answers<State>>, id: string): void {

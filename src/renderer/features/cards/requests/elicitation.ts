@@ -1,13 +1,11 @@
 import { isFormRequest } from '../../../../common/permission-request.ts';
-import { isRecord, itemsOf } from '../../../../common/values.ts';
+import { isRecord } from '../../../../common/values.ts';
 import { asText, oneOf } from '../../../base/values/fields.ts';
 
 const FIELD_TYPES = ['string', 'number', 'integer', 'boolean'] as const;
 const FORMATS = ['email', 'uri', 'date', 'date-time'] as const;
 /** Rules that the form could not check before it sends. */
 const UNCHECKABLE_RULES = ['pattern', 'oneOf', 'anyOf', 'allOf'];
-
-const MAY_BE_SECRET = /pass|secret|token|key|credential|phrase|mnemonic/i;
 
 const isDate = (text: string) => !Number.isNaN(Date.parse(text));
 const FORMAT_CHECKS: Record<(typeof FORMATS)[number], (text: string) => boolean> = {
@@ -70,20 +68,6 @@ export function isValidValue(field: ElicitationField, value: FieldValue | undefi
   }
   const isOfType = field.type === 'integer' ? Number.isInteger : Number.isFinite;
   return typeof value === 'number' && isOfType(value) && isWithin(value, field.minimum, field.maximum);
-}
-
-/** What an earlier page has left, as a list of names and values. */
-export function readFormValues(left: unknown): [string, FieldValue][] {
-  return itemsOf(left).flatMap((entry) => {
-    const [name, value] = itemsOf(entry);
-    return typeof name === 'string' && isFieldValue(value) ? [[name, value]] : [];
-  });
-}
-
-/** What took time to write, and holds no key: only texts of several words, under names that promise no secret. */
-export function listWrittenTexts(entries: readonly [string, FieldValue][]): string {
-  const texts = entries.flatMap(([name, value]) => (MAY_BE_SECRET.test(name) ? [] : String(value).trim()));
-  return texts.filter((text) => text.includes(' ')).join('\n');
 }
 
 /** A field that was emptied again is left out: the empty text would break its rules. */

@@ -5,12 +5,7 @@ import { describeToolPermission, toToolPermissionAnswer } from '../../../../comm
 import type { AcpPermissionContent, PermissionContent } from '../../../../common/records/confirmation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { answerTo, sendAnswer, UNANSWERED } from './answer.ts';
-import {
-  listWrittenTexts,
-  parseElicitationSchema,
-  toElicitationContent,
-  validateElicitationValues,
-} from './elicitation.ts';
+import { parseElicitationSchema, toElicitationContent, validateElicitationValues } from './elicitation.ts';
 import { listFacts } from './facts.ts';
 import { describeAcpPermission } from './permission.ts';
 import { NO_ANSWER, toAskAnswers } from './questions.ts';
@@ -174,15 +169,4 @@ test('a typed answer counts only while it is the chosen one and not blank', () =
     { id: 'a', question: 'A?', labels: ['Red'] },
     { question: 'B?', labels: ['teal'] },
   ]);
-});
-
-test('of a form that ends by itself, what was written out is kept, and nothing that may be a key', () => {
-  const written = listWrittenTexts([
-    ['reason', ' The cart counts twice. '],
-    ['region', 'eu-1'],
-    ['api_key', 'BEGIN KEY 123'],
-    ['count', 3],
-    ['notes', 'Only on Mondays'],
-  ]);
-  assert.equal(written, 'The cart counts twice.\nOnly on Mondays');
 });
