@@ -10,7 +10,7 @@ import { startPatience } from '../../base/waiting.ts';
 import { readWhole } from '../files/content.ts';
 import { watchFolder } from '../files/watch.ts';
 import { loadPage } from './page/page.ts';
-import { isTooLargeUnpacked } from './unpacked-size.ts';
+import { repackDocument } from './repack.ts';
 import { convertWorkbook } from './workbook/convert.ts';
 
 /** At these the in-app browser offers to fit and zoom. */
@@ -44,9 +44,9 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
 
     response.setHeader('etag', version).setHeader('content-type', 'application/octet-stream');
     try {
-      const bytes = await readWhole(path);
-      if (await isTooLargeUnpacked(bytes)) return void response.writeHead(413).end('It grows too large when unpacked');
-      response.end(type === 'excel' ? await convertWorkbook(bytes, left.signal) : bytes);
+      const document = await repackDocument(await readWhole(path));
+      if (!document) return void response.writeHead(413).end('It grows too large when unpacked');
+      response.end(type === 'excel' ? await convertWorkbook(document, left.signal) : document);
     } catch (error) {
       response.writeHead(hasErrorCode(error, 'ENOENT') ? 404 : 422).end(errorMessage(error));
     }
