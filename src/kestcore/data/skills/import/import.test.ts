@@ -70,6 +70,12 @@ test('skills come from folders, a SKILL.md and a zip, replace their namesakes wh
 const sound = { 'SKILL.md': skillFile('kept', 'Replaced') };
 const bomb = await zip({ ...sound, big: Buffer.alloc(20 * MIB) });
 bomb.writeUInt32LE(10, bomb.lastIndexOf('PK\x01\x02') + 24);
+const manySkills = Object.fromEntries(
+  Array.from({ length: 10 }, (_, index) => [
+    [`s${index}/SKILL.md`, skillFile(`s${index}`)],
+    ...[...'abcd'].map((name) => [`s${index}/${name}`, Buffer.alloc(7 * MIB)]),
+  ]).flat(),
+);
 const fiveFiles = Object.fromEntries([...'abcde'].map((name) => [name, Buffer.alloc(7 * MIB)]));
 
 for (const [name, archive, fault] of [
@@ -85,6 +91,7 @@ for (const [name, archive, fault] of [
     replaceIn(await zip({ ...sound, a: 'sound' }), 'sound', 'wound'),
     { error_code: 'INVALID_ZIP' },
   ],
+  ['holds many large skills in few bytes', await zip(manySkills), { error_code: 'INVALID_ZIP' }],
   ['is none', Buffer.from('rubbish'), { error_code: 'INVALID_ZIP' }],
   ['has no skill', await zip({ a: '' }), { error_code: 'NO_SKILL_FOUND' }],
   ['names the skill by a path', await zip({ 'SKILL.md': skillFile('../up') }), { error_code: 'INVALID_NAME' }],

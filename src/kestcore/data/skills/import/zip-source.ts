@@ -10,6 +10,8 @@ import { SKILL_FILE } from '../skill-file.ts';
 import { isClutter, MAX_SKILL_DEPTH, mayHoldSkills, type Source, type SourceFile } from './source.ts';
 
 const MAX_ENTRIES = 100_000;
+/** How much larger than the archive all its files may be. Each skill has a limit of its own, but there may be many. */
+const MAX_GROWTH_BYTES = 256 * 1024 * 1024;
 
 /** The library refuses names that lead out of the archive, and stops an entry that grows beyond its stated size. */
 export async function openZip(path: string): Promise<Source> {
@@ -20,6 +22,8 @@ export async function openZip(path: string): Promise<Source> {
       .filter(({ fileName }) => !fileName.endsWith('/'))
       .map((entry) => describeEntry(zip, entry))
       .filter((file) => !file.path.split('/').some(isClutter));
+    const unpackedBytes = files.reduce((sum, { size }) => sum + size, 0);
+    if (unpackedBytes > zip.fileSize + MAX_GROWTH_BYTES) throw new Error('It grows too large');
     const candidates = Array.from(groupBySkill(files), ([prefix, own]) => ({
       name: posix.basename(prefix) || parse(path).name,
       path: join(path, prefix.slice(0, -1)),
