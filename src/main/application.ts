@@ -5,6 +5,7 @@ import { hasCommand, isCommercialWorkspace, isE2ETestMode, mode } from './base/l
 import { applyLogLevel } from './base/log/console.ts';
 import { surviveUncaughtErrors } from './base/log/failures.ts';
 import { trustSystemCertificates } from './base/platform/certificates.ts';
+import { keepCodeCachePrivate } from './base/platform/code-cache.ts';
 import { DesktopPlatformServices } from './base/platform/desktop-services.ts';
 import { getPlatformFolder } from './base/platform/folders.ts';
 import { getLauncher, installation } from './base/platform/installation.ts';
@@ -31,6 +32,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     honourProxyVariables(process);
     trustSystemCertificates();
+    keepCodeCachePrivate();
     registerPlatformServices(DesktopPlatformServices());
     dataFolder = getPlatformFolder('userData');
     setSentryDeviceId();

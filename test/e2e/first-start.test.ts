@@ -13,7 +13,7 @@ import { waitFor } from '../support/wait-for.ts';
 import { startWebSite } from '../support/web-site.ts';
 
 /** Those that the application adds for agents, and the folder in which each was asked. */
-const OWN_VARIABLES = /^(KESTUI_|NODE_USE_SYSTEM_CA=|PWD=)/;
+const OWN_VARIABLES = /^(KESTUI_|NODE_USE_SYSTEM_CA=|NODE_COMPILE_CACHE=|PWD=)/;
 const PAGE = `<title>Tool</title><style>button { position: fixed; inset: 0; width: 100% }</style>
   <button onclick="navigator.clipboard.writeText('from the page').then(() => note('copied'), note)">Copy</button>
   <script>new Worker(URL.createObjectURL(new Blob(['postMessage(1)']))).onmessage = () => note('worker')</script>`;
