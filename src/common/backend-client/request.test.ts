@@ -43,6 +43,12 @@ test('a failure in plain text keeps its words', async (t) => {
   });
 });
 
+test('the page of a proxy that answers in place of the backend gives no words', async (t) => {
+  const headers = { 'content-type': 'text/html' };
+  answerRequests(t, () => new Response('<html><h1>502 Bad Gateway</h1>', { status: 502, headers }));
+  await assert.rejects(httpRequest('GET', '/api/x'), { backendMessage: '', message: /^Backend GET [^<]*$/ });
+});
+
 test('in a browser, refused calls share one refresh and are replayed once', async (t) => {
   pretendPage(t);
   const requests = answerRequests(t, ({ path }) => new Response('', { status: path.includes('refresh') ? 200 : 401 }));

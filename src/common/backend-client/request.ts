@@ -46,7 +46,9 @@ export async function httpRequest(
   const { status } = response;
   if (!response.ok) {
     const text = await readErrorText(response);
-    const errorBody = parseJson(text) ?? text;
+    // A proxy's page holds no words for people.
+    const isPageOfProxy = response.headers.get('content-type')?.startsWith('text/html');
+    const errorBody = parseJson(text) ?? (isPageOfProxy ? '' : text);
     if (options.silentStatuses?.includes(status)) {
       console.debug(`${label} → ${status} (silenced)`, redactForLog(errorBody));
     } else {

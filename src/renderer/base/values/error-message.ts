@@ -1,9 +1,14 @@
+import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import { REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
 import { isRecord } from '../../../common/values.ts';
 import { i18n } from '../language/i18n.ts';
 
-/** What `fetch` throws when nobody has answered, in the words of the browsers and of Node. */
+/** Of whoever stands before the backend, and answers while it is away. The backend gives each failure a code. */
+const AWAY_STATUSES = [502, 503, 504];
+
+/** What `fetch` throws when nobody has answered, in the words of the browsers and of Node, or what a proxy says then. */
 export function isConnectionFailure(value: unknown): boolean {
+  if (isBackendHttpError(value)) return !value.code && AWAY_STATUSES.includes(value.status);
   if (value instanceof DOMException) return value.name === 'TimeoutError';
   return value instanceof TypeError && /failed to fetch|networkerror|load failed|fetch failed/i.test(value.message);
 }
@@ -13,6 +18,7 @@ export function getErrorMessage(value: unknown): string {
   // A paired browser learns no more of a call to the host that did not come through.
   const isLost = value instanceof Error && value.message === REMOTE_FAILURE_ANSWER.error;
   if (isLost || isConnectionFailure(value)) return i18n.t('login.errors.networkError');
+  if (isBackendHttpError(value) && !value.code && value.status === 413) return i18n.t('common.tooLargeForProxy');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;

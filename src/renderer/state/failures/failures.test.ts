@@ -67,9 +67,13 @@ test('an archived conversation and too few credits get a long toast, and a faile
 });
 
 test('a message that reached nobody gets a toast in the language of the person', () => {
+  const answers = ['', { error: 'BACKEND_UNREACHABLE' }];
+  const ofProxies = answers.map((body) => new BackendHttpError({ method: 'POST', path: '/', status: 502, body }));
   for (const type of ['acp', 'kestrix'] as const) {
-    const notice = describeSendFailure(new TypeError('Failed to fetch'), { ...ACP, type }, t);
-    assert.partialDeepStrictEqual(notice, { kind: 'toast', text: t('login.errors.networkError') });
+    for (const error of [new TypeError('Failed to fetch'), ...ofProxies]) {
+      const notice = describeSendFailure(error, { ...ACP, type }, t);
+      assert.partialDeepStrictEqual(notice, { kind: 'toast', text: t('login.errors.networkError') });
+    }
     const refused = describeSendFailure(refusal(401, 'UNAUTHORIZED'), { ...ACP, type }, t);
     assert.deepEqual(refused, { kind: 'toast', text: 'Your session expired. Please sign in again.' });
   }

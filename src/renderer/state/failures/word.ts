@@ -71,6 +71,7 @@ export function formatConversationCreateError(
 
 /** Why an agent did not start or take a message, fit to be shown and logged. */
 export function getAgentErrorMessage(error: unknown, translate: Translate): string {
+  if (isConnectionFailure(error)) return getErrorMessage(error);
   const managed = formatManagedRuntimeError(error, translate);
   if (managed) return managed;
   if (hasErrorCode(error, 'CONVERSATION_ARCHIVED')) {

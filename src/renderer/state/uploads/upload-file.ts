@@ -29,18 +29,19 @@ export async function processDroppedFiles(
     } catch (error) {
       if (upload.signal.aborted) continue;
       console.error('Failed to upload file:', error);
-      const isTooLarge = errorMessage(error) === FILE_TOO_LARGE;
-      const limit = formatBytes(MAX_UPLOAD_BYTES, i18n.language, 0);
-      toast.error(
-        isTooLarge
-          ? i18n.t('common.fileAttach.tooLarge', { name, limit })
-          : `${i18n.t('common.fileAttach.failed')}: ${name}`,
-      );
+      toast.error(explainUploadFailure(file, error));
     } finally {
       upload.finish();
     }
   }
   return stored;
+}
+
+/** A proxy on the way may have a smaller limit than ours. */
+export function explainUploadFailure({ name, size }: Pick<File, 'name' | 'size'>, error: unknown): string {
+  if (errorMessage(error) !== FILE_TOO_LARGE) return `${i18n.t('common.fileAttach.failed')}: ${name}`;
+  if (size <= MAX_UPLOAD_BYTES) return `${name}: ${i18n.t('common.tooLargeForProxy')}`;
+  return i18n.t('common.fileAttach.tooLarge', { name, limit: formatBytes(MAX_UPLOAD_BYTES, i18n.language, 0) });
 }
 
 /** Answers the stored path. */

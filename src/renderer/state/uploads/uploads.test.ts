@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readUploadAnswer } from './upload-file.ts';
+import { MAX_UPLOAD_BYTES } from '../../../common/records/file.ts';
+import { explainUploadFailure, FILE_TOO_LARGE, readUploadAnswer } from './upload-file.ts';
 import { abortUploads, getOverallPercent, registerUpload } from './upload-tracker.ts';
 
 test('larger files weigh more in the overall progress', () => {
@@ -48,4 +49,10 @@ test('only an answer with a stored path counts as an upload', () => {
   ] as const) {
     assert.throws(() => read(status, body), { message });
   }
+});
+
+test('our limit is named only to a file that exceeds it: a proxy may have another', () => {
+  const explain = (size: number) => explainUploadFailure({ name: 'a', size }, new Error(FILE_TOO_LARGE));
+  assert.match(explain(MAX_UPLOAD_BYTES), /proxy/);
+  assert.match(explain(MAX_UPLOAD_BYTES + 1), /up to 512/);
 });
