@@ -12,6 +12,7 @@ import { watchFolder } from '../files/watch.ts';
 import { loadPage } from './page/page.ts';
 import { repackDocument } from './repack.ts';
 import { convertWorkbook } from './workbook/convert.ts';
+import { cutSheet } from './workbook/cut-sheet.ts';
 
 /** At these the in-app browser offers to fit and zoom. */
 const PRESENTATION_PORTS = [18791, 18888, 19000];
@@ -44,7 +45,7 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
 
     response.setHeader('etag', version).setHeader('content-type', 'application/octet-stream');
     try {
-      const document = await repackDocument(await readWhole(path));
+      const document = await repackDocument(await readWhole(path), type === 'excel' ? cutSheet : undefined);
       if (!document) return void response.writeHead(413).end('It grows too large when unpacked');
       response.end(type === 'excel' ? await convertWorkbook(document, left.signal) : document);
     } catch (error) {

@@ -1,9 +1,9 @@
 import type { Cell, CellOffset, Drawing, GridSize, Workbook, Worksheet } from '@jsfkit/types';
 import { emuToPx } from '@jsfkit/utils';
 import { drawCell } from './cell.ts';
+import { MAX_CELLS } from './cut-sheet.ts';
 
 const MAX_COLUMNS = 200;
-const MAX_CELLS = 100_000;
 const LEAST = { rows: 30, columns: 8 };
 const HEADING = { widthPx: 44, heightPx: 20 };
 
