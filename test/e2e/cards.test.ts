@@ -38,6 +38,11 @@ const { assistant } = await registerScriptedAgent(app.backend, ['--steering']);
 
 const openChat = async () => createChat(app.backend, socket, await view.open(assistant.id));
 const button = (name: string) => messages.getByRole('button', { name, exact: true });
+const listHolders = (text: string) =>
+  readdirSync(app.userDataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => existsSync(path) && readFileSync(path).includes(text));
 const waitForText = (text: string | RegExp) => messages.getByText(text).first().waitFor();
 const scrollList = (top: number) =>
   page.getByTestId('message-list-scroller').evaluate((list, offset) => list.scrollTo({ top: offset }), top);
@@ -122,24 +127,18 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   });
 });
 
-test('what was typed into a question or a form that ends without an answer goes on in the composer', async () => {
+test('what was typed into a question that ends without an answer goes on in the composer', async () => {
   const chat = await openChat();
   const question = messages.getByTestId('message-question');
-  const form = messages.getByTestId('elicitation-form');
-  for (const [kind, card, field, text, answer] of [
-    ['ask', question, question.getByRole('textbox'), 'teal, since it is calm', 'Dismiss'],
-    ['form', form, form.getByLabel('Name'), 'Ada Lovelace', 'Submit answers'],
-  ] as const) {
-    for (const ending of ['elsewhere', 'here'] as const) {
-      await view.send(kind);
-      if (kind === 'ask') await card.getByText('Other', { exact: true }).click();
-      await field.fill(text);
-      if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
-      else await button(answer).click();
-      await card.waitFor({ state: 'detached' });
-      await view.waitUntilIdle();
-      assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? text : '');
-    }
+  for (const ending of ['elsewhere', 'here'] as const) {
+    await view.send('ask');
+    await question.getByText('Other', { exact: true }).click();
+    await question.getByRole('textbox').fill('teal, since it is calm');
+    if (ending === 'elsewhere') await chat.call('POST', '/cancel', {});
+    else await button('Dismiss').click();
+    await question.waitFor({ state: 'detached' });
+    await view.waitUntilIdle();
+    assert.equal(await view.input.inputValue(), ending === 'elsewhere' ? 'teal, since it is calm' : '');
   }
 });
 
@@ -147,11 +146,25 @@ test('a form is sent only when it is valid, with numbers as numbers', async () =
   await openChat();
   await view.send('form');
   await messages.getByLabel('Age').fill('41');
-  await page.reload();
   assert.ok(await button('Submit answers').isDisabled());
   await messages.getByLabel('Name').fill('Ada');
   await button('Submit answers').click();
   await waitForText(/"age": 41/);
+});
+
+test('what is typed into a form, which may ask for a password, is in no file, and waits while another page is open', async () => {
+  const secret = `cobra-${process.pid}-onyx`;
+  const chat = await openChat();
+  await view.send('form');
+  await messages.getByLabel('Name').fill(secret);
+  await app.visit('/guid');
+  await messages.getByLabel('Name').waitFor({ state: 'detached' });
+  await view.visit(chat.id);
+  assert.equal(await messages.getByLabel('Name').inputValue(), secret);
+  await page.reload();
+  assert.equal(await messages.getByLabel('Name').inputValue(), '');
+  assert.deepEqual(listHolders(secret), []);
+  await button('Decline').click();
 });
 
 test('a secret answer is masked, and is left in no log and no file', async () => {
@@ -170,11 +183,7 @@ test('a secret answer is masked, and is left in no log and no file', async () =>
   await waitForText(`The token has ${secret.length} characters.`);
   await view.waitUntilIdle();
 
-  const holders = readdirSync(app.userDataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => existsSync(path) && readFileSync(path).includes(secret));
-  assert.deepEqual(holders, []);
+  assert.deepEqual(listHolders(secret), []);
   assert.ok(![app.getOutput(), ...logged].join().includes(secret));
 });
 

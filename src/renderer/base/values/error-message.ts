@@ -13,12 +13,16 @@ export function isConnectionFailure(value: unknown): boolean {
   return value instanceof TypeError && /failed to fetch|networkerror|load failed|fetch failed/i.test(value.message);
 }
 
+export function isTooLargeForProxy(value: unknown): boolean {
+  return isBackendHttpError(value) && !value.code && value.status === 413;
+}
+
 /** The most readable text in any failure: a host answer's `msg`, the backend's own words, an error's message. */
 export function getErrorMessage(value: unknown): string {
   // A paired browser learns no more of a call to the host that did not come through.
   const isLost = value instanceof Error && value.message === REMOTE_FAILURE_ANSWER.error;
   if (isLost || isConnectionFailure(value)) return i18n.t('login.errors.networkError');
-  if (isBackendHttpError(value) && !value.code && value.status === 413) return i18n.t('common.tooLargeForProxy');
+  if (isTooLargeForProxy(value)) return i18n.t('common.tooLargeForProxy');
   if (isRecord(value)) {
     if (typeof value.msg === 'string') return value.msg;
     if (typeof value.backendMessage === 'string' && value.backendMessage.trim()) return value.backendMessage;

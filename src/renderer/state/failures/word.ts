@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import type { TipsMessageContent } from '../../../common/records/tip.ts';
 import { redactSecrets } from '../../../common/redact-error.ts';
 import { hasErrorCode } from '../../../common/values.ts';
-import { getErrorMessage, isConnectionFailure } from '../../base/values/error-message.ts';
+import { getErrorMessage, isConnectionFailure, isTooLargeForProxy } from '../../base/values/error-message.ts';
 import { getErrorWorkspacePath, getWorkspacePathErrorCode, toErrorPayload } from './read.ts';
 import { buildSendErrorDetail } from './verdict.ts';
 
@@ -93,7 +93,8 @@ export function describeSendFailure(
   // The sign-in page comes next, and a row would still stand in the chat after it.
   if (hasErrorCode(error, 'UNAUTHORIZED')) return { kind: 'toast', text: t('settings.commerce.sessionExpired') };
   const text = getAgentErrorMessage(error, t);
-  if (isConnectionFailure(error) || hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
+  const hasNotArrived = isConnectionFailure(error) || isTooLargeForProxy(error);
+  if (hasNotArrived || hasErrorCode(error, 'CONVERSATION_ARCHIVED', ADMISSION_REFUSED)) {
     return { kind: 'toast', text, duration: LONG_TOAST_SECONDS };
   }
   if (type === 'kestrix') return { kind: 'toast', text };
