@@ -8,7 +8,7 @@ import type { Visitor } from './caller.ts';
 import { type Route, route } from './route.ts';
 
 const MAX_INCOMING_FRAME_BYTES = 1024 * 1024;
-/** A stranger is only told to sign in. What else he sends is not kept, and the socket ends whatever he does. */
+/** A stranger is only told to sign in. Nothing that he sends is kept, and the socket ends whatever he does. */
 const STRANGER_LIMITS = { maxPayload: 1, closeTimeout: 1_000 };
 
 type Serve = NonNullable<Route['serveSocket']>;

@@ -10,10 +10,7 @@ const MAX_GROWTH_BYTES = 256 * 1024 * 1024;
  * believed: what is counted is what comes out, and the library that draws it, which may find other parts in the same
  * file, gets only these. Throws when it is no document.
  */
-export async function repackDocument(
-  document: Buffer,
-  shorten = (part: Buffer) => part,
-): Promise<Buffer | undefined> {
+export async function repackDocument(document: Buffer, shorten = (part: Buffer) => part): Promise<Buffer | undefined> {
   const packed = await fromBufferPromise(document, { validateEntrySizes: false });
   const unpacked = new ZipFile();
   let leftBytes = document.length + MAX_GROWTH_BYTES;

@@ -7,12 +7,11 @@ import card from '../parts/card.module.css';
 import { createBegunAnswer } from './begun-answer.ts';
 import styles from './requests.module.css';
 
-const useReason = createBegunAnswer(
-  'orvel.refusal-reasons',
-  '',
-  (left) => asText(left) ?? '',
-  (reason) => reason,
-);
+const useReason = createBegunAnswer('', {
+  key: 'orvel.refusal-reasons',
+  read: (left) => asText(left) ?? '',
+  toText: (reason) => reason,
+});
 
 interface RefusalReasonProps {
   requestId: string;
