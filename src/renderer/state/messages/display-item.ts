@@ -82,7 +82,7 @@ export interface DisplayFlags {
   turnTexts?: string[];
   /** Of a tool summary: the running turn is at work in it. */
   running: boolean;
-  /** Of a tool summary: its turn has given an answer or a deliverable. */
+  /** Of the running tool summary: an answer or a deliverable stands behind it. */
   hasResult: boolean;
 }
 

@@ -97,21 +97,29 @@ test('flags tell the finished turn from the running one', () => {
     question('q2'),
     toolCall('y'),
   ];
-  function flagged(
-    flag: 'running' | 'hasResult' | 'hasForkAnchor' | 'isLastMessage' | 'turnTexts',
-    all = rows,
-    isProcessing = true,
-  ) {
+  function flagged(flag: 'running' | 'hasForkAnchor' | 'isLastMessage' | 'turnTexts', all = rows, isProcessing = true) {
     const items = buildDisplayItems(all, [], []);
     const flagsOf = deriveDisplayFlags({ items, rows: all, isProcessing });
     return items.filter((item) => flagsOf(item)[flag]).map(displayItemKey);
   }
   assert.deepEqual(flagged('running'), ['y']);
   assert.deepEqual(flagged('running', rows.slice(0, -1)), []);
-  assert.deepEqual(flagged('hasResult'), ['x']);
   assert.deepEqual(flagged('hasForkAnchor'), ['a', 'b', 'q2']);
   assert.deepEqual(flagged('hasForkAnchor', [question('streamed'), reply('too')]), ['streamed', 'too']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')]), ['b']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')], false), ['b', 'c']);
   assert.deepEqual(flagged('isLastMessage', rows, false), ['q2']);
+});
+
+test('work that goes on after a long text has no answer yet', () => {
+  const longText = reply('a', 'word '.repeat(100));
+  for (const [rows, expected] of [
+    [[toolCall('x'), longText, toolCall('y')], false],
+    [[toolCall('x'), longText, toolCall('y'), reply('b')], true],
+  ] as const) {
+    const all = [question('q'), ...rows];
+    const items = buildDisplayItems(all, [], [], true);
+    const flags = items.map(deriveDisplayFlags({ items, rows: all, isProcessing: true }));
+    assert.equal(flags.find(({ running }) => running)?.hasResult, expected);
+  }
 });

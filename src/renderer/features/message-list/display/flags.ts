@@ -19,24 +19,25 @@ interface Conversation {
 /** Looks through the conversation once, and gives the function that tells an item's flags. */
 export function deriveDisplayFlags(conversation: Conversation): (item: DisplayItem) => DisplayFlags {
   const { items, rows, isProcessing, streamingId } = conversation;
-  const places = numberTurns(rows);
-  const turnOf = (rowId = '') => places.get(rowId)?.turn;
-  const resultTurns = new Set(items.map((item) => turnOf(resultRowId(item, streamingId))));
-  resultTurns.delete(undefined);
+  const firstTurn = rows.findIndex(({ isTurnless }) => !isTurnless);
+  const forkAnchorIds = new Set(firstTurn < 0 ? [] : rows.slice(firstTurn).map(({ id }) => id));
   const turnTextsById = computeCopyRows(items, isProcessing);
   const lastMessage = isProcessing
     ? undefined
     : items.findLast((item) => isMessageItem(item) && item.type !== 'agent_status');
-  const lastActivity = isProcessing && items.findLast((item) => item.type === 'tool_summary' || isFromUser(item));
+  const workedAt = items.findLastIndex((item) => item.type === 'tool_summary' || isFromUser(item));
+  const worked = isProcessing && items[workedAt]?.type === 'tool_summary' ? items[workedAt] : undefined;
+  // What the agent said before it went on working was no answer yet.
+  const isAnswered = items.slice(workedAt + 1).some((item) => isResult(item, streamingId));
 
   return (item) => ({
     showCopyRow: item.type !== 'text' || item.position !== 'left' || turnTextsById.has(item.id),
     isLastMessage: item === lastMessage,
     isStreaming: item.id === streamingId,
-    hasForkAnchor: places.get(item.id)?.hasForkAnchor ?? false,
+    hasForkAnchor: forkAnchorIds.has(item.id),
     turnTexts: turnTextsById.get(item.id),
-    running: item.type === 'tool_summary' && item === lastActivity,
-    hasResult: item.type === 'tool_summary' && item.sourceMessageIds.some((id) => resultTurns.has(turnOf(id))),
+    running: item === worked,
+    hasResult: item === worked && isAnswered,
   });
 }
 
@@ -46,27 +47,10 @@ export function isAwaitingReply(items: readonly DisplayItem[]): boolean {
   return last !== undefined && isFromUser(last);
 }
 
-/** Streamed rows have no turn id, so turns are told apart by the user's rows too. */
-function numberTurns(rows: Rows) {
-  const places = new Map<string, { turn: number; hasForkAnchor: boolean }>();
-  let turn = 0;
-  let turnId: string | undefined;
-  let hasForkAnchor = false;
-  for (const { id, position, backend_turn_id, isTurnless } of rows) {
-    if (position === 'right') turnId = undefined;
-    if (position === 'right' || (backend_turn_id && turnId && backend_turn_id !== turnId)) turn += 1;
-    turnId = backend_turn_id ?? turnId;
-    hasForkAnchor ||= !isTurnless;
-    places.set(id, { turn, hasForkAnchor });
-  }
-  return places;
-}
-
-/** For an answer or a deliverable, a row of the turn whose result it is. */
-function resultRowId(item: DisplayItem, streamingId: string | undefined): string | undefined {
-  if (isOutputEntry(item)) return item.anchorMessageId;
-  if (item.type !== 'text' || !isActivityFoldable(item)) return undefined;
-  return item.id === streamingId || isFilled(item.content.content) ? item.id : undefined;
+function isResult(item: DisplayItem, streamingId: string | undefined): boolean {
+  if (isOutputEntry(item)) return item.anchorMessageId !== undefined;
+  if (item.type !== 'text' || !isActivityFoldable(item)) return false;
+  return item.id === streamingId || isFilled(item.content.content);
 }
 
 /** The texts of each finished turn, under the id of the last of them. */
