@@ -5,8 +5,10 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { getInstallerLastFailureMarkerPath } from '../../src/main/services/updates/installer-marker.ts';
 import { startApplication } from '../support/application.ts';
+import { driveChatPage } from '../support/chat-page.ts';
 import { NEEDS_DISPLAY } from '../support/display.ts';
 import { recordHostEvents } from '../support/host-calls.ts';
+import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import {
   answerWith,
@@ -35,6 +37,7 @@ const MARKER = {
 function driveCard(page: Page) {
   const card = page.getByRole('region', { name: /Update Ready|Last update did not finish/ });
   return {
+    card,
     see: (text: string) => card.getByText(text).waitFor(),
     click: (name: string) => card.getByRole('button', { name, exact: true }).click(),
   };
@@ -46,7 +49,7 @@ test('without the automatic path, the card leads from a failed installation to a
   writeFiles(home.path, { [getInstallerLastFailureMarkerPath('.config')]: `\uFEFF${JSON.stringify(MARKER)}` });
   await using app = await startApplication({ env: { ...feed.env, HOME: home.path, XDG_CONFIG_HOME: '' } });
   const { page } = app;
-  const { see, click } = driveCard(page);
+  const { card, see, click } = driveCard(page);
 
   await see(MARKER.logPath);
   assert.equal(existsSync(join(home.path, getInstallerLastFailureMarkerPath('.config'))), false);
@@ -58,7 +61,12 @@ test('without the automatic path, the card leads from a failed installation to a
   await see("You're up to date");
   await click('Later');
 
+  const { assistant } = await registerScriptedAgent(app.backend);
+  await driveChatPage(app).open(assistant.id);
   await page.evaluate(() => dispatchEvent(new CustomEvent('tray:check-update')));
+  await see('0.1.0 → 2.3.0');
+  const [cardBox, composerBox] = await Promise.all([card.boundingBox(), driveChatPage(app).composer.boundingBox()]);
+  assert.ok(cardBox && composerBox && cardBox.y + cardBox.height < composerBox.y);
   await click('Release Log');
   await page.getByRole('dialog').locator('strong', { hasText: 'faster' }).waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
