@@ -53,6 +53,11 @@ export function changePreview(changes: Partial<PreviewState>): void {
   previewStore.update((state) => ({ ...state, ...changes }));
 }
 
+/** For a return to the chat: no control there leads to a panel that was closed on the way. */
+export function showUnsavedText(): void {
+  if (previewStore.get().tabs.some(({ isDirty }) => isDirty)) changePreview({ isOpen: true });
+}
+
 /** Hides the panel and keeps its tabs. */
 export function closePreview(): void {
   changePreview({ isOpen: false, isMaximized: false, domSnippets: [] });
