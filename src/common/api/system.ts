@@ -27,6 +27,7 @@ export const systemSettings = {
   getSaveUploadToWorkspace: httpGetClientSetting<boolean>('saveUploadToWorkspace'),
   setSaveUploadToWorkspace: putClientSwitch('saveUploadToWorkspace'),
   changeLanguage: httpPatch<void, { language: string }>('/api/settings'),
+  clientChanged: backendEvent('system-settings:client-changed'),
   languageChanged: backendEvent('system-settings:language-changed'),
   getCrossSessionMessageEnabled: httpGet<{ cross_session_message_enabled?: boolean }>('/api/settings'),
   setCrossSessionMessageEnabled: httpPatch<void, Switch>('/api/settings', ({ enabled }) => ({

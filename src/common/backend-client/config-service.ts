@@ -78,6 +78,7 @@ export function createConfigService() {
     whenReady: initialize,
     isInitialized: () => isLoaded,
     get: (key: string): unknown => cache.get(key),
+    getAll: (): ReadonlyMap<string, unknown> => new Map(cache),
     set: (key: string, value: unknown) => setBatch({ [key]: value }),
     setLocal,
     setBatch,

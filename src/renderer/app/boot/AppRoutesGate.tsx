@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { REALTIME_RECONNECTED_EVENT, wsEmitter } from '../../../common/backend-client/realtime.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
@@ -8,7 +7,7 @@ import { repairCronTimeZonesOnBoot } from '../../state/schedules/time-zone.ts';
 import { AppLayout } from '../layout/AppLayout.tsx';
 import { AppRouter } from '../routes/AppRouter.tsx';
 import { AppSider } from '../sider/AppSider.tsx';
-import { initializeConfig } from './client-settings.ts';
+import { followClientSettings, initializeConfig } from './client-settings.ts';
 
 /** Holds the router back until it is known who is signed in, and the client settings have had their chance to load. */
 export function AppRoutesGate() {
@@ -20,7 +19,7 @@ export function AppRoutesGate() {
   useEffect(() => {
     if (!ready) return;
     void initializeConfig().then(() => setOpen(true));
-    if (isSignedIn) return wsEmitter(REALTIME_RECONNECTED_EVENT).on(initializeConfig);
+    if (isSignedIn) return followClientSettings();
   }, [ready, isSignedIn]);
 
   useEffect(() => {

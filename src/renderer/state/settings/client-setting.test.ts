@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { silenceConsole } from '../../../../test/support/page-globals.ts';
-import { changeClientSetting, storeClientSetting } from './client-setting.ts';
+import { configService } from '../../../common/backend-client/config-service.ts';
+import { changeClientSetting, rereadClientSettings, storeClientSetting } from './client-setting.ts';
 
 silenceConsole();
 
@@ -42,4 +43,21 @@ test('a switch that is turned back while its first request is slow ends as it st
   slow.resolve();
   await Promise.all(changes);
   assert.deepEqual(stored, [{ awake: true }, { awake: false }]);
+});
+
+test('what another window has changed or removed is taken over, but not over what is being changed here', async (t) => {
+  for (const [key, value] of Object.entries({ size: 14, sound: true, awake: false }))
+    configService.setLocal(key, value);
+  const asked = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<Response>();
+  t.mock.method(globalThis, 'fetch', () => {
+    asked.resolve();
+    return answer.promise;
+  });
+  const reread = rereadClientSettings();
+  await asked.promise;
+  configService.setLocal('awake', true);
+  answer.resolve(Response.json({ data: { size: 20, awake: false } }));
+  await reread;
+  assert.deepEqual(['size', 'sound', 'awake'].map(configService.get), [20, undefined, true]);
 });

@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { CLIENT_SETTINGS_PATH, configService } from '../../../common/backend-client/config-service.ts';
+import { uriQuery } from '../../../common/backend-client/path.ts';
 import { httpRequest, QUEUED_CALL_TIMEOUT_MS } from '../../../common/backend-client/request.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { isRecord } from '../../../common/values.ts';
@@ -20,6 +21,21 @@ export async function getClientSetting(key: string): Promise<unknown> {
   const path = `${CLIENT_SETTINGS_PATH}?keys=${encodeURIComponent(key)}`;
   const settings = await httpRequest('GET', path, undefined, { timeoutMs: QUEUED_CALL_TIMEOUT_MS });
   return isRecord(settings) ? settings[key] : undefined;
+}
+
+/** Takes over what other windows have changed: these settings, or all. What this window is changing itself stays. */
+export async function rereadClientSettings(keys?: readonly string[]): Promise<void> {
+  await inTurn(async () => {
+    const shown = configService.getAll();
+    const path = CLIENT_SETTINGS_PATH + uriQuery({ keys: keys?.join() });
+    const settings = await httpRequest('GET', path, undefined, { timeoutMs: QUEUED_CALL_TIMEOUT_MS });
+    if (!isRecord(settings)) return;
+    for (const key of keys ?? new Set([...shown.keys(), ...Object.keys(settings)])) {
+      const isChangedHere = unsaved.has(key) || configService.get(key) !== shown.get(key);
+      const isNews = JSON.stringify(settings[key]) !== JSON.stringify(shown.get(key));
+      if (isNews && !isChangedHere) configService.setLocal(key, settings[key]);
+    }
+  });
 }
 
 /** Shows the value at once, and puts the old one back when the backend does not take it. */
