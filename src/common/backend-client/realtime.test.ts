@@ -77,6 +77,15 @@ test('a browser that comes to another network does not trust the open line, and 
   assert.deepEqual([sockets.length, reconnected.mock.callCount()], [2, 1]);
 });
 
+test('a browser that loses its network tells at once, and tries whether the server is on this machine', (t) => {
+  const { wsEmitter, doubtWs, latest, sockets } = openPage(t);
+  const lost = t.mock.fn();
+  wsEmitter(REALTIME_LOST_EVENT).on(lost);
+  latest().accept();
+  doubtWs();
+  assert.deepEqual([sockets.length, lost.mock.callCount()], [2, 1]);
+});
+
 test('a handshake that is neither answered nor refused is given up and tried again', (t) => {
   const { wsSend, sockets } = openPage(t);
   wsSend('hello', 1);

@@ -22,7 +22,7 @@ const LOGGED_PAYLOAD_LENGTH = 200;
 const UNLOGGED_EVENTS = new Set(['message.stream', 'fs', 'scm']);
 
 /** This window's one socket to the backend. It opens at first use, and never in the host. */
-export const { ensureWs, renewWs, wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
+export const { ensureWs, renewWs, doubtWs, wsSend, wsEmitter, wsMappedEmitter } = createRealtimeSocket();
 
 export function createRealtimeSocket() {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -87,6 +87,11 @@ export function createRealtimeSocket() {
     if (socket !== lost) return;
     renewWs();
     dispatch(REALTIME_LOST_EVENT, undefined);
+  }
+
+  /** For a browser that has lost its network, which a socket notices late. A server on the same machine still answers. */
+  function doubtWs(): void {
+    if (socket) replace(socket);
   }
 
   function scheduleReconnect(): void {
@@ -156,5 +161,5 @@ export function createRealtimeSocket() {
     return wsMappedEmitter(name, (payload: Payload) => payload);
   }
 
-  return { ensureWs, renewWs, wsSend, wsEmitter, wsMappedEmitter };
+  return { ensureWs, renewWs, doubtWs, wsSend, wsEmitter, wsMappedEmitter };
 }

@@ -1,4 +1,4 @@
-import { ensureWs, renewWs } from '../../../common/backend-client/realtime.ts';
+import { doubtWs, ensureWs, renewWs } from '../../../common/backend-client/realtime.ts';
 import { bridge } from '../../../common/bridge/bridge.ts';
 import { getHostApi } from '../../../common/host-interface.ts';
 import { createBrowserTransport } from './browser.ts';
@@ -14,6 +14,7 @@ export function installBridgeTransport(): void {
   const transport = createBrowserTransport();
   bridge.adapter(transport);
   globalThis.__websocketReconnect = transport.reconnect;
+  addEventListener('offline', doubtWs);
   // Who finds a network again, or unlocks the phone, wants to see what is so now.
   addEventListener('online', renewWs);
   document.addEventListener('visibilitychange', ensureWs);
