@@ -164,7 +164,7 @@ test('the desktop switches its server on, shows the first password, lets a phone
   // For the next phone, since the code on the screen lets nobody in again.
   await renewed;
   assert.doesNotMatch(phone.url(), /token/);
-  await (await visitor.open(link)).getByText('Sign-in failed').waitFor();
+  await (await visitor.open(link)).getByText('Scan a new one').waitFor();
 
   using events = await (await signIn(url, { username: 'ada' })).openSocket();
   await serverSwitch.click();

@@ -11,16 +11,19 @@ export async function settleBrowserAddress(): Promise<void> {
   if (pathname === '/' || pathname === '/index.html') return;
   if (pathname !== QR_LOGIN_PATH) return history.replaceState(null, '', `/${hash || `#${pathname}${search}`}`);
 
-  const isSignedIn = await redeem(new URLSearchParams(search).get('token'));
-  history.replaceState(null, '', isSignedIn ? '/' : `/#${LOGIN_PATH}?${REFUSED_LINK_PARAMETER}`);
+  const refusal = await redeem(new URLSearchParams(search).get('token'));
+  history.replaceState(null, '', refusal ? `/#${LOGIN_PATH}?${REFUSED_LINK_PARAMETER}=${refusal}` : '/');
 }
 
-async function redeem(token: string | null): Promise<boolean> {
+async function redeem(token: string | null): Promise<'spent' | 'failed' | undefined> {
   try {
     const headers = { 'Content-Type': 'application/json' };
-    return (await fetch('/api/auth/qr-login', { method: 'POST', headers, body: JSON.stringify({ token }) })).ok;
+    const body = JSON.stringify({ token });
+    const { ok, status } = await fetch('/api/auth/qr-login', { method: 'POST', headers, body });
+    if (ok) return undefined;
+    return status === 401 ? 'spent' : 'failed';
   } catch (error) {
     console.error('QR login request failed:', error);
-    return false;
+    return 'failed';
   }
 }

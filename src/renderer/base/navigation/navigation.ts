@@ -3,7 +3,7 @@ import { leavePage } from './held-page.ts';
 
 export const HOME_PATH = '/guid';
 export const LOGIN_PATH = '/login';
-/** In the query of the sign-in page, when the link of a QR code did not let the browser in. */
+/** In the query of the sign-in page, when the link of a QR code did not let the browser in: "spent" or "failed". */
 export const REFUSED_LINK_PARAMETER = 'link-refused';
 export const MODEL_SETTINGS_PATH = '/settings/model';
 export const AGENT_SETTINGS_PATH = '/settings/agent';

@@ -9,11 +9,14 @@ export function AccountForm({ form }: { form: LoginForm }) {
   const { t } = useTranslation();
   const { isRegistering, isBusy, notice } = form;
   const lastFocused = useRef<Element | null>(null);
+  const noticeBox = useRef<HTMLDivElement>(null);
   // A field loses the keyboard while it is disabled, and the next try should need no click.
   useEffect(() => {
     if (isBusy) return;
     if (lastFocused.current instanceof HTMLElement) lastFocused.current.focus();
     lastFocused.current = null;
+    // A phone's keyboard leaves little room, and the field that has the focus takes it.
+    noticeBox.current?.scrollIntoView({ block: 'nearest' });
   }, [isBusy]);
 
   function submit(event: SubmitEvent): void {
@@ -36,6 +39,11 @@ export function AccountForm({ form }: { form: LoginForm }) {
           <p>{t(isRegistering ? 'login.rezu.registerReady' : 'login.rezu.ready')}</p>
         </header>
         <AccountFields form={form} />
+        {notice && (
+          <div ref={noticeBox} className={styles.notice}>
+            <Alert type={notice.type} title={t(notice.textKey)} />
+          </div>
+        )}
         {!isRegistering && (
           <div className={styles.options}>
             <Checkbox checked={form.remember} onChange={({ target }) => form.setRemember(target.checked)}>
@@ -51,7 +59,6 @@ export function AccountForm({ form }: { form: LoginForm }) {
           {t(isRegistering ? 'login.rezu.backToLogin' : 'login.rezu.firstVisit')}
           {link(isRegistering ? 'login.rezu.welcome' : 'login.rezu.create', form.switchMode)}
         </p>
-        {notice && <Alert type={notice.type} title={t(notice.textKey)} />}
         {notice?.type === 'info' && <Button onClick={() => form.open('login')}>{t('login.rezu.secureLogin')}</Button>}
         <footer className={styles.footer}>
           <span>{t('login.rezu.personalWorkspace')}</span>

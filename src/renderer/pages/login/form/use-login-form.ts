@@ -29,7 +29,7 @@ export function useLoginForm() {
   const [state, setState] = useState<FormState>(() => {
     const username = readStored(REMEMBERED_ACCOUNT_KEY) ?? '';
     const lapse = hasSessionLapsed() && failure('conversation.managedError.session.title');
-    const refusal = query.has(REFUSED_LINK_PARAMETER) && failure('login.errors.unknown');
+    const refusal = query.get(REFUSED_LINK_PARAMETER);
     return {
       username,
       ...NO_PASSWORDS,
@@ -37,7 +37,7 @@ export function useLoginForm() {
       remember: username !== '',
       isBusy: false,
       ...lapse,
-      ...refusal,
+      ...(refusal && failure(refusal === 'spent' ? 'login.errors.codeSpent' : 'login.errors.unknown')),
     };
   });
   // A second Enter comes before the form is drawn as busy.
@@ -63,6 +63,8 @@ export function useLoginForm() {
     if (code === 'browserRequired') {
       return { ...NO_PASSWORDS, notice: { type: 'info', textKey: 'login.rezu.secureLoginHint' } };
     }
+    // What is typed next would else be appended to the wrong password.
+    if (code === 'invalidCredentials') return { ...NO_PASSWORDS, ...failure(describeSignInFailure(code)) };
     if (!success) return failure(describeSignInFailure(code));
     if (remember) writeStored(REMEMBERED_ACCOUNT_KEY, username);
     else removeStored(REMEMBERED_ACCOUNT_KEY);
