@@ -39,6 +39,7 @@ test('the login page says what is wrong, keeps choices without a server, and rem
   await submitLogin(page, 'wrong');
   await waitForNotice('Invalid username or password');
   await page.locator('[name=password]:focus').waitFor();
+  assert.equal(await page.locator('[name=password]').inputValue(), '');
   await button(page, 'Forgot password?').click();
   await waitForNotice('Please contact your administrator');
 
@@ -273,8 +274,9 @@ test('two windows that change different parts of one list or record both win', a
   await first.getByLabel(/^API Key/).press('Tab');
   const readKey = async () => readSpeechConfig((await readSettings())[SPEECH_SETTING]).openai.api_key;
   await waitFor('the key', readKey);
-  await speech(second).click();
   await second.getByLabel(/^API Key/).waitFor();
+  await speech(second).click();
+  await first.getByLabel(/^API Key/).waitFor({ state: 'detached' });
   assert.ok(await readKey());
 });
 
@@ -348,6 +350,32 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   assert.equal(page.url(), address);
   await page.goBack();
   await page.getByTestId('guid-input').waitFor();
+});
+
+test('on a phone a waiting agent shows from everywhere, and a document leads to its question and comes back unsaved', async () => {
+  using folder = createTemporaryFolder();
+  const { assistant } = await registerScriptedAgent(backend, [], 'Asking');
+  const extra = { workspace: folder.path };
+  const { id } = await createConversation(backend, { name: 'Asks', assistant: { id: assistant.id }, extra });
+  writeFiles(folder.path, { 'list.txt': 'Milk' });
+  await using page = await openSignedIn(PHONE);
+  const send = (content: string) => backend.call('POST', `/api/conversations/${id}/messages`, { content });
+  await visit(page, `/conversation/${id}`);
+  await send(`say [list.txt](${folder.path}/list.txt)`);
+  await button(page, 'list.txt').tap();
+  const editor = page.locator('.cm-content');
+  await editor.fill('Milk and eggs');
+
+  await send('write other.txt Hello');
+  await page.getByRole('status').filter({ hasText: 'Waiting for your answer' }).tap();
+  await button(page, 'Allow once').waitFor();
+  await visit(page, '/guid');
+  await button(page, /^Expand More .Waiting/).waitFor();
+  await visit(page, `/conversation/${id}`);
+  await editor.getByText('Milk and eggs').waitFor();
+  await page.getByRole('status').filter({ hasText: 'Waiting for your answer' }).tap();
+  await button(page, 'Allow once').tap();
+  await editor.getByText('Milk and eggs').waitFor();
 });
 
 test('on a phone: make a team of two, write to a teammate at work, and be asked in full before a task goes', async () => {

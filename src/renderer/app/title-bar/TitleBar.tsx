@@ -1,5 +1,5 @@
 import { clsx } from 'clsx';
-import { ArrowLeft, PanelLeft, Search } from 'lucide-react';
+import { ArrowLeft, Search } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { getLastNonSettingsPath } from '../../base/navigation/last-page.ts';
@@ -12,12 +12,14 @@ import { WindowControls } from '../../base/widgets/WindowControls.tsx';
 import { ConversationSearchPopover } from '../../features/history/ConversationSearchPopover.tsx';
 import { CreditsPopoverGate } from './parts/CreditsPopoverGate.tsx';
 import { HistoryButtons } from './parts/HistoryButtons.tsx';
+import { MenuButton } from './parts/MenuButton.tsx';
 import { MobileTitle } from './parts/MobileTitle.tsx';
 import { ReportIssueButton } from './parts/ReportIssueButton.tsx';
 import { UpdateBadge } from './parts/UpdateBadge.tsx';
 import styles from './TitleBar.module.css';
 
-export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout) {
+export function TitleBar(layout: Layout) {
+  const { isMobile } = layout;
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { pathname } = useLocation();
@@ -38,14 +40,7 @@ export function TitleBar({ isMobile, siderCollapsed, setSiderCollapsed }: Layout
             onClick={() => navigate(getLastNonSettingsPath())}
           />
         ) : (
-          <IconButton
-            size="bar"
-            icon={PanelLeft}
-            isMirrored
-            label={t(siderCollapsed ? 'common.expandMore' : 'common.collapse')}
-            tooltip={isMobile ? null : undefined}
-            onClick={() => setSiderCollapsed(!siderCollapsed)}
-          />
+          <MenuButton {...layout} />
         )}
         {!isMobile && (
           <ConversationSearchPopover

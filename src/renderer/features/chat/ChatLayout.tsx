@@ -65,7 +65,9 @@ export function ChatLayout({
         </div>
       )}
       {tabsSlot}
-      <PreviewSplit previewHosted={previewHosted}>{children}</PreviewSplit>
+      <PreviewSplit conversationId={conversation_id} previewHosted={previewHosted}>
+        {children}
+      </PreviewSplit>
     </div>
   );
 }
