@@ -13,14 +13,18 @@ export interface WalkedFolder {
   /** From the root, with slashes. */
   relativePath: string;
   entries: Dirent[];
+  /** For its entries. */
+  exclusions: Exclusions;
 }
 
 export interface WalkOptions {
   maxDepth?: number;
   entersIgnored?: boolean;
+  /** Those of the folder above the root. */
+  inherited?: Exclusions;
 }
 
-interface Place extends Omit<WalkedFolder, 'entries'> {
+interface Place extends Pick<WalkedFolder, 'path' | 'relativePath'> {
   depth: number;
   inherited: Exclusions;
 }
@@ -28,18 +32,18 @@ interface Place extends Omit<WalkedFolder, 'entries'> {
 /** The readable folders below `root`, nearest first. Links and internal folders are never entered. */
 export async function* walkFolders(
   root: string,
-  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false }: WalkOptions = {},
+  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false, inherited: above = [] }: WalkOptions = {},
 ): AsyncGenerator<WalkedFolder> {
-  const places: Place[] = [{ path: root, relativePath: '', depth: 0, inherited: [] }];
+  const places: Place[] = [{ path: root, relativePath: '', depth: 0, inherited: above }];
   const reads: Promise<Dirent[] | undefined>[] = [];
   for (const [index, { path, relativePath, depth, inherited }] of places.entries()) {
     reads.push(...places.slice(index + reads.length, index + READS_AHEAD).map(startReading));
     const entries = await reads.shift();
     if (!entries) continue;
-    yield { path, relativePath, entries };
+    const exclusions = entersIgnored ? inherited : await enterFolder(path, entries, inherited);
+    yield { path, relativePath, entries, exclusions };
     if (depth >= maxDepth) continue;
 
-    const exclusions = entersIgnored ? inherited : await enterFolder(path, entries, inherited);
     for (const entry of entries) {
       const { name } = entry;
       if (!entry.isDirectory() || isExcluded(path, name, true, exclusions)) continue;

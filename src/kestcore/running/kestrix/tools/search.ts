@@ -1,11 +1,13 @@
-import { readdir, stat } from 'node:fs/promises';
-import { basename, join, matchesGlob, relative } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { basename, dirname, join, matchesGlob, relative } from 'node:path';
 import { createContext, Script } from 'node:vm';
 import { z } from 'zod';
+import { isInside } from '../../../base/folders.ts';
+import { type Exclusions, isExcluded, readExclusions } from '../../../data/files/exclusions.ts';
+import { walkFolders } from '../../../data/files/walk.ts';
 import { defineTool } from './tool.ts';
 import { locate, readText } from './workspace.ts';
 
-const SKIPPED_FOLDERS = new Set(['.git', '.hg', '.svn', '.venv', '__pycache__', 'node_modules']);
 const MAX_RESULTS = 200;
 const MAX_LINE_LENGTH = 300;
 const MATCH_TIMEOUT_MS = 2_000;
@@ -15,7 +17,7 @@ export const searchTool = defineTool(
     name: 'Search',
     kind: 'search',
     description:
-      'Find the lines that match a regular expression in the files below a folder, or, without a pattern, the files themselves.',
+      'Find the lines that match a regular expression in the files below a folder, or, without a pattern, the files themselves. What Git ignores is searched only when path names it.',
     input: z.object({
       pattern: z.string().optional().describe('A JavaScript regular expression'),
       path: z.string().default('.').describe('The folder or file to search'),
@@ -24,7 +26,7 @@ export const searchTool = defineTool(
     }),
   },
   async ({ pattern, path: given, glob, ignore_case }, { workspace, signal }) => {
-    const { shown, way, place } = await locate(workspace, given);
+    const { root, shown, way, place } = await locate(workspace, given);
     const runLimited = createLimitedRunner();
     const regularExpression = pattern ? new RegExp(pattern, ignore_case ? 'i' : '') : undefined;
     const isWanted = (file: string) =>
@@ -44,7 +46,7 @@ export const searchTool = defineTool(
       async run() {
         const results: string[] = [];
         const isFolder = (await stat(place.path)).isDirectory();
-        for await (const files of isFolder ? walk(place.path) : [[place.path]]) {
+        for await (const files of isFolder ? walk(place.path, root) : [[place.path]]) {
           for (const file of runLimited(() => files.filter(isWanted))) {
             signal.throwIfAborted();
             const found = await findIn(file);
@@ -59,13 +61,19 @@ export const searchTool = defineTool(
 );
 
 /** The files of each folder. Links are not followed: they could lead out of the folder that was approved. */
-async function* walk(folder: string): AsyncGenerator<string[]> {
-  // One folder that we may not open must not end the search.
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  yield entries.filter((entry) => entry.isFile()).map(({ name }) => join(folder, name));
-  for (const entry of entries) {
-    if (entry.isDirectory() && !SKIPPED_FOLDERS.has(entry.name)) yield* walk(join(folder, entry.name));
+async function* walk(top: string, root: string): AsyncGenerator<string[]> {
+  for await (const { path, entries, exclusions } of walkFolders(top, { inherited: await exclusionsAbove(top, root) })) {
+    yield entries
+      .filter((entry) => entry.isFile() && !isExcluded(path, entry.name, false, exclusions))
+      .map(({ name }) => join(path, name));
   }
+}
+
+/** None for a folder that is itself excluded: it was named, so it is meant. */
+async function exclusionsAbove(folder: string, root: string): Promise<Exclusions> {
+  if (folder === root || !isInside(root, folder)) return [];
+  const above = await readExclusions(root, dirname(folder));
+  return isExcluded(dirname(folder), basename(folder), true, above) ? [] : above;
 }
 
 function findLines(text: string, pattern: RegExp): string[] {

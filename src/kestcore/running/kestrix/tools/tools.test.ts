@@ -9,7 +9,7 @@ import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
 import { listProcesses } from '../../../../../test/support/processes.ts';
 import { startServer } from '../../../../../test/support/site.ts';
-import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../../test/support/wait-for.ts';
 import { readMcpStatuses, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { startCommand } from './command.ts';
@@ -180,6 +180,34 @@ test('files are read in pages and found by content or name', async () => {
     'c.md',
     'c.md\nnode_modules/\nsrc/',
   ]);
+});
+
+test('a search leaves out what Git ignores, unless its folder is named', async () => {
+  const session = await engine.open();
+  writeFiles(session.cwd, {
+    '.gitignore': 'dist/\n*.log\n!kept.log',
+    'src/a.ts': 'needle',
+    'src/deep/kept.log': 'needle',
+    'src/deep/run.log': 'needle',
+    'dist/b.js': 'needle',
+    'dist/assets/c.js': 'needle',
+  });
+  const results = await session.call(
+    ...['.', 'src/deep', 'dist', 'dist/assets', 'src/deep/run.log'].map((path) => ({
+      name: 'Search',
+      input: { pattern: 'needle', path },
+    })),
+  );
+  assert.deepEqual(
+    results.map((result) => result.replaceAll(':1: needle', '').split('\n')),
+    [
+      ['src/a.ts', 'src/deep/kept.log'],
+      ['src/deep/kept.log'],
+      ['dist/b.js', 'dist/assets/c.js'],
+      ['dist/assets/c.js'],
+      ['src/deep/run.log'],
+    ],
+  );
 });
 
 test('empty and binary files hold no lines to find', async () => {
