@@ -6,7 +6,9 @@ const SIDES = ['Top', 'Right', 'Bottom', 'Left'] as const;
 const FORMAT_OPTIONS = { throws: false, indexColors: true };
 
 /** The attributes and text of a cell's element. */
-export function drawCell({ v: value, s: styleIndex = 0, t: type }: Cell, { styles, theme }: Workbook) {
+export function drawCell(cell: Cell, workbook: Workbook) {
+  const { v: value, s: styleIndex = 0, t: type } = cell;
+  const { styles, theme } = workbook;
   const style: Style = styles?.[styleIndex] ?? {};
   const paint = (color: Color | undefined) => color && `#${rgbToString(toRGBA(color, theme?.colorScheme))}`;
   const pattern = style.numberFormat ?? 'General';
@@ -32,10 +34,12 @@ export function drawCell({ v: value, s: styleIndex = 0, t: type }: Cell, { style
     ),
   };
   const css = Object.entries(declarations).flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []));
-  return {
-    css: css.join(';'),
-    text: value === undefined || value === null ? '' : format(pattern, value, FORMAT_OPTIONS),
-  };
+  return { css: css.join(';'), text: textOfCell(cell, workbook) };
+}
+
+export function textOfCell({ v: value, s: styleIndex = 0 }: Cell, { styles }: Workbook): string {
+  if (value === undefined || value === null) return '';
+  return format(styles?.[styleIndex]?.numberFormat ?? 'General', value, FORMAT_OPTIONS);
 }
 
 function toBorder(style: BorderStyle | undefined, color = '#000'): string | undefined {

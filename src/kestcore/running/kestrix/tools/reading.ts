@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
+import { readDocumentText } from '../../../data/office/text/read.ts';
 import { linesOf } from './seen-files.ts';
 import { defineTool } from './tool.ts';
 import { locate, readText } from './workspace.ts';
@@ -11,19 +12,22 @@ export const readFileTool = defineTool(
   {
     name: 'ReadFile',
     kind: 'read',
-    description: 'Read a text file. A long file comes in pages; the end of each says how to go on.',
+    description:
+      'Read a text file, or the text of a PDF, Word, Excel or PowerPoint file. A long text comes in pages; the end of each says how to go on.',
     input: z.object({
       path: z.string().describe('Absolute, or relative to the workspace'),
       offset: z.number().min(1).default(1).describe('The first line to read'),
       limit: z.number().min(1).default(2_000).describe('How many lines to read'),
     }),
   },
-  async ({ path: given, offset, limit }, { workspace, seenFiles }) => {
+  async ({ path: given, offset, limit }, { workspace, seenFiles, signal }) => {
     const { shown, place } = await locate(workspace, given);
     return {
       title: `Read ${shown}`,
       reach: { type: 'read', ...place },
       async run() {
+        const document = await readDocumentText(place.path, signal);
+        if (document !== undefined) return pageOf(document, offset, limit).page;
         const text = await readText(place.path);
         const { page, next } = pageOf(text, offset, limit);
         seenFiles.addPage(place.path, text, offset, next);

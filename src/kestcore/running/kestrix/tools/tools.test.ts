@@ -7,6 +7,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
+import { readSampleDocument } from '../../../../../test/support/preview-page.ts';
 import { listProcesses } from '../../../../../test/support/processes.ts';
 import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
@@ -208,6 +209,24 @@ test('a search leaves out what Git ignores, unless its folder is named', async (
       ['src/deep/run.log'],
     ],
   );
+});
+
+test('the text of a document can be read, and a broken one is told', async () => {
+  const session = await engine.open();
+  const cases = [
+    { name: 'short.pdf', text: /^\[Page 1\]\nA short PDF/ },
+    { name: 'report.docx', text: /Quarterly report.*<td><p>North<\/p><\/td><td><p>1,234\.50/s },
+    { name: 'deck.pptx', text: /^\[Slide 1\]\nQuarterly deck 演示文稿\n\n\[Slide 2\]\nSecond slide/ },
+    { name: 'sales.xlsx', text: /^\[Sheet Sales\]\nA1: 季度报告\nA2: North \| B2: 1,234\.50/ },
+  ];
+  for (const { name } of cases)
+    writeFiles(session.cwd, { [name]: readSampleDocument(name), [`broken-${name}`]: 'rubbish' });
+  const names = cases.map(({ name }) => name);
+  const results = await session.call(...[...names, ...names.map((name) => `broken-${name}`)].map((name) => read(name)));
+  for (const [index, { name, text }] of cases.entries()) {
+    assert.match(results[index] ?? '', text);
+    assert.match(results[cases.length + index] ?? '', new RegExp(`^broken-${name} could not be read: .`));
+  }
 });
 
 test('empty and binary files hold no lines to find', async () => {

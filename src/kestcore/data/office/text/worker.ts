@@ -1,0 +1,25 @@
+import { parentPort, workerData } from 'node:worker_threads';
+import { repackDocument } from '../repack.ts';
+import type { ReadableType } from './read.ts';
+
+/** A longer one would hold up whoever receives it. */
+const MAX_LENGTH = 20_000_000;
+
+const { type, bytes }: { type: ReadableType; bytes: Uint8Array } = workerData;
+
+async function readText(packed: Buffer): Promise<string> {
+  if (type === 'pdf') return (await import('./pdf.ts')).readPdf(packed);
+  const document = await repackDocument(packed);
+  if (!document) throw new Error('It grows too large when unpacked');
+  switch (type) {
+    case 'word':
+      return (await import('./word.ts')).readWord(document);
+    case 'excel':
+      return (await import('./workbook.ts')).readWorkbook(document);
+    case 'ppt':
+      return (await import('./presentation.ts')).readPresentation(document);
+  }
+}
+
+const text = await readText(Buffer.from(bytes));
+parentPort?.postMessage(text.length > MAX_LENGTH ? `${text.slice(0, MAX_LENGTH)}\n[The rest is left out]` : text);
