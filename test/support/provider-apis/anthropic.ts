@@ -39,7 +39,8 @@ export const anthropic: ProviderApi = {
         if (typeof input !== 'object') yield `${where}: tool_use.input: Input should be a valid dictionary`;
         usedIds.add(id);
       }
-      for (const { type, text, source, signature } of blocks) {
+      const parts = blocks.flatMap((block) => [block, ...itemsOf(block.content).map(fieldsOf)]);
+      for (const { type, text, source, signature } of parts) {
         if (type === 'text' && !String(text).trim())
           yield `${where}: text content blocks must contain non-whitespace text`;
         if (type === 'image' && String(fieldsOf(source).data).length > MAX_PICTURE_LENGTH)

@@ -13,10 +13,13 @@ export const chat: ProviderApi = {
     for (const [index, message] of itemsOf(body.messages).map(fieldsOf).entries()) {
       const where = `messages[${index}]`;
       if (message.role === 'tool') {
+        if (typeof message.content !== 'string') yield `${where}: 'tool' messages take only text`;
         if (!open.includes(message.tool_call_id)) yield `${where}: 'tool' must be a response to 'tool_calls'`;
         open = open.filter((id) => id !== message.tool_call_id);
         continue;
       }
+      if (message.role === 'user' && fieldsOf(itemsOf(body.messages)[index - 1]).role === 'tool')
+        yield "Unexpected role 'user' after role 'tool'";
       if (open.length > 0) yield "An assistant message with 'tool_calls' must be followed by tool messages";
       const calls = itemsOf(message.tool_calls).map(fieldsOf);
       open = calls.map(({ id }) => id);

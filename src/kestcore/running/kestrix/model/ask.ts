@@ -6,6 +6,7 @@ import type { ModelAccess, ModelChoice, Retry } from '../../../base/acp/kestrix-
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
 import { markForCache } from './prompt-cache.ts';
+import { placeToolPictures } from './tool-pictures.ts';
 
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 60_000;
@@ -116,10 +117,12 @@ async function ask(
 ): Promise<Answer> {
   const { tools, thoughtLevel = 'auto', signal } = question;
   const reasoning = thoughtLevel === 'auto' ? undefined : thoughtLevel;
+  const { instructions, messages } = markForCache(access, question.instructions, question.messages);
   const result = streamText({
     model: await createLanguageModel(access, apiKey),
     providerOptions: providerOptionsOf(access, reasoning !== undefined),
-    ...markForCache(access, question.instructions, question.messages),
+    instructions,
+    messages: placeToolPictures(access, messages),
     tools,
     reasoning,
     maxOutputTokens,

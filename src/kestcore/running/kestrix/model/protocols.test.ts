@@ -22,7 +22,11 @@ const MODELS = [
 ] as const;
 
 const READ = { name: 'ReadFile', input: { path: 'word.txt' } };
-const TEN_CALLS = { reasoning: 'Hm.', text: '\n\n', toolCalls: Array.from({ length: 10 }, () => READ) };
+const LOOK = { name: 'ReadFile', input: { path: 'photo.jpg' } };
+const TEN_CALLS = { reasoning: 'Hm.', text: '\n\n', toolCalls: [...Array.from({ length: 8 }, () => READ), LOOK, READ] };
+/** As a picture is sent, and not in the middle of a text. */
+const countPictures = (body: unknown) =>
+  JSON.stringify(body).split(new RegExp(`"(?:data:image/png;base64,)?${RegExp.escape(PICTURE)}"`)).length - 1;
 
 for (const { protocol, name, effort } of MODELS) {
   test(`a chat that begins with ${name} is accepted there and, later on, by every other provider`, async () => {
@@ -30,6 +34,7 @@ for (const { protocol, name, effort } of MODELS) {
     const { stub } = session;
     await session.set('thought_level', 'high');
     writeFileSync(join(session.cwd, 'word.txt'), 'quince');
+    writeFileSync(join(session.cwd, 'photo.jpg'), Buffer.from(PICTURE, 'base64'));
     const picture = { type: 'image', mimeType: 'image/png', data: PICTURE } as const;
     stub.reply(TEN_CALLS, { reasoning: 'So.', text: 'Done.', usage: { input: 200, output: 20 } });
     const { stopReason, usage } = await session.prompt([picture, { type: 'text', text: 'Read it' }]);
@@ -39,6 +44,7 @@ for (const { protocol, name, effort } of MODELS) {
     );
     assert.match(JSON.stringify(stub.requests[0]?.body), effort);
     assert.match(JSON.stringify(stub.requests[1]?.body), new RegExp(`${PICTURE.slice(0, 40)}.*Read it.*quince`));
+    assert.equal(countPictures(stub.requests[1]?.body), 2);
 
     stub.reply({ reasoning: 'Hm.', text: 'Once upon', holdUntil: new Promise(() => {}) });
     const story = session.prompt('Tell a story');
@@ -53,6 +59,7 @@ for (const { protocol, name, effort } of MODELS) {
       other.reply(TEN_CALLS, { reasoning: 'I have said it all.' });
       await session.prompt('Go on');
       assert.match(JSON.stringify(other.requests.at(-1)?.body), /Read it.*Once upon.*Go on/);
+      assert.ok(countPictures(other.requests.at(-1)?.body) > 2);
       assert.deepEqual(
         other.requests.map(({ fault }) => fault),
         [undefined, undefined],

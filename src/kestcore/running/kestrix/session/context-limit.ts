@@ -3,11 +3,19 @@ import type { ModelMessage, ToolResultPart } from 'ai';
 import { isRecord } from '../../../../common/values.ts';
 import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
 import { ModelError } from '../model/failure.ts';
-import { createCallIds, hasImages, withoutRefusedImages, withoutThoughts } from './history.ts';
+import {
+  createCallIds,
+  hasImages,
+  mapOutputs,
+  toPlainOutput,
+  withoutRefusedImages,
+  withoutThoughts,
+} from './history.ts';
 import type { Entry, Journal } from './journal.ts';
 
 const KEPT_LENGTH = 1_000;
 const SHORTENED_NOTE = '\n[The rest is left out, to fit the context. Ask for less at a time.]';
+const LEFT_OUT_PICTURE = '[The picture is left out, to fit the context]';
 const SKIPPED_NOTE = '[The work that followed this message is left out, to fit the context. Its changes still hold.]';
 
 /** A longer history is dear, as each step of a turn sends it again, and few models work as well with it. */
@@ -129,7 +137,7 @@ function* cutsOfTheLarge(kept: readonly Placed[], stored: Cut): Generator<Cut, v
 }
 
 /**
- * Thoughts are missed least. In the middle of a turn they are the likely cause, since its pictures were taken before;
+ * Thoughts are missed least. In the middle of a turn they are the likely cause, then a picture that a tool gave;
  * else it is what a turn holds that never got an answer. What leaves the rest out for good is tried last.
  */
 function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
@@ -140,7 +148,13 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut>
   const cuts = [withoutPictures(unanswered), withoutPictures(earlier)];
 
   const newest = kept.at(-1);
-  if (newest?.message.role === 'tool') yield { ...stored, thoughtless: newest.index + 1 };
+  if (newest?.message.role === 'tool') {
+    yield { ...stored, thoughtless: newest.index + 1 };
+    const isPictured = kept.some(
+      ({ message, turn }) => turn === newest.turn && message.role === 'tool' && hasImages(message),
+    );
+    if (isPictured) yield withoutPictures([newest.turn]);
+  }
   yield* cuts;
   if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
 }
@@ -276,12 +290,7 @@ function isLong(message: ModelMessage): boolean {
 
 /** Results, and the inputs of calls, which hold whole files. */
 function shorten(message: ModelMessage): ModelMessage {
-  if (message.role === 'tool') {
-    const content = message.content.map((part) =>
-      part.type === 'tool-result' ? { ...part, output: shortenOutput(part.output) } : part,
-    );
-    return { ...message, content };
-  }
+  if (message.role === 'tool') return mapOutputs(message, shortenOutput);
   if (message.role !== 'assistant' || typeof message.content === 'string') return message;
   const content = message.content.map((part) =>
     part.type === 'tool-call' ? { ...part, input: shortenInput(part.input) } : part,
@@ -289,7 +298,8 @@ function shorten(message: ModelMessage): ModelMessage {
   return { ...message, content };
 }
 
-function shortenOutput(output: ToolResultPart['output']): ToolResultPart['output'] {
+function shortenOutput(whole: ToolResultPart['output']): ToolResultPart['output'] {
+  const output = toPlainOutput(whole, LEFT_OUT_PICTURE);
   return output.type === 'text' || output.type === 'error-text'
     ? { ...output, value: shortenText(output.value) }
     : output;

@@ -1,8 +1,10 @@
 import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable';
-import type { FilePart, ModelMessage, TextPart, ToolResultPart } from 'ai';
+import type { FilePart, ModelMessage, TextPart, ToolModelMessage, ToolResultPart } from 'ai';
 import { withoutAbsent } from '../../../../common/values.ts';
 import type { RequestedCall } from '../model/ask.ts';
+
+type Output = ToolResultPart['output'];
 
 const UNSEEN_NOTE = '[An image is attached here, but this model cannot see images]';
 const REFUSED_NOTE = '[An image was attached here. You no longer get it, since a request with it was refused]';
@@ -18,7 +20,7 @@ export function attachedPaths(blocks: readonly ContentBlock[]): string[] {
   return blocks.flatMap((block) => (block.type === 'resource_link' ? toPath(block.uri) : []));
 }
 
-export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: ToolResultPart['output']): ModelMessage {
+export function toToolMessage({ toolCallId, toolName }: RequestedCall, output: Output): ModelMessage {
   return { role: 'tool', content: [{ type: 'tool-result', toolCallId, toolName, output }] };
 }
 
@@ -28,8 +30,11 @@ export function historyOf(messages: readonly ModelMessage[], seesImages: boolean
   return answerOpenCalls(seen.map(withoutBlanks).filter(({ content }) => content.length > 0));
 }
 
-export const hasImages = ({ role, content }: ModelMessage) =>
-  role === 'user' && typeof content !== 'string' && content.some(({ type }) => type !== 'text');
+export function hasImages({ role, content }: ModelMessage): boolean {
+  if (typeof content === 'string') return false;
+  if (role === 'user') return content.some(({ type }) => type !== 'text');
+  return content.some((part) => part.type === 'tool-result' && part.output.type === 'content');
+}
 
 /** Without the pictures that a provider refused. */
 export const withoutRefusedImages = (message: ModelMessage) => withoutImages(message, REFUSED_NOTE);
@@ -108,8 +113,22 @@ function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
 }
 
 function withoutImages(message: ModelMessage, note: string): ModelMessage {
+  if (message.role === 'tool') return mapOutputs(message, (output) => toPlainOutput(output, note));
   if (message.role !== 'user' || !Array.isArray(message.content)) return message;
   return { ...message, content: message.content.map((part) => (part.type === 'text' ? part : text(note))) };
+}
+
+export function mapOutputs(message: ToolModelMessage, change: (output: Output) => Output): ToolModelMessage {
+  const content = message.content.map((part) =>
+    part.type === 'tool-result' ? { ...part, output: change(part.output) } : part,
+  );
+  return { ...message, content };
+}
+
+/** What a tool said, with the note in place of each picture. */
+export function toPlainOutput(output: Output, note: string): Output {
+  if (output.type !== 'content') return output;
+  return { type: 'text', value: output.value.map((part) => (part.type === 'text' ? part.text : note)).join('\n') };
 }
 
 function toParts(block: ContentBlock): (TextPart | FilePart)[] {

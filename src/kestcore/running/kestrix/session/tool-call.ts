@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ImageContent, ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ToolResultPart } from 'ai';
 import { errorMessage } from '../../../../common/values.ts';
 import type { ToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
@@ -7,6 +7,7 @@ import { isInside } from '../../../base/folders.ts';
 import { untilAborted } from '../../../base/waiting.ts';
 import { followLinks } from '../../../data/files/service.ts';
 import type { RequestedCall } from '../model/ask.ts';
+import { toPicture } from '../tools/picture.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
 import { choicesFor, needsPermission } from './permissions.ts';
 import type { Turn } from './turn-parts.ts';
@@ -58,7 +59,7 @@ export async function runToolCall(
       (picture): ToolCallContent => ({ type: 'content', content: { ...picture, type: 'image' } }),
     );
     await show('completed', [operation.preview ?? textContent(text), ...shown]);
-    return { type: 'text', value: text };
+    return await withPictures(text, pictures);
   } catch (error) {
     if (turn.signal.aborted) {
       await show('failed', undefined, true);
@@ -67,6 +68,27 @@ export async function runToolCall(
     await show('failed', [textContent(errorMessage(error))]);
     return { type: 'error-text', value: errorMessage(error) };
   }
+}
+
+/** The text comes first and once, since some providers count each text as a result. */
+async function withPictures(text: string, pictures: readonly ImageContent[]): Promise<ToolResultPart['output']> {
+  const checked = await Promise.allSettled(
+    pictures.map(({ data, mimeType }) => toPicture(Buffer.from(data, 'base64'), mimeType)),
+  );
+  const faults = checked.flatMap((each) => (each.status === 'rejected' ? `[${errorMessage(each.reason)}]` : []));
+  const files = checked.flatMap((each) =>
+    each.status === 'fulfilled'
+      ? {
+          type: 'file' as const,
+          mediaType: each.value.mimeType,
+          data: { type: 'data' as const, data: each.value.data },
+        }
+      : [],
+  );
+  const told = [text, ...faults].join('\n');
+  return files.length > 0
+    ? { type: 'content', value: [{ type: 'text', text: told }, ...files] }
+    : { type: 'text', value: told };
 }
 
 /** A call that cannot be understood becomes an operation that fails, so that the user sees it like any other. */

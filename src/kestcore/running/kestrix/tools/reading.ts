@@ -1,6 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
+import { readWhole } from '../../../data/files/content.ts';
+import { isModelPicture } from '../../../data/files/picture-type.ts';
+import { mediaTypeOf } from '../../../data/files/service.ts';
 import { readDocumentText } from '../../../data/office/text/read.ts';
+import { toPicture } from './picture.ts';
 import { linesOf } from './seen-files.ts';
 import { defineTool } from './tool.ts';
 import { locate, readText } from './workspace.ts';
@@ -13,7 +17,7 @@ export const readFileTool = defineTool(
     name: 'ReadFile',
     kind: 'read',
     description:
-      'Read a text file, or the text of a PDF, Word, Excel or PowerPoint file. A long text comes in pages; the end of each says how to go on.',
+      'Read a text file, the text of a PDF, Word, Excel or PowerPoint file, or look at a picture. A long text comes in pages; the end of each says how to go on.',
     input: z.object({
       path: z.string().describe('Absolute, or relative to the workspace'),
       offset: z.number().min(1).default(1).describe('The first line to read'),
@@ -26,6 +30,11 @@ export const readFileTool = defineTool(
       title: `Read ${shown}`,
       reach: { type: 'read', ...place },
       async run() {
+        const mediaType = mediaTypeOf(place.path);
+        if (isModelPicture(mediaType)) {
+          const { size, ...picture } = await toPicture(await readWhole(place.path), mediaType);
+          return { text: `[A picture of ${size}]`, pictures: [picture] };
+        }
         const document = await readDocumentText(place.path, signal);
         if (document !== undefined) return pageOf(document, offset, limit).page;
         const text = await readText(place.path);

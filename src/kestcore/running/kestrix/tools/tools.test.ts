@@ -9,6 +9,7 @@ import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
 import { readSampleDocument } from '../../../../../test/support/preview-page.ts';
 import { listProcesses } from '../../../../../test/support/processes.ts';
+import { PICTURE } from '../../../../../test/support/scripted-agent/samples.ts';
 import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../../test/support/wait-for.ts';
@@ -227,6 +228,31 @@ test('the text of a document can be read, and a broken one is told', async () =>
     assert.match(results[index] ?? '', text);
     assert.match(results[cases.length + index] ?? '', new RegExp(`^broken-${name} could not be read: .`));
   }
+});
+
+test('the model sees pictures that it reads or gets from a tool, and hears why it does not see one', async () => {
+  const session = await engine.open({
+    mcpServers: [{ name: 'words', command: process.execPath, args: [MCP_SERVER_PATH], env: [] }],
+  });
+  await session.set('mode', 'yolo');
+  writeFiles(session.cwd, { 'dot.png': Buffer.from(PICTURE, 'base64'), 'broken.png': 'rubbish' });
+  const draw = { name: 'mcp__words__draw', input: {} };
+  session.stub.reply({ toolCalls: [read('dot.png'), read('broken.png'), draw] });
+  await session.prompt('Look');
+  const [dot, broken, drawn, , pictures] = session.sent().slice(-5);
+  assert.deepEqual(
+    [dot?.content, drawn?.content],
+    ['[A picture of 1 x 1 pixels]', '[A picture, which is shown to the user]'],
+  );
+  assert.match(String(broken?.content), /unsupported/);
+  const image = { type: 'image_url', image_url: { url: `data:image/png;base64,${PICTURE}` } };
+  assert.deepEqual(pictures?.content, [image, image]);
+
+  const error = { status: 400, message: 'Could not process image' };
+  // The second time the request goes without thoughts, the likelier cause.
+  session.stub.reply({ toolCalls: [read('dot.png')] }, { error }, { error });
+  await session.prompt('Look again');
+  assert.match(JSON.stringify(session.sent().at(-1)), /no longer get it/);
 });
 
 test('empty and binary files hold no lines to find', async () => {

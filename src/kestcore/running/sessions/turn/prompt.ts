@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import type { ContentBlock, PromptRequest } from '@agentclientprotocol/sdk/unstable';
 import { promptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { capabilitiesOf } from '../../../base/acp/service.ts';
+import { findPictureType, isModelPicture } from '../../../data/files/picture-type.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
 import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentSession } from '../agent/session.ts';
@@ -13,8 +14,6 @@ import { describeAssistant, quoteSkill, retell, tagged } from './briefing.ts';
 import type { UserMessage } from './user-message.ts';
 
 const MAX_INLINE_BYTES = 10 * 1024 * 1024;
-// What models take as pictures; an SVG or a TIFF goes as a path like any other file.
-const INLINE_IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
 /** The prompt that opens a turn, and the binding that holds once it is sent. */
 export async function buildPrompt(
@@ -84,21 +83,14 @@ function toTextBlocks(texts: readonly string[]): ContentBlock[] {
 async function toFileBlock(path: string, takes: { image: boolean; audio: boolean }): Promise<ContentBlock> {
   const mimeType = mediaTypeOf(path);
   const uri = pathToFileURL(path).href;
-  const isImage = takes.image && INLINE_IMAGE_TYPES.includes(mimeType);
+  const isImage = takes.image && isModelPicture(mimeType);
   const isAudio = takes.audio && mimeType.startsWith('audio/');
   // A file that cannot be read goes as a path, and the agent tells the user what is wrong with it.
   const bytes = isImage || isAudio ? await readSmallFile(path).catch(() => undefined) : undefined;
-  const imageType = isImage && bytes ? await findImageType(bytes, mimeType) : undefined;
+  const imageType = isImage && bytes ? await findPictureType(bytes, mimeType) : undefined;
   if (bytes && imageType) return { type: 'image', data: bytes.toString('base64'), mimeType: imageType, uri };
   if (bytes && isAudio) return { type: 'audio', data: bytes.toString('base64'), mimeType };
   return { type: 'resource_link', uri, name: basename(path) };
-}
-
-/** Pictures from the web often have another format's ending, and models refuse one that is called what it is not. */
-async function findImageType(bytes: Uint8Array, named: string): Promise<string | undefined> {
-  const { fileTypeFromBuffer } = await import('file-type');
-  const found = (await fileTypeFromBuffer(bytes))?.mime.replace('apng', 'png') ?? named;
-  return INLINE_IMAGE_TYPES.includes(found) ? found : undefined;
 }
 
 async function readSmallFile(path: string): Promise<Buffer | undefined> {
