@@ -242,7 +242,7 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await input.fill('');
 });
 
-test('a text that is set aside can be had back after a reload, until the next message is sent', async () => {
+test('a text that is set aside can be had back after a reload, and after another message', async () => {
   await openWithScriptedAgent('Collector');
   await input.fill('A long letter');
   await button('New Chat').click();
@@ -256,8 +256,10 @@ test('a text that is set aside can be had back after a reload, until the next me
   await input.press('Enter');
   await readOpenedConversation();
   await button('New Chat').click();
-  await input.waitFor();
+  await button('Bring it back').click();
+  await waitFor('the second text', async () => (await input.inputValue()) === 'hm');
   assert.equal(await button('Bring it back').count(), 0);
+  await input.fill('');
 });
 
 test('what a former version has kept of the home page is there after the update', async () => {

@@ -65,7 +65,7 @@ test('a text that is set aside comes back in exchange for the next one, and take
   assert.deepEqual(read(), NEW);
 });
 
-test('a message on its way is no text set aside, and ends the offer of the one before it once it has its conversation', () => {
+test('a message on its way is no text set aside', () => {
   open();
   write('sent');
   send();
@@ -77,6 +77,15 @@ test('a message on its way is no text set aside, and ends the offer of the one b
   beginChat(id);
   assert.deepEqual(read(), { ...NEW, others: ['later'] });
   assert.equal(getSendBoxDraft(id).content, 'sent');
+});
+
+test('a text that was set aside for a quick question is still there when that has been sent', () => {
+  open();
+  write('quick');
+  send();
+  beginChat(getShownId());
+  open(undefined, true);
+  assert.deepEqual(read(), NEW);
 });
 
 test('what could not leave is offered until somebody has seen it', () => {

@@ -190,13 +190,11 @@ export function refuseChat(id: string): void {
 }
 
 /**
- * Its conversation exists, and has its words from now on. The page shows them until it is left. What was set aside before
- * it is offered no longer.
+ * Its conversation exists, and has its words from now on. The page shows them until it is left. What was set aside for it
+ * waits on: a quick question in between is the usual reason to set a text aside.
  */
 export function beginChat(id: string): void {
   changeChat(id, () => ({ isBegun: true }));
   const { shown, others } = newChats.get();
-  const place = shown.id === id ? others.length : others.findIndex((chat) => chat.id === id);
-  const offered = others.filter((chat, index) => index > place || isKept(chat));
-  keep(offered, shown);
+  keep(others, shown);
 }
