@@ -180,7 +180,7 @@ test('a stop ends the wait for a provider, of which the user hears', async () =>
   assert.equal(session.stub.requests.length, 1);
 });
 
-test('a stop ends the request of its session alone, and the text so far stays in the history', async () => {
+test('a stop ends the request of its session alone, and the model learns of it beside the text so far', async () => {
   const [stopped, other] = await Promise.all([engine.open(), engine.open()]);
   stopped.stub.reply({ text: 'Once upon', holdUntil: NEVER });
   const turn = stopped.prompt('Tell a story');
@@ -192,10 +192,9 @@ test('a stop ends the request of its session alone, and the text so far stays in
   assert.equal((await turn).stopReason, 'cancelled');
   await waitFor('the request to end', () => stopped.stub.requests[0]?.isAborted);
   await stopped.prompt('Go on');
-  assert.deepEqual(
-    stopped.sent().map(({ content }) => content),
-    ['Tell a story', 'Once upon', 'Go on'],
-  );
+  const [, told, ...rest] = stopped.sent().map(({ content }) => content);
+  assert.match(String(told), /^Once upon\n\n\[This was stopped/);
+  assert.deepEqual(rest, ['Go on']);
 });
 
 test('a stop ends every command of the turn, also one in the background or one that ignores the request', async () => {

@@ -18,6 +18,9 @@ const MAX_MODEL_REQUESTS = 200;
 /** Nobody watches a task or a team, and an hour's work should not end with a provider's bad minute. */
 const PATIENCE_MS = 5 * 60_000;
 
+/** Else the model would do what was withdrawn together with what is asked next. */
+const STOPPED_NOTE = '[This was stopped here. Go on with it only if the user asks for it]';
+
 const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
@@ -50,10 +53,12 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   };
   let usage: Usage | undefined;
   let hasWarned = false;
+  /** What the user has read of an answer that is not in the history yet. */
+  let said = '';
 
   async function askModel(messages: ModelMessage[]): Promise<Answer> {
     const isSeeing = seesImages(journal.entries, model);
-    let said = '';
+    said = '';
     try {
       return await ask({
         instructions,
@@ -88,8 +93,6 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
         await tell(BLIND_NOTICE);
         return askModel(messages);
       }
-      // The user has read this much, and may well refer to it.
-      if (said.trim()) remember({ role: 'assistant', content: said });
       throw error;
     }
   }
@@ -103,6 +106,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
     for (let count = 0; count < MAX_MODEL_REQUESTS; count += 1) {
       const answer = await askWithinContext(journal, model, askModel, warnOfShortening);
       answer.messages.forEach(remember);
+      said = '';
       if (answer.usage.totalTokens) {
         usage = addUsage(usage, answer.usage);
         journal.append({ type: 'size', tokens: answer.usage.totalTokens });
@@ -125,6 +129,9 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   try {
     return { stopReason: await work(), usage };
   } catch (error) {
+    // The user may well refer to what was said.
+    const last = signal.aborted ? `${said}\n\n${STOPPED_NOTE}` : said;
+    if (last.trim()) remember({ role: 'assistant', content: last.trim() });
     if (signal.aborted) return { stopReason: 'cancelled', usage };
     throw error;
   } finally {
