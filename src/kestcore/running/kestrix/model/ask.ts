@@ -14,8 +14,9 @@ const LONGEST_PAUSE_MS = 60_000;
 const NEWS_INTERVAL_MS = 15_000;
 /** For models over Anthropic's protocol that its library does not know. It would stop them after some 15 kB. */
 const MAX_OUTPUT_TOKENS = 32_000;
+/** What follows is shown as a new paragraph, where half a word would stand alone. */
 const GO_ON =
-  '[The connection broke here, and the user has read your words so far. Go on from there without repeating them. A table or a piece of code that was cut, begin anew.]';
+  '[The connection broke here, and the user has read your words so far. Go on in a new paragraph: begin the sentence, list item, table or piece of code that was cut anew, and repeat nothing before it.]';
 
 export interface Question {
   instructions: string;
