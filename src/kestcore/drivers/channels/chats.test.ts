@@ -79,15 +79,16 @@ test('"stop" ends what runs in its chat, or has not begun, and nothing else', as
   bot.write({ text: 'stop' });
   await bot.waitForText(/Nothing is running/);
 
-  // Both come at once when the platform is back.
+  // All come at once when the platform is back.
   bot.sent.length = 0;
   bot.setDown(true);
   await bot.waitForStatus('reconnecting');
   bot.write({ text: 'replace c.txt fig' });
+  bot.write({ text: 'replace d.txt fig' });
   bot.write({ text: 'stop' });
   bot.setDown(false);
-  await bot.waitForText(/^The answer was stopped/);
-  assert.deepEqual(bot.findFiles('c.txt'), []);
+  await waitFor('both to be stopped', () => bot.sent.filter((text) => /^The answer was stopped/.test(text))[1]);
+  assert.deepEqual(bot.findFiles('[cd].txt'), []);
   bot.write({ user: 43, text: 'yes' });
   await bot.waitForText(/I wrote b.txt/);
 });

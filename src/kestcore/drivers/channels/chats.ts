@@ -83,13 +83,15 @@ export function createChats(context: ChannelContext, send: Send) {
     }
   }
 
-  /** A wrong order needs a way out, also one that has not begun. */
+  /** A wrong order needs a way out, also one that has not begun. Else the next would begin as the first is stopped. */
   function stop(chat: Chat, { thread, chatId, address }: IncomingMessage): void {
-    const open = [...chat.open.keys()];
-    const work = open.find(({ message }) => message.thread === thread) ?? open[0];
-    if (work?.turn) sessions.cancel(work.turn.conversationId, work.turn.turnId);
-    else if (work) chat.open.get(work)?.abort(new Error(STOPPED));
-    else {
+    const open = [...chat.open];
+    const ofThread = open.filter(([{ message }]) => message.thread === thread);
+    for (const [{ turn }, withdrawal] of ofThread.length > 0 ? ofThread : open.slice(0, 1)) {
+      if (turn) sessions.cancel(turn.conversationId, turn.turnId);
+      else withdrawal.abort(new Error(STOPPED));
+    }
+    if (open.length === 0) {
       // Somebody may have begun it in a window, or the agent went on by itself.
       const conversationId = store.findSession(chat.user.id, chatId)?.conversation_id;
       const isRunning = conversationId && sessions.cancel(conversationId, undefined).runtime.is_processing;
