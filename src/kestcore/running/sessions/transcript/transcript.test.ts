@@ -36,7 +36,7 @@ test('on a full disk no write throws, also not in a timer, and the frame that en
   assert.deepEqual([failure.code, frameTypes.at(-1)], ['KESTUI_DISK_FULL', 'error']);
 });
 
-test('what is said before and after a step of the plan are two texts', () => {
+test('each message, and what is said after a step of the plan, is a text of its own', () => {
   const texts: string[] = [];
   const write = () => {};
   const messages = {
@@ -54,4 +54,8 @@ test('what is said before and after a step of the plan are two texts', () => {
     transcript.record({ sessionUpdate: 'plan', entries: [] });
   }
   assert.equal(texts.length, 3);
+  for (const messageId of ['first', 'first', 'second']) {
+    transcript.record({ sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text: 'More.' } });
+  }
+  assert.equal(texts.length, 5);
 });

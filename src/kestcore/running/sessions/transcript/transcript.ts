@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type {
   ContentBlock,
+  ContentChunk,
   ImageContent,
   Notice,
   Plan,
@@ -37,6 +38,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   const refusedCallIds = new Set<string>();
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
+  let lastMessageId: string | undefined;
   let hasOutput = false;
   /** Says that the agent waits for its provider, until it is heard again. */
   let waitingTip: { id: string; content: TipsMessageContent } | undefined;
@@ -44,10 +46,10 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   function record(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
       case 'agent_message_chunk':
-        write('text', toText(update.content));
+        write('text', update);
         break;
       case 'agent_thought_chunk':
-        write('thinking', toText(update.content));
+        write('thinking', update);
         break;
       case 'tool_call':
       case 'tool_call_update':
@@ -79,10 +81,14 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     writer.send(id, { type: 'tips', data: content }, { hidden: true });
   }
 
-  function write(kind: BlockKind, piece: string): void {
+  function write(kind: BlockKind, { content, messageId }: ContentChunk): void {
+    const piece = toText(content);
     if (piece === '') return;
     endWaiting();
-    if (block && (block.kind !== kind || block.getLength() >= MAX_BLOCK_LENGTH)) endBlock();
+    // An agent that is told something in the middle of its turn answers in a message of its own.
+    const isNextMessage = messageId && messageId !== lastMessageId;
+    if (block && (isNextMessage || block.kind !== kind || block.getLength() >= MAX_BLOCK_LENGTH)) endBlock();
+    lastMessageId = messageId ?? lastMessageId;
     block ??= startTextBlock(writer, kind);
     if (kind === 'text') lastTextId = block.id;
     hasOutput = true;
