@@ -84,6 +84,8 @@ const CODE_BY_WORDS: [RegExp, FailureCode][] = [
   [/(usage|rate).limit|\bquota\b/i, 'USER_LLM_PROVIDER_RATE_LIMITED'],
   // What our adapters say of a program that lacks what they need.
   [/is too old|^invalid request: unknown variant/im, 'USER_AGENT_OUTDATED'],
+  // An adapter outlives the program that it speaks for.
+  [/process (has )?exited/i, 'USER_AGENT_DISCONNECTED'],
 ];
 
 /** Why an agent could not start or go on, in the form that windows draw as an error card. */

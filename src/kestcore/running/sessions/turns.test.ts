@@ -129,6 +129,9 @@ test('stop ends the turn and its commands, and the next message is taken', async
   assert.partialDeepStrictEqual(await chat.outcomeOf(sent), { state: 'stopped', text: '' });
   assert.equal(sleep.isRunning(), false);
   assert.equal(chat.frames(sent.turn_id).at(-1)?.type, 'finish');
+  assert.partialDeepStrictEqual(chat.framesOf('acp_tool_call', sent.turn_id).at(-1)?.data, {
+    update: { status: 'failed', is_cancelled: true },
+  });
   assert.equal((await chat.talk('say again')).text, 'again');
 });
 

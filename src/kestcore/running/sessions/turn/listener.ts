@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CursorUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { CursorUpdate, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
 import { findOwnTool } from '../agent/own-tools.ts';
@@ -66,6 +66,7 @@ export function createTurnListener(
     update(update) {
       turn.onSignOfLife();
       if (update.sessionUpdate === 'cursor_update') noteForkPoint(update);
+      else if (turn.stopping.aborted && isFailedCall(update)) transcript.recordCall(update, { isCancelled: true });
       else transcript.record(update);
       if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') void addOldTexts(update);
     },
@@ -107,4 +108,8 @@ export function createTurnListener(
   /** Silence means nothing while the agent waits for the user or for a tool. */
   const isWaiting = () => requests.count() > 0 || runningTerminalCount > 0 || transcript.listOpenCalls().length > 0;
   return { listener, transcript, requests, isWaiting };
+}
+
+function isFailedCall(update: SessionUpdate): update is SessionUpdate & { sessionUpdate: 'tool_call_update' } {
+  return update.sessionUpdate === 'tool_call_update' && update.status === 'failed';
 }
