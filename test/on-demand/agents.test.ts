@@ -74,6 +74,13 @@ for (const agent of REAL_AGENTS) {
       await waitFor('the command to be gone', () => !sleep.isRunning(), 5_000);
     });
 
+    await t.test('what a command prints is stored', async () => {
+      stub.reply(agent.run('echo $((6 * 7))st'));
+      await chat.talk('Calculate');
+      const calls = (await chat.rows()).filter(({ type }) => type === 'acp_tool_call');
+      assert.match(JSON.stringify(calls.at(-1)), /42st/);
+    });
+
     await t.test('after a restart it resumes its session, and the replayed history adds no row', async () => {
       const rowCount = (await chat.rows()).length;
       await chat.call('POST', '/runtime/restart');

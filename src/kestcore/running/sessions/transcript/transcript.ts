@@ -12,6 +12,7 @@ import type { StreamFrameBody, StreamPayloads } from '../../../../common/records
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { createOutputCollector } from './command-output.ts';
 import { keepOldTexts } from './old-texts.ts';
 import { callIn, errorRowId, overlay, RETRYING, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
@@ -36,6 +37,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   const openCalls = new Map<string, ToolCallUpdate>();
   /** What an agent says of them afterwards is meant for its model. */
   const refusedCallIds = new Set<string>();
+  const withOutput = createOutputCollector();
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
   let lastMessageId: string | undefined;
@@ -117,7 +119,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
     const id = `${turnId}:${reported.toolCallId}`;
     if (refusedCallIds.has(id)) return { id, call: reported };
-    const changes = keepOldTexts(withTellingTitle(reported), openCalls.get(id));
+    const changes = keepOldTexts(withTellingTitle(withOutput(reported)), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);
