@@ -233,7 +233,6 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   assert.equal(await mode.filter({ hasText: 'Plan' }).count(), 0);
 
   // It comes back with what was chosen for it, whoever is chosen by now.
-  await page.locator('[aria-pressed=false]:has([data-label])').first().click();
   await page.getByRole('button', { name: 'Planner', pressed: true }).waitFor({ state: 'detached' });
   await button('Bring it back').click();
   await mode.filter({ hasText: 'Plan' }).waitFor();
