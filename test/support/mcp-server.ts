@@ -9,7 +9,6 @@ export const MCP_SERVER_PATH = import.meta.filename;
 if (import.meta.main) {
   const server = new McpServer({ name: 'words', version: '1' });
   server.registerTool('word', {}, () => ({ content: [{ type: 'text', text: process.env.WORD ?? '' }] }));
-  server.registerTool('draw', {}, () => ({ content: [{ type: 'image', data: PICTURE, mimeType: 'image/png' }] }));
   server.registerTool('fail', {}, () => {
     throw new Error('No luck');
   });
@@ -18,5 +17,6 @@ if (import.meta.main) {
     return { content: [{ type: 'text', text: 'Learned' }] };
   });
   server.registerTool('quit', {}, () => process.exit(1));
+  server.registerTool('draw', {}, () => ({ content: [{ type: 'image', data: PICTURE, mimeType: 'image/png' }] }));
   await server.connect(new StdioServerTransport());
 }
