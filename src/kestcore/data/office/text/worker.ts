@@ -9,6 +9,8 @@ const { type, bytes }: { type: ReadableType; bytes: Uint8Array } = workerData;
 
 async function readText(packed: Buffer): Promise<string> {
   if (type === 'pdf') return (await import('./pdf.ts')).readPdf(packed);
+  // With a password it is no archive.
+  if (packed.toString('latin1', 0, 2) !== 'PK') throw new Error('It is empty, damaged or protected by a password');
   const document = await repackDocument(packed);
   if (!document) throw new Error('It grows too large when unpacked');
   switch (type) {

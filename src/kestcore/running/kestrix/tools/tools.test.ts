@@ -226,7 +226,8 @@ test('the text of a document can be read, and a broken one is told', async () =>
   const results = await session.call(...[...names, ...names.map((name) => `broken-${name}`)].map((name) => read(name)));
   for (const [index, { name, text }] of cases.entries()) {
     assert.match(results[index] ?? '', text);
-    assert.match(results[cases.length + index] ?? '', new RegExp(`^broken-${name} could not be read: .`));
+    const reason = name === 'short.pdf' ? '.' : 'It is empty, damaged or protected by a password';
+    assert.match(results[cases.length + index] ?? '', new RegExp(`^broken-${name} could not be read: ${reason}`));
   }
 });
 
