@@ -452,13 +452,12 @@ test('a click on the link of a PDF, and a return to its chat, show what the agen
   await panel.locator('iframe:visible:not([data-old])').waitFor();
 });
 
-test('a PDF is saved by its viewer alone, which knows the file’s name and what was typed into a form', async () => {
+test('a PDF can be downloaded, and its viewer knows the file’s name', async () => {
   await openChat({ 'Ärger_#1.pdf': readSampleDocument('short.pdf') });
   await openLink('Ärger_#1.pdf');
   const address = await panel.locator('iframe:visible').getAttribute('src');
   assert.equal(decodeURIComponent(new URL(address ?? '').pathname.split('/').at(-1) ?? ''), 'Ärger_#1.pdf');
-  await panel.getByText('PDF Document').filter({ visible: true }).waitFor();
-  assert.equal(await button('Download').count(), 0);
+  await button('Download').waitFor();
 });
 
 test('a link leads to a file whose name holds escapes, as that of a download does', async () => {
