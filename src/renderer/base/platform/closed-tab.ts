@@ -5,7 +5,20 @@ import { touchScreen } from './media-query.ts';
 /** What begins with "orvel.session." goes at sign-out. */
 const COPY_PREFIX = 'orvel.session.tab/';
 const TAB_KEY = 'orvel.tab';
-const WRITTEN_KEYS = /^(orvel\.(drafts|home|media|question|form)|conversation-command-queue\/)/;
+const QUEUE_PREFIX = 'conversation-command-queue/';
+/** All stores of written words. */
+const WRITTEN_KEYS = [
+  'orvel.drafts',
+  'orvel.home-chats',
+  'orvel.kept-dictations',
+  'orvel.media-drafts',
+  'orvel.question-answers',
+  'orvel.refusal-reasons',
+] as const;
+
+export type WrittenKey = (typeof WRITTEN_KEYS)[number];
+
+const isWritten = (key: string) => key.startsWith(QUEUE_PREFIX) || WRITTEN_KEYS.some((written) => written === key);
 
 /**
  * A browser throws the storage of a tab away when it closes. The words in it wait for the next tab that is opened, which
@@ -38,7 +51,7 @@ export function leaveWordsAtClosing(hasWords: () => boolean): void {
 
   function leave(): void {
     if (!hasWords()) return;
-    const texts = Object.fromEntries(Object.entries(sessionStorage).filter(([key]) => WRITTEN_KEYS.test(key)));
+    const texts = Object.fromEntries(Object.entries(sessionStorage).filter(([key]) => isWritten(key)));
     writeStored(copyKey, JSON.stringify({ isClosed, leftAt: Date.now(), texts }));
   }
 

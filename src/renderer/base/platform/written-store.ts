@@ -1,6 +1,6 @@
 import { parseJson } from '../../../common/values.ts';
 import { createStore, type Store } from '../react/store.ts';
-import { takeOverClosedTab } from './closed-tab.ts';
+import { takeOverClosedTab, type WrittenKey } from './closed-tab.ts';
 import { isDesktopApp } from './platform.ts';
 
 /** A quitting browser does not wait for "pagehide", and nobody quits sooner than this after a key. */
@@ -10,7 +10,7 @@ const SAVE_DELAY_MS = 100;
  * Holds what is being written, and hands it to the next page, which may be of another release. That page comes after a
  * reload, a crash or a restart. In a browser, each tab has its own.
  */
-export function createWrittenStore<State>(key: string, read: (left: unknown) => State): Store<State> {
+export function createWrittenStore<State>(key: WrittenKey, read: (left: unknown) => State): Store<State> {
   const store = createStore(read(readLeft(key)));
   let timer: ReturnType<typeof setTimeout> | undefined;
 

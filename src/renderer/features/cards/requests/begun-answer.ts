@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { fieldsOf } from '../../../../common/values.ts';
 import { onSignOut } from '../../../base/auth/session.ts';
+import type { WrittenKey } from '../../../base/platform/closed-tab.ts';
 import { createWrittenStore } from '../../../base/platform/written-store.ts';
 import { createStore, type Store, useStore } from '../../../base/react/store.ts';
 import { appendDraftText, updateSendBoxDraft } from '../../composer/drafts.ts';
@@ -11,7 +12,7 @@ const MAX_LEFT_ANSWERS = 20;
 type Answers<State> = Readonly<Record<string, State>>;
 
 interface Writing<State> {
-  key: string;
+  key: WrittenKey;
   read(left: unknown): State;
   /** What goes on in the composer when the request ends without this window's reply. */
   toText(answer: State): string;
