@@ -39,6 +39,13 @@ export function getTabStorage(): Storage {
   return sessionStorage;
 }
 
+/** What a former version has written under a name that is used no more. It is there only once. */
+export function takeLeft(key: string): unknown {
+  const left = readLeft(key);
+  if (left !== undefined) getTabStorage().removeItem(key);
+  return left;
+}
+
 function readLeft(key: string): unknown {
   try {
     return parseJson(getTabStorage().getItem(key) ?? '');

@@ -1,26 +1,15 @@
-import { fieldsOf, itemsOf, parseJson, textOf } from '../../../common/values.ts';
-import { getTabStorage } from '../../base/platform/written-store.ts';
+import { fieldsOf, itemsOf, textOf } from '../../../common/values.ts';
+import { takeLeft } from '../../base/platform/written-store.ts';
 import { splitChatFileRefs } from '../../features/composer/send-files.ts';
 import { isFileRef } from '../../state/files/file-ref.ts';
 import { readHandChoices } from './choices/resolve-choices.ts';
 
 /** Of a version that kept what was written on the home page in stores of its own. The one on the page comes last. */
 export function takeFormerChats() {
-  const aside = itemsOf(take('orvel.home-set-aside')).map((left) => readFormerChat(fieldsOf(left), true));
-  const draft = take('orvel.home-draft');
-  const choices = take('orvel.home-choices');
+  const aside = itemsOf(takeLeft('orvel.home-set-aside')).map((left) => readFormerChat(fieldsOf(left), true));
+  const draft = takeLeft('orvel.home-draft');
+  const choices = takeLeft('orvel.home-choices');
   return draft ? [...aside, readFormerChat({ draft, choices }, false)] : aside;
-}
-
-function take(key: string): unknown {
-  try {
-    const text = getTabStorage().getItem(key) ?? '';
-    getTabStorage().removeItem(key);
-    return parseJson(text);
-  } catch {
-    // Refused storage holds nothing.
-    return undefined;
-  }
 }
 
 function readFormerChat({ draft, choices: left }: Record<string, unknown>, isUnseen: boolean) {

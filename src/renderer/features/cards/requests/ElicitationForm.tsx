@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ElicitationAnswer } from '../../../../common/records/confirmation.ts';
 import { Input, InputNumber, Select } from '../../../base/kit/index.ts';
-import { removeStored } from '../../../base/platform/local-storage.ts';
+import { takeLeft } from '../../../base/platform/written-store.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
 import { AnswerForm } from './AnswerForm.tsx';
@@ -25,7 +25,7 @@ import { useAnswer } from './use-answer.ts';
 // Any field may ask for a password, whatever it is called.
 const useFormValues = createBegunAnswer<FormValues>(new Map());
 // A former release wrote them down.
-removeStored('orvel.form-answers');
+takeLeft('orvel.form-answers');
 
 interface ElicitationFormProps {
   form: ElicitationSchemaResult;
