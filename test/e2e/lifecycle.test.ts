@@ -123,10 +123,13 @@ describe('the application', { concurrency: 2 }, () => {
   test('asks before a half-written assistant goes with its window, but not when the session ends', async () => {
     await using app = await startApplication();
     await beginAssistant(app);
+    const stay = app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' });
     await app.page.close({ runBeforeUnload: true });
-    await app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' }).click();
+    await stay.click();
+    // The answered question fades for a moment.
+    await stay.waitFor({ state: 'hidden' });
     await app.page.close({ runBeforeUnload: true });
-    await app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' }).waitFor();
+    await stay.waitFor();
     await app.stop('SIGTERM');
     assert.equal(await app.exited, 0);
   });
