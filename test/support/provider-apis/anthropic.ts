@@ -1,8 +1,14 @@
 import { hash } from 'node:crypto';
+import { imageSize } from 'image-size';
 import { fieldsOf, itemsOf } from '../../../src/common/values.ts';
 import { argumentsOf, type Fields, findToolFaults, type ProviderApi, piecesOf, usageOf } from './api.ts';
 
-const MAX_PICTURE_LENGTH = (5 * 1024 * 1024 * 4) / 3;
+/** Of the Base64, so a file may have three quarters of it. */
+const MAX_PICTURE_LENGTH = 5 * 1024 * 1024;
+const MAX_SIDE = 8_000;
+/** With more pictures than this in a request, none may be larger than the smaller side. */
+const MANY_PICTURES = 20;
+const MAX_SIDE_OF_MANY = 2_000;
 /** They take a thought back only after the very words, tools and instructions before which it was thought. */
 const BOUND_MODELS = /claude-(opus-5-5|sonnet-5-5|fable-5-[12])/;
 
@@ -20,6 +26,8 @@ export const anthropic: ProviderApi = {
     );
     if (JSON.stringify(body).split('"cache_control"').length > 5) yield 'A maximum of 4 blocks with cache_control';
 
+    const pictureCount = JSON.stringify(messages).split('"type":"image"').length - 1;
+    const maxSide = pictureCount > MANY_PICTURES ? MAX_SIDE_OF_MANY : MAX_SIDE;
     const usedIds = new Set<unknown>();
     let open: unknown[] = [];
     for (const [index, { role, content }] of messages.entries()) {
@@ -43,8 +51,7 @@ export const anthropic: ProviderApi = {
       for (const { type, text, source, signature } of parts) {
         if (type === 'text' && !String(text).trim())
           yield `${where}: text content blocks must contain non-whitespace text`;
-        if (type === 'image' && String(fieldsOf(source).data).length > MAX_PICTURE_LENGTH)
-          yield `${where}: image exceeds 5 MB maximum`;
+        if (type === 'image') yield* findPictureFaults(String(fieldsOf(source).data), maxSide, where);
         if (type !== 'thinking') continue;
         if (!String(signature).startsWith('SEAL')) yield `${where}: Invalid \`signature\` in \`thinking\` block`;
         if (BOUND_MODELS.test(model) && signature !== sealAfter(body, index))
@@ -121,6 +128,14 @@ export const anthropic: ProviderApi = {
 
   interrupt: (message) => ({ type: 'error', error: { type: 'overloaded_error', message } }),
 };
+
+function* findPictureFaults(data: string, maxSide: number, where: string) {
+  if (data.length > MAX_PICTURE_LENGTH)
+    yield `${where}: image exceeds 5 MB maximum: ${data.length} bytes > ${MAX_PICTURE_LENGTH} bytes`;
+  const { width, height } = imageSize(Buffer.from(data, 'base64'));
+  if (Math.max(width, height) > maxSide)
+    yield `${where}: At least one of the image dimensions exceed max allowed size: ${maxSide} pixels`;
+}
 
 function blocksOf(content: unknown): Fields[] {
   return typeof content === 'string' ? [{ type: 'text', text: content }] : itemsOf(content).map(fieldsOf);

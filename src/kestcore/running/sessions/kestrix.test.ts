@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import sharp from 'sharp';
 import { createLongCommand } from '../../../../test/support/chat.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import {
@@ -217,6 +218,26 @@ test('a conversation goes on after a message that is too long, and after it has 
   assert.deepEqual([stub.requests.length, tipCodes], [requestCount + 1, ['CONTEXT_SHORTENED']]);
 });
 
+test('the model sees a photo however large, and both sides hear of a picture that cannot be opened', async () => {
+  const model = 'claude-sonnet-4-5';
+  using stub = await startProviderStub({ models: [model] });
+  const provider = { ...stub.provider, platform: 'anthropic' };
+  const { id } = await backend.call<ModelProvider>('POST', '/api/providers', provider);
+  const chat = await backend.openChat({ assistantId, model: { provider_id: id, model } });
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const photo = await sharp({ create: { width: 3_000, height: 2_400, channels: 3, background: 'grey', noise } })
+    .png()
+    .toBuffer();
+  const [large, broken] = ['large.png', 'broken_kestui_1712345678901.jpg'].map((name) => join(chat.workspace, name));
+  writeFileSync(String(large), photo);
+  writeFileSync(String(broken), 'pixels');
+  const { text } = await chat.talk('What are these?', { files: [large, broken] });
+  assert.equal(text, 'Hello from the stub.');
+  assert.match(lastRequestOf(stub), /"media_type":"image\/jpeg".*You do not see the picture .*broken/);
+  const tips = chat.framesOf('tips').map(({ data }) => [data.code, data.params]);
+  assert.deepEqual(tips, [['PICTURE_UNREADABLE', { name: 'broken.jpg' }]]);
+});
+
 test('a conversation goes on after a picture or a text that the provider does not take', async () => {
   const refused = { error: { status: 400, message: 'At least one of the image dimensions exceeds 8000 pixels' } };
   using stub = await startProviderStub({
@@ -224,7 +245,7 @@ test('a conversation goes on after a picture or a text that the provider does no
   });
   const chat = await backend.openChat({ assistantId, model: await addModel(stub, STUB_REASONING_MODEL) });
   const picture = join(chat.workspace, 'photo.png');
-  writeFileSync(picture, 'pixels');
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'));
   await chat.talk('My word is fig');
   assert.equal((await chat.talk('What is this?', { files: [picture] })).error?.code, INVALID_REQUEST);
   assert.equal((await chat.talk('Say it in words')).text, 'Yes.');

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync 
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
+import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import {
   findAssistantOf,
@@ -297,7 +298,8 @@ test('attachments, mentions and selected skills reach the agent; the bubble gets
   await other.talk('say the word is quince');
   const chat = await backend.openChat();
   const [note, picture] = [join(chat.workspace, 'note.txt'), join(chat.workspace, 'dot.png')];
-  for (const file of [note, picture]) writeFileSync(file, 'bytes');
+  writeFileSync(note, 'bytes');
+  writeFileSync(picture, Buffer.from(PICTURE, 'base64'));
 
   const end = await chat.talk('context \n\n<user_selected_skills>Rhyme.</user_selected_skills>', {
     files: [{ kind: 'local', path: note }, picture],

@@ -1,3 +1,5 @@
+import { withoutUploadSuffix } from '../../../common/records/file.ts';
+
 export const IMAGE_EXTENSIONS = '.jpg .jpeg .png .gif .bmp .webp .svg'.split(' ');
 export const AUDIO_EXTENSIONS = '.mp3 .wav .m4a .ogg .flac'.split(' ');
 export const DOCUMENT_EXTENSIONS = '.pdf .doc .docx .pptx .xlsx .odt .odp .ods'.split(' ');
@@ -12,9 +14,6 @@ export const SUPPORTED_FILE_EXTENSIONS = [
   ...DOCUMENT_EXTENSIONS,
   ...TEXT_EXTENSIONS,
 ];
-
-/** What the backend adds to the name of an upload, ahead of its extension. */
-export const UPLOAD_SUFFIX_PATTERN = /_kestui_\d{13}(?=(\.\w+)?$)/;
 
 /** In lower case; empty for a name without a dot. */
 export function getExtensionWithDot(name: string): string {
@@ -31,12 +30,8 @@ export function getPathBaseName(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? path;
 }
 
-export function stripUploadSuffix(name: string): string {
-  return name.replace(UPLOAD_SUFFIX_PATTERN, '');
-}
-
 export function getDisplayFileName(path: string): string {
-  return stripUploadSuffix(getLastSegment(path));
+  return withoutUploadSuffix(getLastSegment(path));
 }
 
 /** @public For a view that names several files in one text. */

@@ -5,9 +5,9 @@ import { errorMessage } from '../../../../common/values.ts';
 import type { ToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { isInside } from '../../../base/folders.ts';
 import { untilAborted } from '../../../base/waiting.ts';
+import { toModelPicture } from '../../../data/files/model-picture.ts';
 import { followLinks } from '../../../data/files/service.ts';
 import type { RequestedCall } from '../model/ask.ts';
-import { toPicture } from '../tools/picture.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
 import { choicesFor, needsPermission } from './permissions.ts';
 import type { Turn } from './turn-parts.ts';
@@ -72,9 +72,7 @@ export async function runToolCall(
 
 /** The text comes first and once, since some providers count each text as a result. */
 async function withPictures(text: string, pictures: readonly ImageContent[]): Promise<ToolResultPart['output']> {
-  const checked = await Promise.allSettled(
-    pictures.map(({ data, mimeType }) => toPicture(Buffer.from(data, 'base64'), mimeType)),
-  );
+  const checked = await Promise.allSettled(pictures.map(({ data }) => toModelPicture(Buffer.from(data, 'base64'))));
   const faults = checked.flatMap((each) => (each.status === 'rejected' ? `[${errorMessage(each.reason)}]` : []));
   const files = checked.flatMap((each) =>
     each.status === 'fulfilled'

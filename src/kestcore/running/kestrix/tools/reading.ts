@@ -1,10 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import { z } from 'zod';
 import { readWhole } from '../../../data/files/content.ts';
-import { isModelPicture } from '../../../data/files/picture-type.ts';
+import { isModelPicture, toModelPicture } from '../../../data/files/model-picture.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
 import { readDocumentText } from '../../../data/office/text/read.ts';
-import { toPicture } from './picture.ts';
 import { linesOf } from './seen-files.ts';
 import { defineTool } from './tool.ts';
 import { locate, readText } from './workspace.ts';
@@ -30,9 +29,8 @@ export const readFileTool = defineTool(
       title: `Read ${shown}`,
       reach: { type: 'read', ...place },
       async run() {
-        const mediaType = mediaTypeOf(place.path);
-        if (isModelPicture(mediaType)) {
-          const { size, ...picture } = await toPicture(await readWhole(place.path), mediaType);
+        if (isModelPicture(mediaTypeOf(place.path))) {
+          const { size, ...picture } = await toModelPicture(await readWhole(place.path));
           return { text: `[A picture of ${size}]`, pictures: [picture] };
         }
         const document = await readDocumentText(place.path, signal);

@@ -245,7 +245,7 @@ test('the model sees pictures that it reads or gets from a tool, and hears why i
     [dot?.content, drawn?.content],
     ['[A picture of 1 x 1 pixels]', '[A picture, which is shown to the user]'],
   );
-  assert.match(String(broken?.content), /unsupported/);
+  assert.match(String(broken?.content), /no PNG/);
   const image = { type: 'image_url', image_url: { url: `data:image/png;base64,${PICTURE}` } };
   assert.deepEqual(pictures?.content, [image, image]);
 

@@ -1,5 +1,7 @@
+import { basename } from 'node:path';
 import type { PromptResponse, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
 import type { ApiConversation } from '../../../../common/records/conversation.ts';
+import { withoutUploadSuffix } from '../../../../common/records/file.ts';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage, TokenBreakdown } from '../../../../common/records/usage.ts';
 import { agentFailure } from '../../../base/acp/service.ts';
@@ -57,6 +59,16 @@ export const CONTEXT_CLEARED_TIP: TipsMessageContent = {
   code: 'CONTEXT_CLEARED',
   content: 'The agent begins with a clean context, and no longer knows what was said above.',
 };
+
+export function unreadablePictureTip(path: string): TipsMessageContent {
+  const name = basename(withoutUploadSuffix(path));
+  return {
+    type: 'warning',
+    code: 'PICTURE_UNREADABLE',
+    params: { name },
+    content: `${name} could not be opened, so the model does not see it. It may be damaged, far too large, or of another format than its name says. Save it anew as a PNG or JPEG and attach that.`,
+  };
+}
 
 /** For a turn in which the agent said nothing, with the likeliest reason. */
 export function emptyTurnTip(reason: StopReason, usage?: ContextUsage, signInHint?: string): TipsMessageContent {

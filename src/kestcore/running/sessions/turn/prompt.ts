@@ -2,24 +2,31 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { ContentBlock, PromptRequest } from '@agentclientprotocol/sdk/unstable';
+import type { TipsMessageContent } from '../../../../common/records/tip.ts';
+import { errorMessage } from '../../../../common/values.ts';
 import { promptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { capabilitiesOf } from '../../../base/acp/service.ts';
-import { findPictureType, isModelPicture } from '../../../data/files/picture-type.ts';
+import { readWhole } from '../../../data/files/content.ts';
+import { isModelPicture, toModelPicture } from '../../../data/files/model-picture.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
 import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentSession } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import type { Binding } from '../store.ts';
 import { describeAssistant, quoteSkill, retell, tagged } from './briefing.ts';
+import { unreadablePictureTip } from './outcome.ts';
 import type { UserMessage } from './user-message.ts';
 
-const MAX_INLINE_BYTES = 10 * 1024 * 1024;
+const MAX_AUDIO_BYTES = 10 * 1024 * 1024;
+
+type TellUser = (tip: TipsMessageContent) => void;
 
 /** The prompt that opens a turn, and the binding that holds once it is sent. */
 export async function buildPrompt(
   context: Pick<SessionContext, 'conversations' | 'doors' | 'messages' | 'providers' | 'skills' | 'store'>,
   session: AgentSession,
   { conversationId, turnId, message }: { conversationId: string; turnId: string; message: UserMessage },
+  tellUser: TellUser,
 ): Promise<{ request: PromptRequest; binding: Binding }> {
   const launchable = context.conversations.getLaunchable(conversationId);
   const isKestrix = usesKestrix(launchable);
@@ -40,7 +47,7 @@ export async function buildPrompt(
   const briefing = [isKestrix ? '' : rules, tagged('conversation_so_far', past)];
   const request = {
     sessionId: session.id,
-    prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, conversationId, message))],
+    prompt: [...toTextBlocks(briefing), ...(await toBlocks(context, session, conversationId, message, tellUser))],
     _meta: isKestrix
       ? promptMeta({
           model: requireModelAccess(context.providers, launchable),
@@ -62,6 +69,7 @@ export async function toBlocks(
   session: AgentSession,
   conversationId: string,
   message: UserMessage,
+  tellUser: TellUser,
 ) {
   const mentions = message.mentions.map(({ id, name, extra }) =>
     tagged(
@@ -72,28 +80,37 @@ export async function toBlocks(
   );
   const skills = (await context.skills.findAll(conversationId, message.skillNames)).map(quoteSkill);
   const takes = capabilitiesOf(session.connection).prompt;
-  const files = await Promise.all(message.paths.map((path) => toFileBlock(path, takes)));
-  return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files];
+  const files = await Promise.all(message.paths.map((path) => toFileBlocks(path, takes, tellUser)));
+  return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files.flat()];
 }
 
 function toTextBlocks(texts: readonly string[]): ContentBlock[] {
   return texts.filter((text) => text.trim() !== '').map((text) => ({ type: 'text', text }));
 }
 
-async function toFileBlock(path: string, takes: { image: boolean; audio: boolean }): Promise<ContentBlock> {
+/** A file that cannot be read goes as a path, and the agent tells the user what is wrong with it. */
+async function toFileBlocks(
+  path: string,
+  takes: { image: boolean; audio: boolean },
+  tellUser: TellUser,
+): Promise<ContentBlock[]> {
   const mimeType = mediaTypeOf(path);
   const uri = pathToFileURL(path).href;
-  const isImage = takes.image && isModelPicture(mimeType);
-  const isAudio = takes.audio && mimeType.startsWith('audio/');
-  // A file that cannot be read goes as a path, and the agent tells the user what is wrong with it.
-  const bytes = isImage || isAudio ? await readSmallFile(path).catch(() => undefined) : undefined;
-  const imageType = isImage && bytes ? await findPictureType(bytes, mimeType) : undefined;
-  if (bytes && imageType) return { type: 'image', data: bytes.toString('base64'), mimeType: imageType, uri };
-  if (bytes && isAudio) return { type: 'audio', data: bytes.toString('base64'), mimeType };
-  return { type: 'resource_link', uri, name: basename(path) };
+  const link: ContentBlock = { type: 'resource_link', uri, name: basename(path) };
+  if (takes.image && isModelPicture(mimeType)) {
+    try {
+      const { size: _, ...picture } = await toModelPicture(await readWhole(path));
+      return [{ type: 'image', ...picture, uri }];
+    } catch (error) {
+      tellUser(unreadablePictureTip(path));
+      return [link, ...toTextBlocks([`[You do not see the picture ${path}: ${errorMessage(error)}]`])];
+    }
+  }
+  const audio = takes.audio && mimeType.startsWith('audio/') && (await readAudio(path).catch(() => undefined));
+  return [audio ? { type: 'audio', data: audio.toString('base64'), mimeType } : link];
 }
 
-async function readSmallFile(path: string): Promise<Buffer | undefined> {
+async function readAudio(path: string): Promise<Buffer | undefined> {
   const found = await stat(path);
-  return found.isFile() && found.size <= MAX_INLINE_BYTES ? readFile(path) : undefined;
+  return found.isFile() && found.size <= MAX_AUDIO_BYTES ? readFile(path) : undefined;
 }

@@ -1,3 +1,4 @@
+import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { allowTime } from '../../../base/waiting.ts';
 import type { AgentSession } from '../agent/session.ts';
@@ -11,6 +12,7 @@ const LAST_ANSWER_LIMIT_MS = 2_000;
 export function createSteering(
   context: Pick<SessionContext, 'broadcast' | 'messages' | 'skills'>,
   conversationId: string,
+  tellUser: (tip: TipsMessageContent) => void,
 ) {
   const deliveries: Promise<void>[] = [];
   const unconfirmed = new Set<UserMessage>();
@@ -19,7 +21,7 @@ export function createSteering(
   async function deliver(session: AgentSession, message: UserMessage): Promise<void> {
     const answer = await session.connection.agent.request('_session/steering', {
       sessionId: session.id,
-      prompt: await toBlocks(context, session, conversationId, message),
+      prompt: await toBlocks(context, session, conversationId, message, tellUser),
       // Else an agent whose turn has just ended would begin one that we know nothing of.
       _meta: { steering: { idleBehavior: 'promptRequired' } },
     });

@@ -44,7 +44,6 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   const conversationId = launchable.conversation.id;
   const { signInHint, clearCommands = [] } = context.agents.traitsOf(launchable.launch.agentId);
   const stopping = new AbortController();
-  const steering = createSteering(context, conversationId);
   const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
     id,
     stopping: stopping.signal,
@@ -56,6 +55,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       queueMicrotask(() => prompted && cancel(cut));
     },
   });
+  const steering = createSteering(context, conversationId, transcript.addTip);
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
   let cut: Cut = {};
@@ -110,7 +110,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   async function prompt(session: AgentSession, message: UserMessage): Promise<PromptResponse> {
     await untilAborted(optionChanges.applyWaiting(session), stopping.signal);
-    const { request, binding } = await buildPrompt(context, session, { conversationId, turnId: id, message });
+    const target = { conversationId, turnId: id, message };
+    const { request, binding } = await buildPrompt(context, session, target, transcript.addTip);
     // The engine ends its commands itself, and its other children belong to other conversations.
     if (!usesKestrix(launchable)) endOwnCommands = await session.connection.markChildren();
 
