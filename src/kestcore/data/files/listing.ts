@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { type Exclusions, enterFolder, isExcluded } from './exclusions.ts';
+import { type Exclusions, enterFolder, isExcluded, readExclusionsAround } from './exclusions.ts';
 import { unlessUnreadable } from './failures.ts';
 
 /** The first level is always whole; this many entries below it are cheap even for "/". */
@@ -53,7 +53,9 @@ export async function listTree(folder: string, root: string, isSkill = false): P
 /** The files worth mentioning, nearest first: none that Git is told to ignore, and no more than a menu can use. */
 export async function listWorkspaceFiles(root: string, signal: AbortSignal): Promise<ListedFile[]> {
   const files: ListedFile[] = [];
-  const waiting: { folder: string; inherited: Exclusions }[] = [{ folder: root, inherited: [] }];
+  const waiting: { folder: string; inherited: Exclusions }[] = [
+    { folder: root, inherited: await readExclusionsAround(root) },
+  ];
   for (const { folder, inherited } of waiting) {
     signal.throwIfAborted();
     const dirents = await (folder === root ? readEntries(root) : unlessUnreadable(readEntries(folder)));

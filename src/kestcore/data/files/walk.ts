@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { joinRelativePath } from '../../../common/records/explorer.ts';
-import { type Exclusions, enterFolder, isExcluded } from './exclusions.ts';
+import { type Exclusions, enterFolder, isExcluded, readExclusionsAround } from './exclusions.ts';
 import { unlessUnreadable } from './failures.ts';
 
 /** Enough to keep the threads that read busy, and few enough to let the backend's other reads in between. */
@@ -20,7 +20,7 @@ export interface WalkedFolder {
 export interface WalkOptions {
   maxDepth?: number;
   entersIgnored?: boolean;
-  /** Those of the folder above the root. */
+  /** Those of the folder above the root, where they are not those of the repository around it. */
   inherited?: Exclusions;
 }
 
@@ -32,8 +32,9 @@ interface Place extends Pick<WalkedFolder, 'path' | 'relativePath'> {
 /** The readable folders below `root`, nearest first. Links and internal folders are never entered. */
 export async function* walkFolders(
   root: string,
-  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false, inherited: above = [] }: WalkOptions = {},
+  { maxDepth = Number.POSITIVE_INFINITY, entersIgnored = false, inherited: given }: WalkOptions = {},
 ): AsyncGenerator<WalkedFolder> {
+  const above = given ?? (entersIgnored ? [] : await readExclusionsAround(root));
   const places: Place[] = [{ path: root, relativePath: '', depth: 0, inherited: above }];
   const reads: Promise<Dirent[] | undefined>[] = [];
   for (const [index, { path, relativePath, depth, inherited }] of places.entries()) {
