@@ -35,7 +35,7 @@ export const readFileTool = defineTool(
         }
         const document = await readDocumentText(place.path, signal);
         if (document !== undefined) return pageOf(document, offset, limit).page;
-        const text = await readText(place.path);
+        const { text } = await readText(place.path);
         const { page, next } = pageOf(text, offset, limit);
         seenFiles.addPage(place.path, text, offset, next);
         return page;

@@ -36,7 +36,7 @@ export const searchTool = defineTool(
       const name = join(way, relative(place.path, file));
       if (!regularExpression) return [name];
       // Binary, huge and unreadable files hold no lines to find.
-      const text = await readText(file).catch(() => '');
+      const { text } = await readText(file).catch(() => ({ text: '' }));
       return text ? runLimited(() => findLines(text, regularExpression)).map((line) => `${name}:${line}`) : [];
     }
 

@@ -5,6 +5,7 @@ import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import iconv from 'iconv-lite';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { MCP_SERVER_PATH } from '../../../../../test/support/mcp-server.ts';
 import { readSampleDocument } from '../../../../../test/support/preview-page.ts';
@@ -125,14 +126,12 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   const session = await engine.open();
   const file = join(session.cwd, 'notes.txt');
   writeFileSync(file, 'one\r\ntwo\r\ntwo\r\n');
-  writeFileSync(join(session.cwd, 'latin.txt'), Buffer.from('caf\xe9', 'latin1'));
   const results = await session.call(
     edit('notes.txt', 'two', 'x'),
     edit('notes.txt', 'three', 'x'),
-    edit('latin.txt', 'caf', 'x'),
     edit('notes.txt', 'one\ntwo', '$&\n2'),
   );
-  assert.match(results.join('|'), /occurs 2 times.*\|.*not found.*\|.*not a UTF-8.*\|Changed notes.txt/);
+  assert.match(results.join('|'), /occurs 2 times.*\|.*not found.*\|Changed notes.txt/);
   const newText = '$&\r\n2\r\ntwo\r\n';
   assert.equal(readFileSync(file, 'utf8'), newText);
   const diff = { type: 'diff', path: file, oldText: 'one\r\ntwo\r\ntwo\r\n', newText };
@@ -163,6 +162,31 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   };
   assert.match(String(await session.call(write('new/file'))), /folder .* was moved or deleted/);
   assert.equal(existsSync(session.cwd), false);
+});
+
+test('a text that is no UTF-8 is read, found and edited in its own encoding', async () => {
+  const session = await engine.open();
+  await session.set('mode', 'yolo');
+  for (const [encoding, before, after] of [
+    ['win1252', 'Kunde;Straße\r\nMüller;3 €\r\n', 'Kunde;Straße\r\nMüller;4 €\r\n'],
+    ['win1251', 'Имя;Город\nИван;3\n', 'Имя;Город\nИван;4\n'],
+    ['shift_jis', '名前;住所\n田中;3\n', '名前;住所\n田中;4\n'],
+    ['utf-16le', '\uFEFFName\t3\n', '\uFEFFName\t4\n'],
+  ] as const) {
+    const file = join(session.cwd, 'list.csv');
+    writeFileSync(file, iconv.encode(before, encoding));
+    const search = { name: 'Search', input: { pattern: before.slice(1, 4) } };
+    const calls = [read('list.csv'), search, edit('list.csv', '3', '4'), edit('list.csv', '4', '\u{1F600}')];
+    const [text, found, changed, refused] = await session.call(...calls);
+    assert.deepEqual([text, changed], [before, 'Changed list.csv']);
+    assert.match(String(found), /^list.csv:1: /);
+    const isUnicode = encoding === 'utf-16le';
+    assert.match(String(refused), isUnicode ? /Changed/ : /encoded in .*, which has no "\u{1F600}"/u);
+    const expected = isUnicode ? after.replace('4', '\u{1F600}') : after;
+    assert.deepEqual(readFileSync(file), iconv.encode(expected, encoding));
+  }
+  writeFileSync(join(session.cwd, 'old.doc'), Buffer.from('d0cf11e0a1b11ae10000', 'hex'));
+  assert.match(String(await session.call(read('old.doc'))), /holds no text.*\.docx/);
 });
 
 test('files are read in pages and found by content or name', async () => {

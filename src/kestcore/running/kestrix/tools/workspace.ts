@@ -1,10 +1,10 @@
-import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, relative, resolve } from 'node:path';
 import { isInside } from '../../../base/folders.ts';
 import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
 import { followLinks } from '../../../data/files/service.ts';
+import { decodeText, type EncodedText } from './encoding.ts';
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 
@@ -22,12 +22,11 @@ export async function locate(workspace: string, given: string) {
   return { root, place: { path, isInWorkspace }, way, shown };
 }
 
-/** Refuses what is not UTF-8: written back after an edit, such a file would be damaged. */
-export async function readText(path: string): Promise<string> {
+export async function readText(path: string): Promise<EncodedText> {
   const file = await stat(path);
   if (!file.isFile()) throw new Error(`${path} is not a regular file`);
   if (file.size > MAX_FILE_BYTES) throw new Error(`${path} is too large (${file.size} bytes)`);
-  const bytes = await readFile(path);
-  if (bytes.includes(0) || !isUtf8(bytes)) throw new Error(`${path} is not a UTF-8 text file`);
-  return bytes.toString('utf8');
+  const read = await decodeText(await readFile(path));
+  if (!read) throw new Error(`${path} holds no text. Of documents, PDF, .docx, .xlsx and .pptx files can be read`);
+  return read;
 }

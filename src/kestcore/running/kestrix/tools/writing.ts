@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { type EncodedText, encodeText } from './encoding.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
 import { locate, readText } from './workspace.ts';
 
@@ -77,24 +78,27 @@ async function planChange(
   { projectFolders = [], seenFiles }: ToolContext,
   change: Change,
 ): Promise<Pick<Operation, 'preview' | 'run'>> {
-  const oldText = await readIfPresent(file);
+  const old = await readIfPresent(file);
+  const oldText = old?.text;
   const isSeen = oldText !== undefined && seenFiles.hasWhole(file, oldText);
   const newText = change(oldText, isSeen);
+  const content = await encodeText(newText, old?.encoding);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
     preview: isShowable ? { type: 'diff', path: file, oldText, newText } : undefined,
     async run() {
       // The request may have stood open for long, and the user approved the change against what was shown.
-      if ((await readIfPresent(file)) !== oldText) throw new Error(`${shown} has changed meanwhile; read it again`);
+      if ((await readIfPresent(file))?.text !== oldText)
+        throw new Error(`${shown} has changed meanwhile; read it again`);
       await makeFoldersFor(file, [root, ...projectFolders]);
-      replaceFile(file, newText);
+      replaceFile(file, content);
       if (isSeen || !oldText) seenFiles.addWhole(file, newText);
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };
 }
 
-async function readIfPresent(file: string): Promise<string | undefined> {
+async function readIfPresent(file: string): Promise<EncodedText | undefined> {
   try {
     return await readText(file);
   } catch (error) {

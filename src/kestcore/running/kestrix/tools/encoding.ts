@@ -1,0 +1,49 @@
+import { isUtf8 } from 'node:buffer';
+
+const UTF_8 = 'UTF-8';
+const WESTERN = 'Windows-1252';
+/** What spreadsheets and editors on Windows still write. */
+const OLD_ENCODINGS = [
+  ...[WESTERN, 'Windows-1250', 'Windows-1251', 'Windows-1253', 'Windows-1254', 'Windows-1255', 'Windows-1256'],
+  ...['Windows-1257', 'CP932', 'CP949', 'GB18030', 'Big5'],
+];
+/** A guess that is less sure than this is no better than the commonest one. */
+const MIN_CONFIDENCE = 0.01;
+
+/** Marks at the start of a text belong to it, so that they are still there when it is written back. */
+const KEEPING_MARKS = { stripBOM: false };
+
+export interface EncodedText {
+  text: string;
+  encoding: string;
+}
+
+/** Nothing for what is no text. */
+export async function decodeText(bytes: Buffer): Promise<EncodedText | undefined> {
+  const mark = bytes.toString('hex', 0, 2);
+  const isUtf16 = mark === 'fffe' || mark === 'feff';
+  if (!isUtf16 && bytes.includes(0)) return undefined;
+  if (isUtf8(bytes)) return { text: bytes.toString('utf8'), encoding: UTF_8 };
+  const encoding = isUtf16 ? (mark === 'fffe' ? 'UTF-16LE' : 'UTF-16BE') : await guessEncoding(bytes);
+  const { default: iconv } = await import('iconv-lite');
+  return { text: iconv.decode(bytes, encoding, KEEPING_MARKS), encoding };
+}
+
+/** Refuses signs that the encoding lacks: they would turn into question marks. */
+export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer> {
+  if (encoding === UTF_8) return Buffer.from(text);
+  const { default: iconv } = await import('iconv-lite');
+  const survives = (piece: string) => iconv.decode(iconv.encode(piece, encoding), encoding, KEEPING_MARKS) === piece;
+  if (!survives(text)) {
+    const lost = [...text].find((sign) => !survives(sign));
+    throw new Error(
+      `The file is encoded in ${encoding}, which has no "${lost}". Do without it, or convert the file first`,
+    );
+  }
+  return iconv.encode(text, encoding);
+}
+
+async function guessEncoding(bytes: Buffer): Promise<string> {
+  const { detect } = await import('jschardet');
+  return detect(bytes, { detectEncodings: OLD_ENCODINGS, minimumThreshold: MIN_CONFIDENCE }).encoding ?? WESTERN;
+}
