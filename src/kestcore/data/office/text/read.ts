@@ -2,18 +2,25 @@ import { basename, extname } from 'node:path';
 import { findContentType } from '../../../../common/preview-extensions.ts';
 import { rootMessage } from '../../../../common/values.ts';
 import { runLimitedWorker } from '../../../base/limited-worker.ts';
-import { readWhole } from '../../files/content.ts';
+import { readWhole, statRegularFile } from '../../files/content.ts';
 
 export type ReadableType = 'pdf' | 'word' | 'excel' | 'ppt';
+
+/** Converting a long one takes seconds, and it is asked for page by page. */
+let latest: { version: string; text: string } | undefined;
 
 /** The text of a document, and nothing for a file that is none. */
 export async function readDocumentText(path: string, signal: AbortSignal): Promise<string | undefined> {
   const type = findContentType(extname(path).slice(1).toLowerCase());
   if (type !== 'pdf' && type !== 'word' && type !== 'excel' && type !== 'ppt') return undefined;
+  const { mtimeMs, size } = await statRegularFile(path);
+  const version = JSON.stringify([path, mtimeMs, size]);
+  if (latest?.version === version) return latest.text;
   const bytes = await readWhole(path);
   const worker = new URL('./worker.ts', import.meta.url);
   try {
-    return await runLimitedWorker(worker, { type, bytes }, signal);
+    latest = { version, text: await runLimitedWorker(worker, { type, bytes }, signal) };
+    return latest.text;
   } catch (cause) {
     signal.throwIfAborted();
     throw new Error(`${basename(path)} could not be read: ${rootMessage(cause)}`, { cause });
