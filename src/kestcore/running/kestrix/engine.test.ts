@@ -149,15 +149,19 @@ test('each protocol is spoken at its own path, and a full address is used as it 
 
 test('an image goes to every model but one whose provider has refused it, or for which they are switched off', async () => {
   const session = await engine.open();
+  const image = { type: 'image', mimeType: 'image/png', data: 'aW1hZ2U=' } as const;
+  const countNotices = () => session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length;
   session.stub.reply({ error: { status: 400, message: 'unknown variant `image_url`, expected `text`' } });
-  await session.prompt([{ type: 'image', mimeType: 'image/png', data: 'aW1hZ2U=' }]);
+  await session.prompt([image]);
   await session.prompt('What is it?');
   assert.deepEqual(
     session.stub.requests.map(({ body }) => JSON.stringify(body).includes('aW1hZ2U=')),
     [true, false, false],
   );
   assert.match(JSON.stringify(session.sent()), /cannot see images/);
-  assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
+  assert.equal(countNotices(), 1);
+  await session.prompt([image]);
+  assert.equal(countNotices(), 2, 'the next picture is not seen either');
 
   for (const [name, imageInput, isSent] of [
     [STUB_REASONING_MODEL, 'auto', true],

@@ -126,6 +126,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
     journal.append({ type: 'grant', grant: grantToRead((await locate(workspace, attached)).place.path) });
   }
   void journal.flush();
+  if (prompt.some(({ type }) => type === 'image') && !seesImages(journal.entries, model)) await tell(BLIND_NOTICE);
   try {
     return { stopReason: await work(), usage };
   } catch (error) {
