@@ -1,5 +1,7 @@
 import { readdir } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { z } from 'zod';
+import { withoutUploadSuffix } from '../../../../common/records/file.ts';
 import { readWhole } from '../../../data/files/content.ts';
 import { isModelPicture, toModelPicture } from '../../../data/files/model-picture.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
@@ -25,8 +27,9 @@ export const readFileTool = defineTool(
   },
   async ({ path: given, offset, limit }, { workspace, seenFiles, signal }) => {
     const { shown, place } = await locate(workspace, given);
+    const sentName = withoutUploadSuffix(shown);
     return {
-      title: `Read ${shown}`,
+      title: `Read ${sentName === shown ? shown : basename(sentName)}`,
       reach: { type: 'read', ...place },
       async run() {
         if (isModelPicture(mediaTypeOf(place.path))) {

@@ -54,7 +54,7 @@ for (const { mode, asked, made } of [
 
 test('a link does not lead out of the workspace unasked, but an attached file may be read', async () => {
   const session = await engine.open();
-  const outside = join(folder.path, 'outside.txt');
+  const outside = join(folder.path, 'outside_kestui_1712345678901.txt');
   writeFileSync(outside, 'private');
   symlinkSync(outside, join(session.cwd, 'link'));
   session.decide = () => 'cancel';
@@ -64,6 +64,8 @@ test('a link does not lead out of the workspace unasked, but an attached file ma
 
   await session.prompt([{ type: 'resource_link', name: 'outside.txt', uri: pathToFileURL(outside).href }]);
   assert.deepEqual(await session.call(read(outside)), ['private']);
+  const titles = session.updates().flatMap((update) => (update.sessionUpdate === 'tool_call' ? update.title : []));
+  assert.equal(titles.at(-1), 'Read outside.txt');
   await session.set('mode', 'auto_edit');
   await session.call(write('link'));
   assert.equal(readFileSync(outside, 'utf8'), 'private');
