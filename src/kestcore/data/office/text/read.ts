@@ -9,10 +9,15 @@ export type ReadableType = 'pdf' | 'word' | 'excel' | 'ppt';
 /** Converting a long one takes seconds, and it is asked for page by page. */
 let latest: { version: string; text: string } | undefined;
 
+export function documentTypeOf(path: string): ReadableType | undefined {
+  const type = findContentType(extname(path).slice(1).toLowerCase());
+  return type === 'pdf' || type === 'word' || type === 'excel' || type === 'ppt' ? type : undefined;
+}
+
 /** The text of a document, and nothing for a file that is none. */
 export async function readDocumentText(path: string, signal: AbortSignal): Promise<string | undefined> {
-  const type = findContentType(extname(path).slice(1).toLowerCase());
-  if (type !== 'pdf' && type !== 'word' && type !== 'excel' && type !== 'ppt') return undefined;
+  const type = documentTypeOf(path);
+  if (!type) return undefined;
   const { mtimeMs, size } = await statRegularFile(path);
   const version = JSON.stringify([path, mtimeMs, size]);
   if (latest?.version === version) return latest.text;

@@ -188,7 +188,7 @@ test('a text that is no UTF-8 is read, found and edited in its own encoding', as
     assert.deepEqual(readFileSync(file), iconv.encode(expected, encoding));
   }
   writeFileSync(join(session.cwd, 'old.doc'), Buffer.from('d0cf11e0a1b11ae10000', 'hex'));
-  assert.match(String(await session.call(read('old.doc'))), /holds no text.*\.docx/);
+  assert.match(String(await session.call(read('old.doc'))), /no plain text.*\.docx/);
 });
 
 test('files are read in pages and found by content or name', async () => {
@@ -297,6 +297,7 @@ test('whatever goes wrong in a call is told to the model, once, and the turn goe
     { call: { name: 'Teleport', input: {} }, result: /no tool named Teleport/ },
     { call: { name: 'ReadFile', input: '{"path": ' }, result: /Invalid input/ },
     { call: read('missing'), result: /ENOENT/ },
+    { call: write('New.docx'), result: /plain text that no program opens/ },
     { call: read('/dev/zero'), result: /not a regular file/ },
     { call: { name: 'Search', input: { pattern: '(a+)+$' } }, result: /timed out/ },
     { call: shell('cat; echo oops >&2; exit 3'), result: /^oops\n+\[Exit status 3\]$/ },

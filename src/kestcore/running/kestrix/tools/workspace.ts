@@ -27,6 +27,8 @@ export async function readText(path: string): Promise<EncodedText> {
   if (!file.isFile()) throw new Error(`${path} is not a regular file`);
   if (file.size > MAX_FILE_BYTES) throw new Error(`${path} is too large (${file.size} bytes)`);
   const read = await decodeText(await readFile(path));
-  if (!read) throw new Error(`${path} holds no text. Of documents, PDF, .docx, .xlsx and .pptx files can be read`);
+  if (!read) {
+    throw new Error(`${path} is no plain text. Of documents, PDF, .docx, .xlsx and .pptx can be read, but none edited`);
+  }
   return read;
 }

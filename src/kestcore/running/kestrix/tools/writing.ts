@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { documentTypeOf } from '../../../data/office/text/read.ts';
 import { type EncodedText, encodeText } from './encoding.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
 import { locate, readText } from './workspace.ts';
@@ -82,6 +83,10 @@ async function planChange(
   const oldText = old?.text;
   const isSeen = oldText !== undefined && seenFiles.hasWhole(file, oldText);
   const newText = change(oldText, isSeen);
+  // A PDF can be written by hand.
+  if (!oldText && documentTypeOf(file) && !newText.startsWith('%PDF')) {
+    throw new Error(`${shown} would be a plain text that no program opens. Make it with a command or a script instead`);
+  }
   const content = await encodeText(newText, old?.encoding);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
