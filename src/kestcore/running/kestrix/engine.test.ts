@@ -174,6 +174,14 @@ test('an image goes to every model but one whose provider has refused it, or for
   }
 });
 
+test('an address that has never answered is not waited for like a provider in trouble', {
+  timeout: 60_000,
+}, async () => {
+  const session = await engine.open();
+  session.stub.stop();
+  assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_NETWORK_ERROR');
+});
+
 test('a stop ends the wait for a provider, of which the user hears', async () => {
   const session = await engine.open();
   session.stub.reply({ error: { status: 529, message: 'Overloaded', retryAfterMs: 90_000 } });

@@ -10,6 +10,8 @@ import { placeToolPictures } from './tool-pictures.ts';
 
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 60_000;
+/** For a server that has never answered: it may be starting, but rather its address is mistyped. */
+const PATIENCE_WITH_STRANGERS_MS = 3_000;
 /** How often the user hears of a pause, so that it does not look like a standstill. */
 const NEWS_INTERVAL_MS = 15_000;
 /** For models over Anthropic's protocol that its library does not know. It would stop them after some 15 kB. */
@@ -17,6 +19,8 @@ const MAX_OUTPUT_TOKENS = 32_000;
 /** What follows is shown as a new paragraph, where half a word would stand alone. */
 const GO_ON =
   '[The connection broke here, and the user has read your words so far. Go on in a new paragraph: begin the sentence, list item, table or piece of code that was cut anew, and repeat nothing before it.]';
+
+const knownAddresses = new Set<string>();
 
 export interface Question {
   instructions: string;
@@ -64,7 +68,7 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
   return async (question) => {
     const [episodeId, startMs] = [randomUUID(), Date.now()];
     const broken: ModelMessage[] = [];
-    let restMs = question.patienceMs;
+    let waitedMs = 0;
     let pauseMs = 0;
     for (let attempts = 1; ; attempts += 1) {
       const attemptMs = Date.now();
@@ -76,12 +80,13 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
       const messages = [...question.messages, ...broken];
       try {
         const answer = await ask(access, keys[0] ?? '', { ...question, messages, onPiece }, maxOutputTokens);
+        knownAddresses.add(access.baseUrl);
         return { ...answer, messages: [...broken, ...answer.messages] };
       } catch (thrown) {
         question.signal.throwIfAborted();
         const error = toModelError(thrown, access.apiKeys);
         if (said.trim()) broken.push({ role: 'assistant', content: said }, { role: 'user', content: GO_ON });
-        else restMs -= Date.now() - attemptMs;
+        else waitedMs += Date.now() - attemptMs;
 
         if (maxOutputTokens && error.message.includes('max_tokens')) {
           // Some allow less than this, and the library's own limit suits all.
@@ -90,10 +95,14 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
           keys.shift();
         } else {
           const { retryAfterMs = FIRST_PAUSE_MS } = error;
-          if (!error.isPassing || restMs <= 0 || retryAfterMs > question.patienceMs) throw error;
+          const isStranger = error.isNobodyThere && !knownAddresses.has(access.baseUrl);
+          const patienceMs = isStranger
+            ? Math.min(question.patienceMs, PATIENCE_WITH_STRANGERS_MS)
+            : question.patienceMs;
+          if (!error.isPassing || waitedMs >= patienceMs || retryAfterMs > patienceMs) throw error;
           if (error.isKeyRefused) keys.push(...keys.splice(0, 1));
           pauseMs = Math.max(retryAfterMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
-          restMs -= pauseMs;
+          waitedMs += pauseMs;
           await pause(pauseMs, question.signal, async () =>
             question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: Date.now() - startMs }),
           );

@@ -93,6 +93,8 @@ export class ModelError extends Error {
   readonly isPassing: boolean;
   /** When the provider wants to be asked again. */
   readonly retryAfterMs: number | undefined;
+  /** The network works, but has no such server. */
+  readonly isNobodyThere: boolean;
   /** The model takes no pictures at all. */
   readonly isBlind: boolean;
 
@@ -101,6 +103,7 @@ export class ModelError extends Error {
     this.hasTooManyBytes = status === 413;
     this.isPassing = cause === 'BROKE_OFF' || (isPassing && PASSING_CAUSES.includes(cause));
     this.retryAfterMs = retryAfterMs;
+    this.isNobodyThere = /ENOTFOUND|ECONNREFUSED/.test(message);
     this.isBlind = BLIND.test(message) && !ODD_PICTURE.test(message);
     const code = cause === 'BROKE_OFF' ? 'KESTUI_STREAM_BROKEN' : (`USER_LLM_PROVIDER_${cause}` as const);
     this.failure = { code, message, ...ADVICE[cause] };
