@@ -1,5 +1,5 @@
 import { createTwoFilesPatch } from 'diff';
-import { getLastSegment } from '../../state/files/file-names.ts';
+import { getDisplayFileName, getLastSegment } from '../../state/files/file-names.ts';
 
 const UNKNOWN_FILE = 'Unknown file';
 /** Comparing two long texts that share little would hold up the window for seconds. */
@@ -87,7 +87,7 @@ function joinChanges(earlier: FileDiffItem, later: FileDiffItem): FileDiffItem {
 function toItem(path: string | undefined, lines: DiffLine[], diff: string): FileDiffItem {
   const fullPath = path || UNKNOWN_FILE;
   const count = (wanted: DiffLine['kind']) => lines.filter(({ kind }) => kind === wanted).length;
-  const file_name = getLastSegment(fullPath) || fullPath;
+  const file_name = getDisplayFileName(fullPath) || fullPath;
   return { file_name, fullPath, insertions: count('added'), deletions: count('removed'), lines, diff };
 }
 
