@@ -10,6 +10,9 @@ const OLD_ENCODINGS = [
 /** A guess that is less sure than this is no better than the commonest one. */
 const MIN_CONFIDENCE = 0.01;
 
+/** On both sides of the first letter that is not plain ASCII. The whole of a large log would take seconds. */
+const SAMPLE_BYTES = 64 * 1024;
+
 /** Marks at the start of a text belong to it, so that they are still there when it is written back. */
 const KEEPING_MARKS = { stripBOM: false };
 
@@ -45,5 +48,7 @@ export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer
 
 async function guessEncoding(bytes: Buffer): Promise<string> {
   const { detect } = await import('jschardet');
-  return detect(bytes, { detectEncodings: OLD_ENCODINGS, minimumThreshold: MIN_CONFIDENCE }).encoding ?? WESTERN;
+  const first = bytes.findIndex((byte) => byte > 0x7f);
+  const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
+  return detect(sample, { detectEncodings: OLD_ENCODINGS, minimumThreshold: MIN_CONFIDENCE }).encoding ?? WESTERN;
 }
