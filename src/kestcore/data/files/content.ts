@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer';
 import { mkdirSync, type Stats, statSync, utimesSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
@@ -6,6 +5,8 @@ import { ABSENT_FILE_STAMP } from '../../../common/records/preview.ts';
 import { ANSWER_LIMIT_MS, askDrive } from '../../base/ask-drive.ts';
 import { ApiError } from '../../base/errors.ts';
 import { replaceFile } from '../../base/replace-file.ts';
+import { decodeText, encodeText } from './encoding.ts';
+import { unlessUnreadable } from './failures.ts';
 import { mediaTypeOf } from './media-types.ts';
 
 /** Content travels as JSON; larger files are streamed. */
@@ -14,11 +15,10 @@ const MAX_READ_BYTES = 64 * 1024 * 1024;
 const SLOWEST_BYTES_PER_MS = 50;
 
 export async function readText(path: string): Promise<string> {
-  const bytes = await readWhole(path);
+  const read = await decodeText(await readWhole(path));
   // Shown as text and saved again, such a file would be destroyed.
-  if (!isUtf8(bytes) || bytes.includes(0))
-    throw new ApiError('FILE_NOT_TEXT', `${basename(path)} is not a UTF-8 text file`);
-  return bytes.toString('utf8');
+  if (!read) throw new ApiError('FILE_NOT_TEXT', `${basename(path)} is not a text file`);
+  return read.text;
 }
 
 export async function readDataUrl(path: string): Promise<string> {
@@ -41,9 +41,14 @@ export async function readMetadata(path: string) {
   };
 }
 
-/** With `expectedVersion`, the `last_modified` that the writer saw, a file that has changed since is left alone. */
+/**
+ * In the encoding that the file has. With `expectedVersion`, the `last_modified` that the writer saw, a file that has
+ * changed since is left alone.
+ */
 export async function writeText(path: string, text: string, expectedVersion?: string): Promise<true> {
-  // Nothing waits in here, so that two writers cannot both pass the comparison.
+  const bytes = await unlessUnreadable(readWhole(path));
+  const content = await encodeText(text, bytes && (await decodeText(bytes))?.encoding);
+  // Nothing waits from here on, so that two writers cannot both pass the comparison.
   const before = statSync(path, { throwIfNoEntry: false });
   if (before) requireRegular(path, before);
   if (
@@ -53,7 +58,7 @@ export async function writeText(path: string, text: string, expectedVersion?: st
     throw new ApiError('CONFLICT', `${basename(path)} has changed since it was read`);
   }
   mkdirSync(dirname(path), { recursive: true });
-  replaceFile(path, text);
+  replaceFile(path, content);
   if (before && lastModifiedOf(statSync(path)) <= lastModifiedOf(before)) {
     // File times are coarse, and the new content must not pass for the old.
     utimesSync(path, before.atime, new Date(lastModifiedOf(before) + 1));

@@ -33,21 +33,33 @@ async function openProject(workspace: string): Promise<string> {
 }
 
 test('a text is written and read back, and what is no text reads as nothing', async (t) => {
-  const { workspace } = createWorkspace(t, { 'latin.txt': Buffer.from([0x63, 0xe9]) });
+  const { workspace } = createWorkspace(t, { 'bytes.txt': Buffer.from([0x63, 0]) });
   execFileSync('mkfifo', [join(workspace, 'pipe')]);
   const data = '\uFEFF你好\r\n';
   assert.equal(await post('write', { path: 'new/a.md', data, workspace }), true);
   assert.equal(await post('read', { path: join(workspace, 'new/a.md') }), data);
   assert.partialDeepStrictEqual(await post('metadata', { path: join(workspace, 'new/a.md') }), { size: 11 });
-  assert.equal(await post('image-base64', { path: 'latin.txt', workspace }), 'data:text/plain;base64,Y+k=');
+  assert.equal(await post('image-base64', { path: 'bytes.txt', workspace }), 'data:text/plain;base64,YwA=');
 
-  for (const path of ['missing', 'new', 'latin.txt', 'pipe'])
+  for (const path of ['missing', 'new', 'bytes.txt', 'pipe'])
     assert.equal(await post('read', { path, workspace }), null);
-  await assert.rejects(post('content', { file: { kind: 'local', path: join(workspace, 'latin.txt') } }), {
+  await assert.rejects(post('content', { file: { kind: 'local', path: join(workspace, 'bytes.txt') } }), {
     status: 400,
   });
   await assert.rejects(post('metadata', { path: join(workspace, 'missing') }), { code: 'FILE_NOT_FOUND' });
   await assert.rejects(post('write', { path: 'relative.txt', data }), { status: 400 });
+});
+
+test('a text of an older encoding is shown, and saved in that encoding or not at all', async (t) => {
+  const toBytes = (text: string) => Buffer.from(text, 'latin1');
+  const { workspace } = createWorkspace(t, { 'list.csv': toBytes('Müller;Köln\n') });
+  const path = join(workspace, 'list.csv');
+  const file = { kind: 'local', path };
+  const save = (data: string) => backend.call('PUT', '/api/fs/content', { file, data });
+  assert.equal(await post('content', { file }), 'Müller;Köln\n');
+  await save('Müller;Düren\n');
+  await assert.rejects(save('Müller;東京\n'), { status: 400, message: /which has no "東"/ });
+  assert.deepEqual(readFileSync(path), toBytes('Müller;Düren\n'));
 });
 
 test('no call leaves its workspace or project folder', async (t) => {

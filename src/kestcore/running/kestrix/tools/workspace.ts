@@ -3,8 +3,8 @@ import { homedir } from 'node:os';
 import { basename, relative, resolve } from 'node:path';
 import { isInside } from '../../../base/folders.ts';
 import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
+import { decodeText, type EncodedText } from '../../../data/files/encoding.ts';
 import { followLinks } from '../../../data/files/service.ts';
-import { decodeText, type EncodedText } from './encoding.ts';
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 

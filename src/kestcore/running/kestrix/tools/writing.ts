@@ -2,8 +2,8 @@ import { z } from 'zod';
 import { hasErrorCode } from '../../../../common/values.ts';
 import { makeFoldersFor } from '../../../base/folders.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { type EncodedText, encodeText } from '../../../data/files/encoding.ts';
 import { documentTypeOf } from '../../../data/office/text/read.ts';
-import { type EncodedText, encodeText } from './encoding.ts';
 import { defineTool, type Operation, type ToolContext } from './tool.ts';
 import { locate, readText } from './workspace.ts';
 

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { ApiError } from '../../base/errors.ts';
 
 const UTF_8 = 'UTF-8';
 const WESTERN = 'Windows-1252';
@@ -39,7 +40,8 @@ export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer
   const survives = (piece: string) => iconv.decode(iconv.encode(piece, encoding), encoding, KEEPING_MARKS) === piece;
   if (!survives(text)) {
     const lost = [...text].find((sign) => !survives(sign));
-    throw new Error(
+    throw new ApiError(
+      'BAD_REQUEST',
       `The file is encoded in ${encoding}, which has no "${lost}". Do without it, or convert the file first`,
     );
   }
