@@ -13,6 +13,8 @@ import { createRowWriter } from '../transcript/row-writer.ts';
 import { usesKestrix } from './kestrix.ts';
 import { versionTip } from './version-tip.ts';
 
+export type Reports = ReturnType<typeof createReports>;
+
 /** Keeps what a session tells about itself, in or between turns, and passes it on to the windows. */
 export function createReports(
   {

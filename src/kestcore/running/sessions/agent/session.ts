@@ -1,12 +1,7 @@
-import { mkdir, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
-import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import type { McpServerStatus } from '../../../../common/records/mcp.ts';
-import { errorMessage, hasErrorCode } from '../../../../common/values.ts';
+import { errorMessage } from '../../../../common/values.ts';
 import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
@@ -18,16 +13,12 @@ import {
   describeFailure,
   duringStart,
   isAgentRefusal,
-  type OptionCategory,
   openSession,
   type SessionClient,
   type SessionOptions,
   type TerminalWatcher,
   toSlashCommands,
 } from '../../../base/acp/service.ts';
-import { askDrive } from '../../../base/ask-drive.ts';
-import type { LaunchResult } from '../../../data/agents/service.ts';
-import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { isGranted } from '../requests/permission.ts';
@@ -38,6 +29,8 @@ import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
 import { createReports } from './reports.ts';
+import { noteSurroundings } from './surroundings.ts';
+import { applyWishes, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
 /** The turn that the agent is working on. */
 export interface TurnListener extends Omit<SessionClient, 'tools'> {
@@ -61,14 +54,8 @@ export async function startAgentSession(
 ) {
   const { conversations, store } = context;
   const { conversation, launch, workspace } = launchable;
-  if (conversation.extra.is_temporary_workspace) {
-    // It is ours, and who has tidied it away cannot be asked to bring it back. What prevents that shows below.
-    await mkdir(workspace, { recursive: true }).catch(() => {});
-  }
-  const folder = await requireFolder(workspace);
+  const surroundings = await noteSurroundings(context, launchable);
   await using starting = new AsyncDisposableStack();
-  const launched = context.agents.launchOf(launch.agentId);
-  const program = await findProgram(launched);
   const { connection, release, condemn } = await connections.lease(launchable, signal);
   starting.defer(release);
 
@@ -167,42 +154,6 @@ export async function startAgentSession(
     }
   }
 
-  /** Once: what is used instead counts as chosen from then on. */
-  function tellWithdrawnModel(): void {
-    const option = options.ofCategory('model');
-    if (!launch.model || !option?.options.length || option.options.some(({ value }) => value === launch.model)) return;
-    reports.modelWithdrawn(launch.model, option);
-    conversations.recordChoices(conversation.id, { model: option.current_value });
-  }
-
-  /** Once too: from then on, the conversation's mode is the one in use. */
-  function tellMissingMode(): void {
-    const wish = wishedMode(launchable);
-    const option = options.ofCategory('mode');
-    // "default" stands for whatever the agent begins with.
-    if (!wish || wish === 'default' || !option?.options.length || option.current_value === wish) return;
-    if (!findChoice(option, wish)) reports.modeMissing(wish, option);
-  }
-
-  const { trust } = context.agents.traitsOf(launch.agentId);
-  /** Changes when the user trusts another folder. */
-  const findTrust = () => (trust ? findFile(join(homedir(), trust.file)) : undefined);
-  const trusted = await findTrust();
-
-  async function tellDistrust(): Promise<void> {
-    const option = options.ofCategory('mode');
-    const mode = option?.current_value;
-    if (!trust || !option || !mode || mode === trust.refusedMode) return;
-    try {
-      await options.set(option.id, trust.refusedMode);
-    } catch (error) {
-      if (isAgentRefusal(error) && /untrusted/.test(JSON.stringify([error.message, error.data])))
-        reports.folderUntrusted();
-      return;
-    }
-    await options.set(option.id, mode);
-  }
-
   const detach = connection.attach(sessionId, {
     update,
     async requestPermission(request, withdrawn) {
@@ -218,11 +169,12 @@ export async function startAgentSession(
 
   if (sessionId !== earlierId) {
     reports.openedFresh(options);
-    await duringStart(tellDistrust(), signal);
+    const { trust } = context.agents.traitsOf(launch.agentId);
+    const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));
+    if (isDistrusted) reports.folderUntrusted();
   }
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
-  tellWithdrawnModel();
-  tellMissingMode();
+  tellMissingWishes(context, options, launchable, reports);
   isReady = true;
   const { prompt, canFork, canLoad, canResume } = capabilitiesOf(connection);
   const at_turn =
@@ -237,20 +189,10 @@ export async function startAgentSession(
   starting.defer(connection.watchSignIn(reports.signInChanged));
   starting.defer(connection.watchRetries(tellRetry));
 
-  /**
-   * An agent keeps its servers, and the command and variables (such as a key) that it was started with, also when its
-   * program is updated. It works on in its folder when that is moved, whatever stands in its place.
-   */
   async function isOutdated(): Promise<boolean> {
-    // One that was deleted and added again, as with another key, has another id.
-    const current = context.agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
-    if (current.kind === 'ready') {
-      if (!isDeepStrictEqual(current, launched)) return true;
-      // An update can wait where it would cost the agent what it knows or has running.
-      if ((canLoad || canResume) && !(await isWorking()) && (await findProgram(current)) !== program) return true;
-    }
-    if ((await findTrust()) !== trusted) return true;
-    return (await mcp.haveChanged()) || (await findFolder(workspace)) !== folder;
+    // An update can wait where it would cost the agent what it knows or has running.
+    const mayUpdate = async () => (canLoad || canResume) && !(await isWorking());
+    return (await surroundings.haveChanged(mayUpdate)) || mcp.haveChanged();
   }
 
   /** Also after its turn, as with a server that it has started in the background. */
@@ -290,65 +232,4 @@ export async function startAgentSession(
       return close();
     },
   };
-}
-
-/** What tells the folder from another one that takes its path later. */
-async function findFolder(path: string): Promise<string | undefined> {
-  // Whatever keeps us from the folder, the user has to look at the same path.
-  const found = await askDrive(path, () => stat(path, { bigint: true })).catch((error: unknown) => {
-    // It may be the same as ever, so a running agent is kept for when the drive is back.
-    if (hasErrorCode(error, 'ETIMEDOUT')) throw unavailable(path, errorMessage(error));
-    return undefined;
-  });
-  return found?.isDirectory() ? `${found.dev}:${found.ino}` : undefined;
-}
-
-/** What tells an agent's program from the version that takes its place. */
-async function findProgram(launch: LaunchResult): Promise<string | undefined> {
-  return launch.kind === 'ready' ? findFile(launch.launch.command) : undefined;
-}
-
-async function findFile(path: string): Promise<string | undefined> {
-  // Its date alone does not tell: some package managers give the files of all versions the same.
-  const found = await stat(path, { bigint: true }).catch(() => undefined);
-  return found && `${found.dev}:${found.ino}:${found.size}:${found.mtimeNs}`;
-}
-
-async function requireFolder(workspacePath: string): Promise<string> {
-  const folder = await findFolder(workspacePath);
-  if (folder) return folder;
-  throw unavailable(workspacePath, `The folder ${workspacePath} is not available`);
-}
-
-function unavailable(workspacePath: string, message: string) {
-  return agentFailure('WORKSPACE_PATH_RUNTIME_UNAVAILABLE', message, { workspacePath });
-}
-
-/** The agent may have left the chosen mode by itself, as when a plan is accepted. */
-function wishedMode({ conversation, launch }: LaunchableConversation): string | undefined {
-  return conversation.extra.session_mode ?? launch.mode;
-}
-
-async function applyWishes(
-  options: SessionOptions,
-  launchable: LaunchableConversation,
-  set: (id: string, value: string) => Promise<void>,
-): Promise<void> {
-  // The model goes first, because it decides which thought levels there are.
-  const wishes: [OptionCategory, string | undefined][] = [
-    ['model', launchable.launch.model],
-    ['mode', wishedMode(launchable)],
-    ['thought_level', launchable.launch.thoughtLevel],
-  ];
-  for (const [category, wish] of wishes) {
-    const option = options.ofCategory(category);
-    const choice = option && findChoice(option, wish);
-    if (choice && option.current_value !== choice.value) await set(option.id, choice.value);
-  }
-}
-
-/** An agent's adapters have different names for the mode in which it never asks. */
-function findChoice({ options }: ConfigOption, wish = '') {
-  const same = options.find(({ value }) => value === wish);
-  return same ?? (isUnattendedMode(wish) ? options.find(({ value }) => isUnattendedMode(value)) : undefined);
 }
