@@ -10,6 +10,11 @@ import type { ProviderService } from '../../data/providers/service.ts';
 import type { TeamStore } from '../../data/teams/store.ts';
 import type { SessionService } from '../../running/sessions/service.ts';
 
+type Hearing = 'onAgentStopped' | 'onCancelAll' | 'onFrame' | 'onRequest' | 'onTurnEnded';
+type Steering = 'cancel' | 'describe' | 'ensure' | 'park' | 'renewLease' | 'reset' | 'restart' | 'send' | 'setOption';
+/** For messages that wait in a queue of ours. */
+type Showing = 'showWaiting' | 'showTaken' | 'showDropped';
+
 /** What teams work with. Only those who join others take it whole. */
 export interface TeamParts {
   agents: Pick<AgentService, 'find'>;
@@ -21,6 +26,6 @@ export interface TeamParts {
   files: FileService;
   messages: MessageService;
   providers: Pick<ProviderService, 'list'>;
-  sessions: SessionService;
+  sessions: Pick<SessionService, Hearing | Steering | Showing | 'addContributor'>;
   store: TeamStore;
 }
