@@ -26,6 +26,7 @@ import {
   storeUserMessage,
   type UserMessage,
 } from './turn/user-message.ts';
+import { createUnusedAgents } from './unused-agents.ts';
 
 export type { Consent, Question, TurnEnd, Work } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
@@ -36,9 +37,6 @@ type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> &
   Pick<Lifetime, 'wasClosed'> & { database: Database };
 
 export type SessionService = ReturnType<typeof startSessionService>;
-
-/** Who looks for something opens one conversation after the other, and an agent can take hundreds of megabytes. */
-const MAX_UNUSED_AGENTS = 5;
 
 /** Everything that needs a conversation's agent. Methods that take an id throw NOT_FOUND for an unknown one. */
 export function startSessionService(parts: SessionParts) {
@@ -56,8 +54,7 @@ export function startSessionService(parts: SessionParts) {
   };
   const connections = createConnections(context);
   const lives = new Map<string, LiveConversation>();
-  /** Conversations whose agent was started by a look at them and has got nothing to do yet, the last seen at the end. */
-  const unused = new Set<string>();
+  const unusedAgents = createUnusedAgents(lives);
   const leaving = new Map<string, 'deleted' | 'archived'>();
   const cleanUps = new Set<Promise<void>>();
   let isStopping = false;
@@ -86,7 +83,7 @@ export function startSessionService(parts: SessionParts) {
     const taken = findTaken(id, draft.msg_id);
     if (taken) return taken;
     const message = await resolveDraft(context, id, draft);
-    unused.delete(id);
+    unusedAgents.noteUse(id);
     await lives.get(id)?.getHalting();
     // It may have been sent again meanwhile.
     return findTaken(id, draft.msg_id) ?? enter(id).send(message);
@@ -109,19 +106,10 @@ export function startSessionService(parts: SessionParts) {
     const isStart = !peek(id)?.agent.getSession();
     const options = await ensure(id);
     // A member is needed as soon as its team is, and a team may have many.
-    if (isStart && !lives.get(id)?.getTurn() && !conversations.find(id)?.extra.team_id) unused.add(id);
-    noteSeen(id);
-    for (const other of [...unused].slice(0, -MAX_UNUSED_AGENTS)) {
-      unused.delete(other);
-      const live = lives.get(other);
-      // One that idled out may just be starting again, for somebody who looks at it now.
-      if (live?.agent.getSession() && !live.getTurn()) void live.agent.stop();
-    }
+    const isUnused = isStart && !lives.get(id)?.getTurn() && !conversations.find(id)?.extra.team_id;
+    if (isUnused) unusedAgents.noteStart(id);
+    else unusedAgents.noteLook(id);
     return options;
-  }
-
-  function noteSeen(id: string): void {
-    if (unused.delete(id)) unused.add(id);
   }
 
   async function restart(id: string) {
@@ -149,7 +137,7 @@ export function startSessionService(parts: SessionParts) {
     const live = enter(id);
     if (live.getHalting()) throw new ApiError('runtime_restarting', 'The agent is restarting');
     // A new start restores only the mode, the model and the thought level.
-    unused.delete(id);
+    unusedAgents.noteUse(id);
     const change = (session: AgentSession) =>
       live.optionChanges.change(session, optionId, value, live.getTurn() !== undefined);
     return asGateway(live.getTurn() ? live.agent.ensure().then(change) : live.agent.use(change));
@@ -204,7 +192,7 @@ export function startSessionService(parts: SessionParts) {
     if (question.trim() === '') return { status: 'invalid' };
     if (usesKestrix(launchable)) return { status: 'unsupported' };
     const { agent, getTurn } = enter(id);
-    unused.delete(id);
+    unusedAgents.noteUse(id);
     const askIn = (session: AgentSession) =>
       askOnTheSide(session, { question, workspace: launchable.workspace, signal });
     const ask = () => (getTurn() ? agent.ensure().then(askIn) : agent.use(askIn));
@@ -306,7 +294,7 @@ export function startSessionService(parts: SessionParts) {
       setUserMessageStatus(context, conversationId, messageId, 'error'),
     renewLease(id: string): void {
       peek(id)?.agent.keepAlive();
-      noteSeen(id);
+      unusedAgents.noteLook(id);
     },
     /** Whether the user has mentioned the second conversation in the first, or it has written to the first. */
     isPeer: store.isPeer,
