@@ -81,6 +81,15 @@ for (const agent of REAL_AGENTS) {
       assert.match(JSON.stringify(calls.at(-1)), /42st/);
     });
 
+    await t.test('that it asks its provider again is shown', { skip: agent.id !== 'codex' }, async () => {
+      stub.refuse({ status: 500, body: {} });
+      const sent = await chat.send('Are you there?');
+      const listTips = () => chat.framesOf('tips', sent.turn_id);
+      await waitFor('the tip', () => listTips().some(({ data }) => data.code === 'CODEX_RETRYING'), 30_000);
+      stub.refuse(undefined);
+      assert.equal((await chat.outcomeOf(sent)).state, 'ai_waiting_input');
+    });
+
     await t.test('after a restart it resumes its session, and the replayed history adds no row', async () => {
       const rowCount = (await chat.rows()).length;
       await chat.call('POST', '/runtime/restart');

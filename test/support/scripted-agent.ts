@@ -19,7 +19,7 @@
  *   options | context      says its options as "mode=default …" | says the whole prompt and its MCP servers
  *   usage USED SIZE        reports the context's usage
  *   title TEXT             names the session
- *   log WORDS              writes them to its standard error
+ *   reconnect COUNT        tells, as Codex does, that it asks its provider for the COUNTth time
  *   pid                    says its process id
  *   wait [MS]              is silent for MS, or until it is stopped
  *   listen                 waits for a message in mid-turn and says "Heard: …"

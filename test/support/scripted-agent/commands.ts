@@ -181,7 +181,10 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     usage: (used = '1500', size = '128000') =>
       tell({ sessionUpdate: 'usage_update', used: Number(used), size: Number(size) }),
     title: (...words) => tell({ sessionUpdate: 'session_info_update', title: words.join(' ') }),
-    log: async (...words) => console.error(words.join(' ')),
+    reconnect: (attempt) => {
+      const error = { message: `Reconnecting... ${attempt}/5`, additionalDetails: 'stream closed', willRetry: true };
+      return tell({ sessionUpdate: 'session_info_update', _meta: { codex: { error } } });
+    },
     pid: () => say(String(process.pid)),
     wait: (ms) => pause(Number(ms ?? FOR_EVER_MS)),
     async listen() {

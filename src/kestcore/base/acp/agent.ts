@@ -43,8 +43,6 @@ export interface AgentTraits {
    * and resume the former one later, so we open a new session instead.
    */
   clearCommands?: [string, ...string[]];
-  /** It tells only its log that it is asking its provider again, in such a line with `attempts` and `reason`. */
-  retryLine?: RegExp;
 }
 
 /** What a live session told about its agent, in the form the windows read. A field left out keeps its old value. */

@@ -6,7 +6,6 @@ import { allowTime, untilAborted, withinTime } from '../waiting.ts';
 import type { AgentLaunch } from './agent.ts';
 import { clientCapabilitiesFor, createClientSide, type SessionClient } from './client.ts';
 import { type AgentFailure, agentFailure } from './failure.ts';
-import { followLoggedRetries, type RetryListener } from './logged-retries.ts';
 import { type ProcessGroup, startProcessGroup } from './process-group.ts';
 import { readMessages } from './read-messages.ts';
 import type { SignIn } from './sign-in.ts';
@@ -27,7 +26,8 @@ export interface AgentConnection {
   lost: AbortSignal;
   attach(sessionId: string, client: SessionClient): () => void;
   watchSignIn: SignIn['watch'];
-  watchRetries(listener: RetryListener): () => void;
+  /** Takes the values of its variables, such as a key, out of what it says. */
+  redact(text: string): string;
   /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
   markChildren(): Promise<() => Promise<void>>;
   /** Whether it has left a command running in the background. */
@@ -50,7 +50,6 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
   // What an agent says of its failures is shown and stored.
   const redact = (text: string) => withoutSecrets(text, Object.values(launch.env));
   const readErrorTail = keepErrorTail(group, redact);
-  const watchRetries = followLoggedRetries(group.stderr, launch.traits?.retryLine, redact);
   const errorsRead = new Promise((resolve) => group.stderr.once('close', resolve));
   let hasShakenHands = false;
 
@@ -119,7 +118,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       lost: connection.signal,
       attach,
       watchSignIn,
-      watchRetries,
+      redact,
       markChildren: group.markChildren,
       isWorking: group.isWorking,
       stop,

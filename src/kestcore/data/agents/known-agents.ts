@@ -26,7 +26,6 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'openai.svg',
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
     verifiedVersion: '2.13.0',
-    retryLine: /Handled error during turn: Reconnecting\.\.\. (?<attempts>\d+)\/\d+(.*? Some\("(?<reason>.*)"\))?/,
   },
   {
     id: 'claude',

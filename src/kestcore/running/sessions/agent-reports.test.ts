@@ -139,16 +139,9 @@ for (const { version, codes } of [
   });
 }
 
-test('the attempts to reconnect that Codex only logs become one tip for each request', async () => {
-  using folder = createTemporaryFolder();
-  const command = join(folder.path, 'codex-acp');
-  symlinkSync(SCRIPTED_AGENT.command, command);
-  const draft = { name: 'Reconnecting', command, args: SCRIPTED_AGENT.args };
-  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
-  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
-  const log = (count: number) =>
-    `log ERROR codex_acp::thread: Handled error during turn: Reconnecting... ${count}/5 Some(ResponseStreamDisconnected { http_status_code: None }) Some("stream closed")`;
-  await chat.send([log(1), 'log Something else', log(2), log(1), 'wait'].join(' ; '));
+test('Codex’s attempts to reconnect become one tip for each request', async () => {
+  const chat = await backend.openChat();
+  await chat.send('reconnect 1 ; reconnect 2 ; reconnect 1 ; wait');
   const listTips = () =>
     chat.framesOf('tips').flatMap(({ data, hidden }) => (data.code === 'CODEX_RETRYING' && !hidden ? data : []));
   await waitFor('three tips', () => listTips().length === 3);

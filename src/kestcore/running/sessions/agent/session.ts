@@ -2,7 +2,7 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import type { McpServerStatus } from '../../../../common/records/mcp.ts';
 import { errorMessage } from '../../../../common/values.ts';
-import { type Retry, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
+import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
   capabilitiesOf,
@@ -23,6 +23,7 @@ import type { LaunchableConversation } from '../../../data/conversations/service
 import type { SessionContext } from '../context.ts';
 import { isGranted } from '../requests/permission.ts';
 import { isFromBriefing } from '../turn/briefing.ts';
+import { createRetryReader } from './codex-retries.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
@@ -82,6 +83,7 @@ export async function startAgentSession(
       if (isReady) reports.optionsChanged(options);
     },
   });
+  const readRetry = createRetryReader(connection.redact);
   const liveFiles = createLiveFiles(context, workspace);
   const files = createSessionFiles(
     workspace,
@@ -109,6 +111,8 @@ export async function startAgentSession(
         conversations.suggestTitle(conversation.id, change.title);
       }
       if (readMcpStatuses(change._meta)) showServers(change._meta);
+      const retry = readRetry(change._meta);
+      if (retry) listener?.update(retry);
     }
     (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
   }
@@ -118,13 +122,6 @@ export async function startAgentSession(
     const [name] = context.agents.traitsOf(launch.agentId).clearCommands ?? [];
     if (!name || offered.some((command) => command.name === name)) return offered;
     return [...offered, { name, description: 'Start with a clean context' }];
-  }
-
-  function tellRetry(title: string, retry: Retry): void {
-    if (!listener) return;
-    // The tip is a row of its turn, and the log does not show where a turn ends.
-    const _meta = { kestrix: { ...retry, episodeId: `${listener.turnId}:${retry.episodeId}` } };
-    listener.update({ sessionUpdate: 'notice', severity: 'warning', title, _meta });
   }
 
   function showServers(meta: unknown): void {
@@ -187,7 +184,6 @@ export async function startAgentSession(
   showServers(answer._meta);
   context.agents.recordSuccess(launch.agentId);
   starting.defer(connection.watchSignIn(reports.signInChanged));
-  starting.defer(connection.watchRetries(tellRetry));
 
   async function isOutdated(): Promise<boolean> {
     // An update can wait where it would cost the agent what it knows or has running.
