@@ -60,6 +60,13 @@ for (const [plugin_id, protocol] of Object.entries({ telegram: PROTOCOLS.telegra
   });
 }
 
+test('a bot says once that its model has been asked in vain for a while', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'reconnect 1 ; reconnect 2 ; say short ; reconnect 1 ; reconnect 3 ; reconnect 4 ; say long' });
+  await bot.waitForText(/long/);
+  assert.equal(bot.posts.filter(({ text }) => text.includes('does not answer')).length, 1);
+});
+
 test('"stop" ends what runs in its chat, or has not begun, and nothing else', async () => {
   await using bot = await startPairedBot();
   await bot.pair(43);

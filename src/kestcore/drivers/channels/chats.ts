@@ -1,6 +1,7 @@
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { errorMessage } from '../../../common/values.ts';
 import { driveTurn, readReply } from '../../running/sessions/driven-turn.ts';
+import { RETRYING } from '../../running/sessions/service.ts';
 import { CATALOGUE, type PlatformId } from './catalogue.ts';
 import { openConversation } from './chat/conversation.ts';
 import { type ChatRequests, followRequests, isYesOrNo } from './chat/requests.ts';
@@ -15,6 +16,9 @@ const BUSY_ELSEWHERE = 'The assistant is still at work in another thread. Your m
 const ASKED_ELSEWHERE = 'The question is in another thread. Please answer it there.';
 const ASKED_SOMEBODY_ELSE = 'That question was not for you, so your answer was not passed on.';
 const STOP = /^\/?stop[.!]?$/i;
+const PROVIDER_SILENT = 'The model does not answer at the moment. The assistant goes on trying.';
+/** A short disturbance is not worth a message. */
+const ATTEMPTS_UNTOLD = 2;
 const STOPPED = 'The answer was stopped.';
 const INTERRUPTED = 'The answer was interrupted because Orvel Rure stopped. Write again to go on.';
 
@@ -176,6 +180,7 @@ export function createChats(context: ChannelContext, send: Send) {
 
     const quote = quoted && `This replies to:\n${quoted.replace(/^/gm, '> ')}`;
     let isWaiting = false;
+    let isSilent = false;
     using turn = new DisposableStack();
     const { outcome, turnId } = await driveTurn(
       sessions,
@@ -191,6 +196,13 @@ export function createChats(context: ChannelContext, send: Send) {
           save(work, { turn: { conversationId, turnId } });
           const ask = (question: string) => say(chat, address, question);
           chat.requests = turn.use(followRequests(sessions, conversationId, ask, { isGroup, hasMarkup }));
+          turn.defer(
+            sessions.onFrame(({ conversation_id, type, data }) => {
+              if (conversation_id !== conversationId || type !== 'tips' || data.code !== RETRYING || isSilent) return;
+              isSilent = Number(data.params?.attempts) > ATTEMPTS_UNTOLD;
+              if (isSilent) void say(chat, address, PROVIDER_SILENT);
+            }),
+          );
           // The user was revoked, or said "stop", in the very moment in which the turn began.
           if (signal.aborted) sessions.cancel(conversationId, turnId);
         },

@@ -30,6 +30,7 @@ import { createUnusedAgents } from './unused-agents.ts';
 
 export type { Consent, Question, TurnEnd, Work } from './doors.ts';
 export type { Reply } from './requests/open-request.ts';
+export { RETRYING } from './transcript/row-changes.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
 
