@@ -14,8 +14,7 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
   const isHeldBack = props.sendDisabled && !isSideQuestion && !isSubmitting;
   // An agent that takes nothing now can at least be stopped, whatever stands in the text.
   const showsStop = props.loading && !isSubmitting && (isHeldBack || !(props.allowSendWhileLoading && isReady));
-  // Stop takes the place of Send, where the second half of a double click would end the reply that the first has begun.
-  // Send comes back there when the reply ends by itself, and would take the click that was meant to stop it.
+  // Send takes the place of Stop when the reply ends by itself, and would get the click that was meant to stop it.
   const arm = useArmed(showsStop ? 'stop' : 'send');
   const shortcut = hasSendKey() ? ` · ${t('conversation.commandQueue.enterShortcut')}` : '';
   const queueLabel = t('conversation.commandQueue.addToQueue');
@@ -40,7 +39,8 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           isStop
           label={t('conversation.terminal.stop')}
           tooltip={isHeldBack && isReady ? props.sendDisabledTooltip : undefined}
-          {...arm(props.onStop)}
+          // The second half of a double click on Send would end the reply that the first has begun.
+          onClick={({ detail }) => detail < 2 && void props.onStop()}
         />
       ) : (
         <SendButton
