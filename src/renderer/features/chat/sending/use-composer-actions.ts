@@ -28,7 +28,8 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   // A team keeps what a busy member is sent in a queue of its own.
   const takesMidturn = team !== undefined || (type === 'acp' && takesMidturnMessages(runtime));
   const isWorking = team ? team.loading : runtime.isProcessing || !runtime.canSendMessage;
-  const isBlocked = isWorking && !takesMidturn;
+  // What was known of a chat when it was left may be over. Until that is read, the backend decides.
+  const isBlocked = isWorking && runtime.hydrated && !takesMidturn;
 
   /** What is sent leaves the draft only when `deliver` has found it a taker. */
   async function handOver(
