@@ -153,6 +153,18 @@ test('Codex’s attempts to reconnect become one tip for each request', async ()
   assert.notEqual(next?.supersedes_key, first?.supersedes_key);
 });
 
+test('an agent names its conversation, but not after a later message', async () => {
+  const chat = await backend.openChat();
+  const nameAfter = async (script: string) => {
+    await chat.talk(script);
+    return (await chat.read()).name;
+  };
+  assert.equal(await nameAfter('title Pears'), 'Pears');
+  assert.equal(await nameAfter('say Thanks'), 'Pears');
+  assert.equal(await nameAfter('title say Thanks'), 'Pears');
+  assert.equal(await nameAfter('title Plums'), 'Plums');
+});
+
 for (const { details, code } of [
   { details: '401 Invalid API key', code: 'USER_AGENT_AUTH_REQUIRED' },
   { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },

@@ -8,10 +8,15 @@ import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage } from '../../../../common/records/usage.ts';
 import { type SessionOptions, SIGNED_OUT } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
+import { textOf } from '../../../data/messages/service.ts';
 import type { SessionContext } from '../context.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
+import { isQuoted } from '../turn/briefing.ts';
 import { usesKestrix } from './kestrix.ts';
 import { versionTip } from './version-tip.ts';
+
+/** Enough to hold the last questions. */
+const RECENT_ROWS = 50;
 
 export type Reports = ReturnType<typeof createReports>;
 
@@ -57,6 +62,15 @@ export function createReports(
     };
     conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(shown).filter(([, value]) => value)));
     send({ type: 'acp_config_option', data: { config_options } });
+  }
+
+  function titleMade(title: string, instructions: readonly string[]): void {
+    const rows = messages.listOfType(conversation.id, 'text', RECENT_ROWS);
+    const asked = rows.filter(({ position }) => position === 'right').map(textOf);
+    // The first question may be the name, but no later one.
+    const first = messages.firstText(conversation.id);
+    const later = asked.filter((text) => text !== first);
+    if (!isQuoted(title, [...instructions, ...later])) conversations.suggestTitle(conversation.id, title);
   }
 
   function optionRefused(value: string, detail: string): void {
@@ -147,6 +161,7 @@ export function createReports(
   return {
     openedFresh,
     optionsChanged,
+    titleMade,
     optionRefused,
     modelWithdrawn,
     modeMissing,

@@ -22,7 +22,6 @@ import {
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { isGranted } from '../requests/permission.ts';
-import { isFromBriefing } from '../turn/briefing.ts';
 import { createRetryReader } from './codex-retries.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
@@ -107,9 +106,7 @@ export async function startAgentSession(
       const { used, size, cost } = change;
       reports.usageChanged({ used, size, ...(cost && { cost: { amount: cost.amount, currency: cost.currency } }) });
     } else if (change.sessionUpdate === 'session_info_update') {
-      if (change.title && !isFromBriefing(change.title, context.doors.gather(conversation).instructions)) {
-        conversations.suggestTitle(conversation.id, change.title);
-      }
+      if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
       const retry = readRetry(change._meta);
       if (retry) listener?.update(retry);

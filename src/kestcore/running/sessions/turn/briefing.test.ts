@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isFromBriefing } from './briefing.ts';
+import { isQuoted } from './briefing.ts';
 
 test('a conversation is not named after instructions that nobody wrote', () => {
   const instructions = ['The user has asked you to remember the following.\nHeed what applies.'];
@@ -10,6 +10,6 @@ test('a conversation is not named after instructions that nobody wrote', () => {
     ['<div> does not close', false],
     ['The user list is empty', false],
   ] as const) {
-    assert.equal(isFromBriefing(title, instructions), expected, title);
+    assert.equal(isQuoted(title, instructions), expected, title);
   }
 });

@@ -33,12 +33,12 @@ export function describeAssistant(skills: readonly Skill[], launch: Launch, inst
     .join('\n\n');
 }
 
-/** Some agents name a conversation after the first words that they get, which nobody wrote. */
-export function isFromBriefing(title: string, instructions: readonly string[]): boolean {
+/** Some agents name a conversation after words that they got: the first ones, which nobody wrote, or the last ones. */
+export function isQuoted(title: string, texts: readonly string[]): boolean {
   const start = title.replace(/\s*(…|\.{3})$/, '');
   return (
     /^<(assistant_rules|skill|available_skills|attached_files|conversation_so_far)>/.test(start) ||
-    instructions.some((text) => text.replaceAll(/\s+/g, ' ').startsWith(start))
+    texts.some((text) => text.replaceAll(/\s+/g, ' ').startsWith(start))
   );
 }
 
