@@ -289,24 +289,29 @@ test('what is typed right after a key of the window goes where the key leads, an
   await waitFor('the words at home', async () => (await home.inputValue()) === 'for a new chat');
 });
 
-test('a double click on Send does not stop the reply that it has begun', async () => {
-  const chat = await openNewChat();
-  await text.fill('wait 1000 ; say done');
-  await composer.getByRole('button', { name: /^Send now/ }).click({ trial: true });
-  await composer.getByRole('button', { name: /^Send now/ }).evaluate((button) => {
-    const click = (detail: number) => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
-    return new Promise<void>((resolve) => {
-      new MutationObserver((_, observer) => {
-        if (button.ariaLabel !== 'Stop') return;
-        observer.disconnect();
-        click(2);
-        resolve();
-      }).observe(button, { attributes: true });
-      click(1);
-    });
+for (const { name, first, isStopped } of [
+  { name: 'a double click on Send does not stop the reply that it has begun', first: 1, isStopped: false },
+  { name: 'who sends by key and clicks on Stop at once is heard', first: 0, isStopped: true },
+]) {
+  test(name, async () => {
+    const chat = await openNewChat();
+    await text.fill('wait 1000 ; say done');
+    await composer.getByRole('button', { name: /^Send now/ }).click({ trial: true });
+    await composer.getByRole('button', { name: /^Send now/ }).evaluate((button, first) => {
+      const click = (detail: number) => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+      return new Promise<void>((resolve) => {
+        new MutationObserver((_, observer) => {
+          if (button.ariaLabel !== 'Stop') return;
+          observer.disconnect();
+          click(first + 1);
+          resolve();
+        }).observe(button, { attributes: true });
+        click(first);
+      });
+    }, first);
+    await waitForTranscript(chat, 'wait 1000 ; say done', ...(isStopped ? [] : ['done']));
   });
-  await waitForTranscript(chat, 'wait 1000 ; say done', 'done');
-});
+}
 
 test('a click on a disabled button or beside the text leaves the keys in the composer', async () => {
   await openNewChat();
