@@ -313,6 +313,20 @@ for (const { name, first, isStopped } of [
   });
 }
 
+test('a turn that ended while its chat was left holds up no message', async () => {
+  const chat = await openNewChat();
+  await enter('wait');
+  await stopButton.waitFor();
+  await leave();
+  await endTurn(chat);
+  const release = await holdRequests(page, `**/api/conversations/${chat.id}`);
+  await app.visit(`/conversation/${chat.id}`);
+  await text.fill('say more');
+  await text.press('Enter');
+  await waitForTranscript(chat, 'wait', 'say more', 'more');
+  release();
+});
+
 test('a click on a disabled button or beside the text leaves the keys in the composer', async () => {
   await openNewChat();
   const send = await composer.getByRole('button', { name: /^Send now/ }).boundingBox();
