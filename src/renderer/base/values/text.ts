@@ -1,3 +1,6 @@
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+const DIRECTION_SAMPLE_CHARS = 2_000;
+
 export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
@@ -9,6 +12,16 @@ export function truncateWithEllipsis(text: string, maxLength = 92): string {
 /** The system needs many seconds to draw a letter with thousands of accents. */
 export function limitAccents(text: string): string {
   return text.replace(/(\p{M}{30})\p{M}+/gu, '$1');
+}
+
+/**
+ * "React یک کتابخانه است" begins in Latin letters, and is a Persian sentence all the same. The browser goes by the first
+ * letter, and would set its words in the wrong order.
+ */
+export function isRightToLeft(text: string): boolean {
+  if (!RIGHT_TO_LEFT.test(text)) return false;
+  const words = text.slice(0, DIRECTION_SAMPLE_CHARS).match(/\S*\p{L}\S*/gu) ?? [];
+  return words.filter((word) => RIGHT_TO_LEFT.test(word)).length > words.length / 2;
 }
 
 /** The text in pieces, of which every second one is the keyword, in any case. */

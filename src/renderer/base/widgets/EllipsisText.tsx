@@ -1,10 +1,20 @@
 import { clsx } from 'clsx';
 import type { ComponentProps, PointerEvent } from 'react';
+import { isRightToLeft } from '../values/text.ts';
 import styles from './EllipsisText.module.css';
 
 /** One line, cut with "…" and then shown whole on hover. Cheap enough for every row of a long list. */
-export function EllipsisText({ className, ...spanProps }: ComponentProps<'span'>) {
-  return <span className={clsx(styles.text, className)} onPointerEnter={titleIfCut} {...spanProps} />;
+export function EllipsisText({ className, dir, ...spanProps }: ComponentProps<'span'>) {
+  const { children } = spanProps;
+  const isTurned = dir !== 'ltr' && typeof children === 'string' && isRightToLeft(children);
+  return (
+    <span
+      className={clsx(styles.text, className)}
+      dir={isTurned ? 'rtl' : dir}
+      onPointerEnter={titleIfCut}
+      {...spanProps}
+    />
+  );
 }
 
 function titleIfCut({ currentTarget: element }: PointerEvent<HTMLElement>): void {

@@ -12,7 +12,7 @@ import {
 import { useComposition } from '../../base/keyboard/composition.ts';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
-import { getWritingDirection, isLongText } from './long-text.ts';
+import { canPartLines, getWritingDirection } from './long-text.ts';
 import { useOwnHeight } from './use-own-height.ts';
 
 /** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
@@ -60,8 +60,7 @@ export function ComposerTextArea({
   const style: CSSProperties = {
     minBlockSize: `${minRows}lh`,
     maxBlockSize: `min(${maxRows}lh, 35vh)`,
-    // Each line in a direction of its own.
-    unicodeBidi: value && !isLongText(value) ? 'plaintext' : undefined,
+    unicodeBidi: value && canPartLines(value) ? 'plaintext' : undefined,
   };
   return (
     <textarea

@@ -108,6 +108,11 @@ test('"file://" is taken from addresses only', () => {
   }
 });
 
+test('a Persian paragraph that begins with a Latin name reads from right to left', () => {
+  assert.match(render('React را با `npm install react react-dom` نصب کنید.'), /^<p dir="rtl">/);
+  assert.match(render('In Persian, "hello" is سلام.'), /^<p>/);
+});
+
 test('a link may name a file with blanks', () => {
   const html = render(
     'See [the **report**](a.md), [Report](out/Report March (2).docx) and ![Plot](My plot.png).\n\n`[a](b c.md)`',

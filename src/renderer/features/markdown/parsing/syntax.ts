@@ -5,7 +5,7 @@ import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
-import { limitAccents } from '../../../base/values/text.ts';
+import { isRightToLeft, limitAccents } from '../../../base/values/text.ts';
 import { readFence } from './fence.ts';
 import { readLooseLinks } from './loose-links.ts';
 import { isBeyondParsing } from './overlong.ts';
@@ -29,6 +29,7 @@ export const markdownPreviewRemarkPlugins: PluggableList = [remarkBreaks, uncach
 
 export function parseMarkdown(text: string): Root {
   const tree = readLoneFence(text) ?? parseWhole(text);
+  markRightToLeft(tree);
   if (limitAccents(text) !== text) {
     for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
   }
@@ -65,6 +66,15 @@ function markdownParseCachePlugin(this: Processor, { streaming }: { streaming: b
 
 function uncachedParserPlugin(this: Processor): void {
   this.parser = parseMarkdown;
+}
+
+/** The styles give a paragraph the direction of its first letter, unless it has one already. */
+function markRightToLeft({ children }: Root): void {
+  for (const paragraph of children) {
+    if (paragraph.type !== 'paragraph') continue;
+    const words = walk(paragraph).map((node) => (node.type === 'text' ? node.value : ''));
+    if (isRightToLeft([...words].join(' '))) paragraph.data = { ...paragraph.data, hProperties: { dir: 'rtl' } };
+  }
 }
 
 /** To the parser, `$$` means display math only on a line of its own; authors mean it everywhere. */
