@@ -3,6 +3,8 @@
 const RETRY_MS = 2_000;
 const MARGIN_PX = 16;
 const READABLE_SCALE = 0.75;
+/** What Word takes from its symbol fonts, which few other machines have. */
+const LIST_MARKS = { '\uf076': '❖', '\uf0a7': '▪', '\uf0d8': '➢', '\uf0fc': '✓' };
 
 const main = document.querySelector('main');
 const libraries = [];
@@ -18,6 +20,9 @@ const DRAW = {
     const next = document.createElement('div');
     const options = { useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false };
     await window.docx.renderAsync(bytes, next, undefined, options);
+    for (const style of next.querySelectorAll('style')) {
+      style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (mark) => LIST_MARKS[mark] ?? '•');
+    }
     main.replaceChildren(next);
     fitPages();
   },
@@ -37,6 +42,7 @@ const DRAW = {
     function show(sheet) {
       sheetName = sheet.name;
       main.innerHTML = sheet.html;
+      widenForNumbers();
       for (const tab of tabs.children) tab.ariaPressed = tab.textContent === sheetName;
     }
     const createTab = (sheet) =>
@@ -45,6 +51,27 @@ const DRAW = {
     show(sheets.find(({ name }) => name === sheetName) ?? sheets[0]);
   },
 };
+
+/** Cut off, a number would read as another one, so its column gets the room that it lacks. */
+function widenForNumbers() {
+  const missing = [];
+  for (const cell of main.querySelectorAll('[data-number-in]')) {
+    const column = cell.dataset.numberIn;
+    missing[column] = Math.max(missing[column] ?? 0, cell.scrollWidth - cell.clientWidth);
+  }
+  const headings = [...main.querySelectorAll('thead th')].slice(1);
+  const pictures = [...main.querySelectorAll('.sheet > img')].map((picture) => [picture, picture.offsetLeft]);
+  const starts = headings.map(({ offsetLeft }) => offsetLeft);
+  const widen = (element, property, px) => {
+    element.style[property] = `${Number.parseFloat(element.style[property]) + px}px`;
+  };
+  for (const [column, px] of missing.entries()) {
+    if (!px) continue;
+    widen(headings[column], 'width', px);
+    widen(main.querySelector('table'), 'width', px);
+    for (const [picture, left] of pictures) if (left > starts[column]) widen(picture, 'left', px);
+  }
+}
 
 /** A page of paper is wider than the panel. Where it would be too small to read, its text takes the panel's width. */
 function fitPages() {

@@ -34,7 +34,7 @@ export function drawCell(cell: Cell, workbook: Workbook) {
     ),
   };
   const css = Object.entries(declarations).flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []));
-  return { css: css.join(';'), text: textOfCell(cell, workbook) };
+  return { css: css.join(';'), text: textOfCell(cell, workbook), isNumber };
 }
 
 export function textOfCell({ v: value, s: styleIndex = 0 }: Cell, { styles }: Workbook): string {

@@ -24,12 +24,13 @@ export function drawSheet(sheet: Worksheet, workbook: Workbook): string {
   const [columns, rows] = [listShown(widths), listShown(heights)];
   const spans = findSpans(sheet.merges ?? [], rows, columns);
 
-  function drawPlace(row: number, column: number): string {
+  function drawPlace(row: number, column: number, position: number): string {
     const span = spans.get(String([row, column]));
     if (span === null) return '';
     const cell: Cell | undefined = cells.get(span?.source ?? String([row, column]));
-    const { css, text } = cell ? drawCell(cell, workbook) : { css: '', text: '' };
-    return `<td${span?.attributes ?? ''}${css && ` style="${escapeHtml(css)}"`}>${escapeHtml(text)}</td>`;
+    const { css, text, isNumber } = cell ? drawCell(cell, workbook) : { css: '', text: '' };
+    const attributes = `${span?.attributes ?? ''}${isNumber ? ` data-number-in="${position}"` : ''}`;
+    return `<td${attributes}${css && ` style="${escapeHtml(css)}"`}>${escapeHtml(text)}</td>`;
   }
 
   const headings = columns.map(
@@ -37,7 +38,7 @@ export function drawSheet(sheet: Worksheet, workbook: Workbook): string {
   );
   const body = rows.map(
     (row) =>
-      `<tr style="height:${heights[row]}px"><th>${row + 1}</th>${columns.map((column) => drawPlace(row, column)).join('')}</tr>`,
+      `<tr style="height:${heights[row]}px"><th>${row + 1}</th>${columns.map((column, position) => drawPlace(row, column, position)).join('')}</tr>`,
   );
   const pictures = (sheet.drawings ?? []).map((drawing) => drawPictures(drawing, workbook, widths, heights));
   const isCut = used.rows > rowCount || used.columns > columnCount;
