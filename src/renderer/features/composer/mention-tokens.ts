@@ -5,7 +5,9 @@ import type { SelectedFile } from '../../state/files/selected-file.ts';
 const BOUNDARY = String.raw`\s,;!?()[\]{}`;
 const BOUNDARY_CHARACTER = new RegExp(`[${BOUNDARY}]`);
 const NEEDS_ESCAPE = new RegExp(String.raw`[\\${BOUNDARY}]`, 'g');
-const MENTION = new RegExp(String.raw`(?<=^|[${BOUNDARY}])(@@?)((?:\\.|[^${BOUNDARY}])*)`, 'gs');
+/** Chinese and Japanese, which write no blanks between words. */
+const UNSPACED = String.raw`\u3000-\u9fff\uff00-\uffef`;
+const MENTION = new RegExp(String.raw`(?<=^|[${BOUNDARY}${UNSPACED}])(@@?)((?:\\.|[^${BOUNDARY}])*)`, 'gs');
 /** What a sentence may put right behind a name: "@notes.md." or "@notes.md's". */
 const SENTENCE_ENDING = /^(['’]\p{L}+)?[\p{P}\p{S}]*$/u;
 

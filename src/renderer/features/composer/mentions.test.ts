@@ -7,6 +7,7 @@ test('a mention starts at a boundary and ends at the next one that is not escape
   for (const [text, files, sessions] of [
     ['see @@My\\ chat now', [], ['My chat']],
     ['a@@b a@b \\@c', [], []],
+    ['请看@a.ts 和、@@计划', ['a.ts'], ['计划']],
     ['(@src/app.ts), @a\\ b @@x', ['src/app.ts', 'a b'], ['x']],
     ['@a\\\\ b @end\\', ['a\\', 'end\\'], []],
   ] as const) {
