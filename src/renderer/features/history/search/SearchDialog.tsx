@@ -40,7 +40,8 @@ export function SearchDialog({ onOpenHit, onClosed }: { onOpenHit(hit: MessageSe
     if (!keyword) return <RecentKeywords onChoose={setText} />;
     if (failure) return <FailedState error={failure.error} onRetry={() => search.search(keyword)} />;
     if (hits.length === 0) {
-      return loadingPage === 0 ? (
+      // What nothing was found for may be the letters of a word that an input method has since put together.
+      return loadingPage === 0 || text.trim() !== keyword ? (
         <LoadingState />
       ) : (
         <EmptyState icon={SearchX} text={t('conversation.historySearch.empty')} />
