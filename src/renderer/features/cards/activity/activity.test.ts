@@ -100,6 +100,7 @@ test('a folded thought shows its newest line while it grows, else its first that
     ['## Plan:\n---\n- read it\r\n1. test it\n', true, 'test it'],
     ['Plan:', false, 'Plan:'],
     ['**Short answer:** run `ls`', false, 'Short answer: run ls'],
+    ['Wrote [the report](out/report.md).', false, 'Wrote the report.'],
     ['x'.repeat(161), false, `${'x'.repeat(160)}…`],
     ['\n', true, ''],
   ] as const) {

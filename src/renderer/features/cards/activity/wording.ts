@@ -97,7 +97,8 @@ export function thinkingPreviewLine(text: string, isActive: boolean): string {
       line
         .trim()
         .replace(/^(#{1,6}\s+)?([-*+]\s+)?(>\s*)?(\d+\.\s+)?/, '')
-        .replaceAll(/\*\*|`/g, ''),
+        .replaceAll(/\*\*|`/g, '')
+        .replaceAll(/!?\[([^\]]*)]\([^)]*\)/g, '$1'),
     )
     .filter((line) => line !== '' && line !== '---');
   const [first = '', second = first] = lines;
