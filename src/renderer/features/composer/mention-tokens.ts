@@ -8,8 +8,8 @@ const NEEDS_ESCAPE = new RegExp(String.raw`[\\${BOUNDARY}]`, 'g');
 /** Chinese and Japanese, which write no blanks between words. */
 const UNSPACED = String.raw`\u3000-\u9fff\uff00-\uffef`;
 const MENTION = new RegExp(String.raw`(?<=^|[${BOUNDARY}${UNSPACED}])(@@?)((?:\\.|[^${BOUNDARY}])*)`, 'gs');
-/** What a sentence may put right behind a name: "@notes.md." or "@notes.md's". */
-const SENTENCE_ENDING = /^(['’]\p{L}+)?[\p{P}\p{S}]*$/u;
+/** What a sentence may put right behind a name: "@notes.md.", "@notes.md's" or "@notes.md，谢谢". */
+const SENTENCE_ENDING = /^(['’]\p{L}+)?[\p{P}\p{S}]*$|^[，。、；：！？]/u;
 
 export interface MentionToken {
   start: number;

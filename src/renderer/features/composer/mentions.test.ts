@@ -51,6 +51,7 @@ test('a sentence may end right behind a mention', () => {
     ['compare with @@Travel\\ plan.', true],
     ["@@Travel\\ plan's end", true],
     ['@@Travel\\ planner', false],
+    ['看@@Travel\\ plan，谢谢', true],
   ] as const) {
     assert.equal(mentions.pruneSessionMentions(text, selected, names).length > 0, isKept, text);
   }
