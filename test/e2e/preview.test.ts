@@ -380,7 +380,8 @@ test('office documents are drawn apart from the window, follow their file, and t
   rmSync(chat.path('sales.xlsx'));
   await panel.getByText('File does not exist or has been deleted.').waitFor();
   writeFileSync(chat.path('sales.xlsx'), readSampleDocument('sales-changed.xlsx'));
-  await frame.getByText('9,876.00').waitFor();
+  const inNarrowColumn = frame.getByText('9,876.00');
+  assert.ok(await inNarrowColumn.evaluate((cell) => cell.scrollWidth <= cell.clientWidth), 'the number is cut');
   await frame.getByRole('button', { name: '备注' }).click();
   await frame.getByText('Second sheet').waitFor();
 

@@ -114,7 +114,11 @@ async function draw({ status, bytes }) {
   }
 }
 
-addEventListener('resize', fitPages);
+// Also when a hidden page comes into view: nothing could be measured before.
+addEventListener('resize', () => {
+  fitPages();
+  widenForNumbers();
+});
 addEventListener('click', (event) => {
   const link = event.target.closest('a[href]');
   if (!link || link.getAttribute('href').startsWith('#')) return;
