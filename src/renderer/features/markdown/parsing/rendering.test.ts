@@ -113,6 +113,32 @@ test('a Persian paragraph that begins with a Latin name reads from right to left
   assert.match(render('In Persian, "hello" is سلام.'), /^<p>/);
 });
 
+test('a bare address ends where a Chinese or Persian sentence goes on without a blank', () => {
+  const findLinks = (text: string) => [...render(text).matchAll(/href="([^"]*)"/g)].map(([, address]) => address);
+  for (const [text, ...addresses] of [
+    [
+      '见https://a.example/b，或www.a.example/c。(https://a.example/d)。',
+      'https://a.example/b',
+      'http://www.a.example/c',
+      'https://a.example/d',
+    ],
+    ['打开http://localhost:3000查看', 'http://localhost:3000'],
+    [
+      'https://a.example/北京 https://a.example/b_(c)。',
+      'https://a.example/%E5%8C%97%E4%BA%AC',
+      'https://a.example/b_(c)',
+    ],
+    ['در https://a.example/b، ببینید', 'https://a.example/b'],
+    ['[见，此](https://a.example/b，c) <ftp://a.example/，>', 'https://a.example/b%EF%BC%8Cc', ''],
+  ] as const) {
+    assert.deepEqual(findLinks(text), addresses, text);
+  }
+});
+
+test('a range between two "~" is not struck out', () => {
+  assert.equal(render('3~5天，约10~20个，~~不~~'), '<p>3~5天，约10~20个，<del>不</del></p>');
+});
+
 test('a link may name a file with blanks', () => {
   const html = render(
     'See [the **report**](a.md), [Report](out/Report March (2).docx) and ![Plot](My plot.png).\n\n`[a](b c.md)`',

@@ -6,6 +6,7 @@ import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
 import { isRightToLeft, limitAccents } from '../../../base/values/text.ts';
+import { endBareLinks } from './bare-links.ts';
 import { readFence } from './fence.ts';
 import { readLooseLinks } from './loose-links.ts';
 import { isBeyondParsing } from './overlong.ts';
@@ -15,7 +16,8 @@ import { keepPlainDollars } from './plain-dollars.ts';
 /** Set up once, not for every block: the cache plugin puts it in the place of the renderer's own. */
 const parser = unified()
   .use(remarkParse)
-  .use(remarkGfm)
+  // "3~5天，约10~20个" strikes nothing out.
+  .use(remarkGfm, { singleTilde: false })
   // Emphasis may end in front of a letter where words have no blanks between them.
   .use(remarkCjkEmphasis)
   .use(remarkMath)
@@ -50,6 +52,7 @@ function parseWhole(text: string): Root {
   const tree = parser.parse(text);
   if (text.includes('$$')) markDisplayMath(tree, text);
   if (/<br/i.test(text)) readLineBreaks(tree);
+  if (/https?:|www\./i.test(text) && /\P{ASCII}/u.test(text)) for (const node of walk(tree)) endBareLinks(node);
   if (text.includes('](')) for (const node of walk(tree)) readLooseLinks(node);
   return tree;
 }
