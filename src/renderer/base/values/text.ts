@@ -15,13 +15,13 @@ export function limitAccents(text: string): string {
 }
 
 /**
- * "React یک کتابخانه است" begins in Latin letters, and is a Persian sentence all the same. The browser goes by the first
- * letter, and would set its words in the wrong order.
+ * For `dir`. With "auto" alone the browser goes by the first letter, and sets the words of "React یک کتابخانه است" in the
+ * wrong order.
  */
-export function isRightToLeft(text: string): boolean {
-  if (!RIGHT_TO_LEFT.test(text)) return false;
+export function findDirection(text: string): 'rtl' | 'auto' {
+  if (!RIGHT_TO_LEFT.test(text)) return 'auto';
   const words = text.slice(0, DIRECTION_SAMPLE_CHARS).match(/\S*\p{L}\S*/gu) ?? [];
-  return words.filter((word) => RIGHT_TO_LEFT.test(word)).length > words.length / 2;
+  return words.filter((word) => RIGHT_TO_LEFT.test(word)).length > words.length / 2 ? 'rtl' : 'auto';
 }
 
 /** The text in pieces, of which every second one is the keyword, in any case. */

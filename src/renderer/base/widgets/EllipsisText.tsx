@@ -1,12 +1,12 @@
 import { clsx } from 'clsx';
 import type { ComponentProps, PointerEvent } from 'react';
-import { isRightToLeft } from '../values/text.ts';
+import { findDirection } from '../values/text.ts';
 import styles from './EllipsisText.module.css';
 
 /** One line, cut with "…" and then shown whole on hover. Cheap enough for every row of a long list. */
 export function EllipsisText({ className, dir, ...spanProps }: ComponentProps<'span'>) {
   const { children } = spanProps;
-  const isTurned = dir !== 'ltr' && typeof children === 'string' && isRightToLeft(children);
+  const isTurned = dir !== 'ltr' && typeof children === 'string' && findDirection(children) === 'rtl';
   return (
     <span
       className={clsx(styles.text, className)}

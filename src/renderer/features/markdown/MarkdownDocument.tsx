@@ -1,6 +1,6 @@
 import { memo, startTransition, useEffect, useMemo, useState } from 'react';
 import Markdown, { type Components } from 'react-markdown';
-import { isRightToLeft } from '../../base/values/text.ts';
+import { findDirection } from '../../base/values/text.ts';
 import { normalizeMarkdownHtmlLinks } from '../../state/files/document-addresses.ts';
 import { useOpenFileInPreview } from '../../state/preview-tabs/open-file.ts';
 import './document/document-sheet.ts';
@@ -47,7 +47,7 @@ export const MarkdownDocument = memo(function MarkdownDocument(
   return (
     <DocumentPlaceContext value={place}>
       <ElementOptionsContext value={options}>
-        <div className="kestui-markdown" dir={isRightToLeft(content) ? 'rtl' : 'auto'}>
+        <div className="kestui-markdown" dir={findDirection(content)}>
           {[...pieces.slice(0, drawnCount).entries()].map(([position, piece]) => (
             <Piece key={position} {...piece} />
           ))}

@@ -1,5 +1,5 @@
 import { memo, type Ref, useCallback, useMemo, useState } from 'react';
-import { isRightToLeft } from '../../base/values/text.ts';
+import { findDirection } from '../../base/values/text.ts';
 import { MarkdownStreamingContext, WideContentContext } from './contexts.ts';
 import { createModuleHook } from './view/lazy-module.ts';
 import { MarkdownSection } from './view/MarkdownSection.tsx';
@@ -52,7 +52,7 @@ export const MarkdownView = memo(function MarkdownView(props: MarkdownViewProps)
         <MarkdownStreamingContext value={streaming}>
           <ElementOptionsContext value={options}>
             <ShadowView>
-              <div ref={props.onRef} className="markdown-shadow-body" dir={isRightToLeft(children) ? 'rtl' : 'auto'}>
+              <div ref={props.onRef} className="markdown-shadow-body" dir={findDirection(children)}>
                 {sections.map(
                   (blocks, index) =>
                     index >= leftOut && (

@@ -2,6 +2,7 @@ import { clsx } from 'clsx';
 import { ChevronRight } from 'lucide-react';
 import { type ComponentProps, type PropsWithChildren, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { findDirection } from '../../../base/values/text.ts';
 import card from './card.module.css';
 import styles from './Disclosure.module.css';
 
@@ -33,7 +34,11 @@ export function Disclosure(props: DisclosureProps) {
       <span className={styles.text} dir="auto">
         {children}
       </span>
-      {preview && !isOpen && <bdi className={clsx(styles.text, styles.preview)}>{preview}</bdi>}
+      {preview && !isOpen && (
+        <bdi className={clsx(styles.text, styles.preview)} dir={findDirection(preview)}>
+          {preview}
+        </bdi>
+      )}
       {suffix && <span className={styles.slot}>{suffix}</span>}
       {!buttonProps.disabled && (
         <span className={styles.slot}>

@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage, TextMessageStatus } from '../../../../common/records/message.ts';
-import { isRightToLeft, limitAccents } from '../../../base/values/text.ts';
+import { findDirection, limitAccents } from '../../../base/values/text.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
@@ -87,7 +87,7 @@ function TextBody({ shown: { text, format }, isStreaming }: { shown: ShownText; 
   switch (format) {
     case 'plain':
       return (
-        <p className={clsx(card.text, styles.plain)} dir={isRightToLeft(text) ? 'rtl' : 'auto'}>
+        <p className={clsx(card.text, styles.plain)} dir={findDirection(text)}>
           {limitAccents(text)}
         </p>
       );

@@ -3,6 +3,7 @@ import { ChevronDown, Circle, CircleCheck } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatNumber } from '../../../base/language/format.ts';
+import { findDirection } from '../../../base/values/text.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
 import { getChatSurfaceWidthClass } from '../../message-list/chat-surface.ts';
 import styles from './ConversationPlanBar.module.css';
@@ -39,7 +40,7 @@ export function ConversationPlanBar(turn: { isProcessing: boolean; activeTurnId:
           {[...entries.entries()].map(([position, { content, status }]) => (
             <li key={position} className={styles.entry} data-status={status}>
               {status === 'completed' ? <CircleCheck size={16} aria-hidden /> : <Circle size={16} aria-hidden />}
-              <span dir="auto">{content}</span>
+              <span dir={findDirection(content)}>{content}</span>
             </li>
           ))}
         </ol>

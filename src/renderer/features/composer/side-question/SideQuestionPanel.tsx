@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useKeyDown } from '../../../base/keyboard/use-key-down.ts';
+import { findDirection } from '../../../base/values/text.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { placeSideQuestion } from './placement.ts';
@@ -48,7 +49,7 @@ export function SideQuestionPanel({ question, answer, anchorRef, parentTaskRunni
           <h2 className={styles.title}>{title}</h2>
           {parentTaskRunning && t('conversation.sideQuestion.parentTaskRunning')}
         </header>
-        <p dir="auto" className={styles.question}>
+        <p dir={findDirection(question)} className={styles.question}>
           {question}
         </p>
         <div className={styles.answer} aria-live="polite">

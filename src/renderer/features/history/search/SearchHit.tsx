@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MessageSearchHit } from '../../../../common/records/message.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
-import { splitAtKeyword } from '../../../base/values/text.ts';
+import { findDirection, splitAtKeyword } from '../../../base/values/text.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { ConversationAvatar } from '../ConversationAvatar.tsx';
 import styles from './SearchDialog.module.css';
@@ -28,7 +28,7 @@ export function SearchHit({ hit, keyword, onOpen }: { hit: MessageSearchHit; key
           <time className={styles.time}>{formatDateTime(message_created_at, i18n.language, TIME_FORMAT)}</time>
         )}
       </span>
-      <span className={styles.snippet} dir="auto">
+      <span className={styles.snippet} dir={findDirection(text)}>
         {highlightKeyword(buildSearchSnippet(text, keyword), keyword)}
       </span>
     </button>

@@ -5,7 +5,7 @@ import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
-import { isRightToLeft, limitAccents } from '../../../base/values/text.ts';
+import { findDirection, limitAccents } from '../../../base/values/text.ts';
 import { endBareLinks } from './bare-links.ts';
 import { readFence } from './fence.ts';
 import { readLooseLinks } from './loose-links.ts';
@@ -76,7 +76,8 @@ function markRightToLeft({ children }: Root): void {
   for (const paragraph of children) {
     if (paragraph.type !== 'paragraph') continue;
     const words = walk(paragraph).map((node) => (node.type === 'text' ? node.value : ''));
-    if (isRightToLeft([...words].join(' '))) paragraph.data = { ...paragraph.data, hProperties: { dir: 'rtl' } };
+    if (findDirection([...words].join(' ')) === 'rtl')
+      paragraph.data = { ...paragraph.data, hProperties: { dir: 'rtl' } };
   }
 }
 

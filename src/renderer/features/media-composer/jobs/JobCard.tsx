@@ -7,6 +7,7 @@ import { Button, toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
+import { findDirection } from '../../../base/values/text.ts';
 import { formatCreditCount } from '../../../state/account/credits.ts';
 import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
 import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
@@ -54,7 +55,7 @@ export function JobCard({ job, onReference, onChanged }: Props) {
 
   return (
     <article className={styles.job} data-testid="media-job" data-status={status}>
-      <p className={styles.prompt} dir="auto" title={prompt}>
+      <p className={styles.prompt} dir={findDirection(prompt)} title={prompt}>
         {prompt}
       </p>
       <div className={styles.facts}>

@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { findDirection } from '../../../base/values/text.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useOpenMessages } from '../../../state/messages/context.ts';
 import { dispatchChatMessageJump, dispatchChatSearchPanelOpen } from '../../../state/messages/message-jump.ts';
@@ -164,11 +165,11 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => jumpTo(activeEntry)}
           >
-            <span className={styles.question} dir="auto">
+            <span className={styles.question} dir={findDirection(activeEntry.question)}>
               {activeEntry.question}
             </span>
             {activeEntry.answer && (
-              <span className={styles.answer} dir="auto">
+              <span className={styles.answer} dir={findDirection(activeEntry.answer)}>
                 {activeEntry.answer}
               </span>
             )}

@@ -7,6 +7,7 @@ import type { CronJob } from '../../../../common/records/cron.ts';
 import { Popconfirm, Switch, toast } from '../../../base/kit/index.ts';
 import { translateEffort } from '../../../base/menus/select-option.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { findDirection } from '../../../base/values/text.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { AssistantAvatar } from '../../../state/assistants/AssistantAvatar.tsx';
 import { describeCronSchedule } from '../../../state/schedules/wording.ts';
@@ -42,7 +43,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
   return (
     <dl className={styles.facts}>
       <Fact label={t('cron.detail.instructions')}>
-        <p className={styles.prompt} dir="auto">
+        <p className={styles.prompt} dir={findDirection(job.target.payload.text)}>
           {job.target.payload.text || '-'}
         </p>
       </Fact>
