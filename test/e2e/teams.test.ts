@@ -52,6 +52,8 @@ test('a team is made, works while one member waits for permission, and finishes 
     assert.equal((await app.backend.call<unknown[]>('GET', '/api/teams')).length, 1);
     await team.pane('Lead').getByText("Hi, I'm the Leader").waitFor();
 
+    // Fills her pane, as an ordinary day does.
+    await team.send('Ann', 'markdown');
     const task = callTool('create_task', { subject: 'Count the pears', owner: 'Bob', description: 'say Nine pears' });
     await team.send('Lead', `${mailTo('Ann', 'write a.txt pear')} ; ${task}`);
     await team.said('Bob', 'Nine pears');
@@ -61,11 +63,16 @@ test('a team is made, works while one member waits for permission, and finishes 
     await heading.click();
     await heading.getByText('1', { exact: true }).waitFor();
     await heading.click();
-    await team
+    const allow = team
       .pane('Ann')
       .getByRole('button', { name: /^Allow/ })
-      .first()
-      .click();
+      .first();
+    const findHeight = async () => Math.round((await allow.boundingBox())?.y ?? Number.NaN);
+    const height = await findHeight();
+    await team.send('Lead', mailTo('Ann', 'say Later'));
+    await team.said('Ann', 'Processing… 1 queued');
+    assert.equal(await findHeight(), height, 'mail moves no button from under the pointer');
+    await allow.click();
     await team.said('Ann', 'I wrote a.txt.');
     await team
       .tab('Ann')
@@ -75,7 +82,7 @@ test('a team is made, works while one member waits for permission, and finishes 
 
     await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Board' }).click();
     await team.pane('Bob').locator('[data-kind="task"]').getByText('Count the pears').waitFor();
-    await team.pane('Ann').getByText('Read', { exact: true }).waitFor();
+    await team.pane('Ann').getByText('Read', { exact: true }).first().waitFor();
     await page.getByText('System messages').click();
     await team.pane('Lead').getByText('Idle notice').first().waitFor();
     await page.getByTestId('team-view-toggle').getByRole('button', { name: 'Parallel' }).click();

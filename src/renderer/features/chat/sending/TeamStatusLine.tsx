@@ -6,7 +6,6 @@ import styles from './ChatSendBox.module.css';
 
 export function TeamStatusLine({ statusText, onRetryStart, held }: TeamRuntimeBinding) {
   const { t } = useTranslation();
-  if (!statusText) return null;
   const actions = { retryStart: onRetryStart, dropHeld: held?.drop, releaseHeld: held?.release };
   return (
     <p className={styles.status} role="status">
