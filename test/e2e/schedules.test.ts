@@ -327,6 +327,8 @@ test('an agent schedules a task only when the user agrees, also in the mode in w
   await app.visit(`/scheduled/${job?.id}`);
   await main.getByRole('link', { name }).waitFor();
   assert.equal(await main.getByRole('button', { name: 'Batch Manage' }).count(), 0);
+  await main.getByRole('button', { name: 'Delete' }).click();
+  await page.getByRole('tooltip').getByText('"AI news" will be permanently deleted.').waitFor();
 });
 
 test('a task without a time zone gets the local one when the window starts', async () => {

@@ -15,6 +15,7 @@ import { warnOfFiles } from '../../state/conversations/deletion.ts';
 import { getAgentErrorMessage } from '../../state/failures/word.ts';
 import { useCronJob } from '../../state/schedules/job-lists.ts';
 import { isCronJobFailing, SCHEDULED_PATH } from '../../state/schedules/jobs.ts';
+import { useCronJobConversations } from '../../state/schedules/run-conversations.ts';
 import { formatCronTime } from '../../state/schedules/wording.ts';
 import { runNow } from './detail/actions.ts';
 import styles from './detail/detail.module.css';
@@ -58,6 +59,9 @@ export function TaskDetailPage() {
 function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
   const { t, i18n } = useTranslation();
   const [isStarting, setStarting] = useState(false);
+  const { conversations } = useCronJobConversations(job.id);
+  // The person's own chat, in which a task goes on, outlives it.
+  const keepsChats = conversations.length > 0 && !conversations.some(({ extra }) => extra.is_cron_run);
   const { last_error, next_run_at_ms } = job.state;
   const failure = isCronJobFailing(job) && last_error?.trim() && (
     <>
@@ -92,7 +96,11 @@ function TaskHead({ job, onEdit }: { job: CronJob; onEdit(): void }) {
     <>
       <IconButton icon={Pencil} label={t('common.edit')} onClick={onEdit} />
       <Popconfirm
-        title={warnOfFiles(t('cron.confirmDeleteWithConversations'), !job.metadata.agent_config?.workspace)}
+        title={
+          keepsChats
+            ? t('settings.archived.deleteConfirmContent', { name: job.name })
+            : warnOfFiles(t('cron.confirmDeleteWithConversations'), !job.metadata.agent_config?.workspace)
+        }
         placement="bottom"
         styles={{ root: { maxWidth: 'min(340px, 100vw - 16px)' } }}
         okText={t('common.delete')}
