@@ -50,17 +50,21 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
           title={title}
           icon={running ? <StatusDot tone="info" isBusy /> : <ListTree size={14} aria-hidden />}
           preview={remark && thinkingPreviewLine(remark.content.content, false)}
-          suffix={duration && `· ${duration}`}
+          suffix={
+            (failureCount > 0 || duration) && (
+              <span>
+                {failureCount > 0 && (
+                  <span className={styles.failed}>{t('messages.toolFailedCount', { count: failureCount })}</span>
+                )}
+                {duration && ` · ${duration}`}
+              </span>
+            )
+          }
           isOpen={isOpen}
           onToggle={setOpen}
           onInspect={onInspect}
         >
           {summary}
-          {failureCount > 0 && (
-            <span className={clsx(styles.aside, styles.failed)}>
-              {t('messages.toolFailedCount', { count: failureCount })}
-            </span>
-          )}
           {cancelCount > 0 && <span className={styles.aside}>{t('messages.canceledExecution')}</span>}
         </Disclosure>
       )}
