@@ -322,20 +322,22 @@ test('no label of a diagram is wider than its box', async () => {
   const sources = [
     'graph TD\nA[User opens the application] --> B{Is the session still valid?}',
     'classDiagram\nclass OrderRepository {\n+findByCustomerId(id: string) Order[]\n}',
+    'sequenceDiagram\nA->>B: Hi\nNote over A,B: A note about both of them that is longer than they are apart',
   ];
   writeFileSync(chat.path('reply.md'), sources.map((source) => `\`\`\`mermaid\n${source}\n\`\`\`\n`).join('\n'));
   await chat.talk('read reply.md');
   const diagrams = messages.locator('[data-diagram]');
   await diagrams.nth(0).locator('svg text').first().waitFor();
   await diagrams.nth(1).locator('svg text').first().waitFor();
-  const sizes = await diagrams.locator('svg .node').evaluateAll((nodes) =>
+  await diagrams.nth(2).locator('svg text').first().waitFor();
+  const sizes = await diagrams.locator('svg .node, svg .note-over').evaluateAll((nodes) =>
     nodes.map((node) => {
       const measure = (selector: string) =>
         Math.max(...Array.from(node.querySelectorAll(selector), (part) => part.getBoundingClientRect().width));
       return { label: measure('text'), box: measure('rect, path, polygon') };
     }),
   );
-  assert.equal(sizes.length, 3);
+  assert.equal(sizes.length, 4);
   for (const { label, box } of sizes) assert.ok(label > 0 && label < box, `${label} px in ${box} px`);
 });
 

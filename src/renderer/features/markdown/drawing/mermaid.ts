@@ -19,6 +19,8 @@ export async function drawMermaid({ source, appearance, fontFamily }: OrderOf<'m
       // Labels are measured in it, so it has to be the real one.
       fontFamily,
       gantt: { useWidth: GANTT_WIDTH_PX },
+      // Otherwise notes run over their boxes, and long messages make the whole diagram small.
+      sequence: { wrap: true },
     },
   });
   return diagramType === 'gantt' ? nameWhereThereIsRoom(svg) : svg;
