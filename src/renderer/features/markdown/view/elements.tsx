@@ -28,7 +28,11 @@ export const ELEMENTS: Components = {
   img: Picture,
   pre: Preformatted,
   table: ({ children }) => <MarkdownTable>{children}</MarkdownTable>,
+  td: Cell,
 };
+
+/** Beyond it a word, such as a path, is broken anywhere, so that it leaves the other columns their room. */
+const LONG_WORD = /\S{21}/;
 
 /** For a long table whose rows are drawn in groups: the elements of the first, and of the others. */
 export function getRowElements(elements: Components): [first: Components, later: Components] {
@@ -109,6 +113,10 @@ function Preformatted({ node }: ExtraProps) {
     />
   );
   return isFormula(language, code) ? <Formula tex={code} isDisplay fallback={block} /> : block;
+}
+
+function Cell({ node, ...props }: ComponentProps<'td'> & ExtraProps) {
+  return <td {...props} data-breaks={(node && LONG_WORD.test(readText(node))) || undefined} />;
 }
 
 function Picture({ src = '', alt = '', className }: ComponentProps<'img'>) {
