@@ -8,6 +8,7 @@ import type {
 } from '../../../../common/records/tool-call.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { asText, firstText, oneOf } from '../../../base/values/fields.ts';
+import { truncateWithEllipsis } from '../../../base/values/text.ts';
 import { getToolCallImagePath } from '../../../state/messages/tool-result.ts';
 import { formatValue, joinLines } from '../parts/format.ts';
 
@@ -85,7 +86,9 @@ function readGroupItem(item: ToolGroupItem): ToolStepItem {
     key: call_id,
     name,
     status: GROUP_STATUSES[item.status] ?? 'running',
-    description: (details && describeConfirmation(details)) ?? description?.slice(0, MAX_DESCRIPTION_LENGTH),
+    description:
+      (details && describeConfirmation(details)) ??
+      (description && truncateWithEllipsis(description, MAX_DESCRIPTION_LENGTH)),
     input: details ? formatFields(fields) : (formatArguments(item.input) ?? description),
     output: readResult(result),
     imagePath: isRecord(result) && 'img_url' in result ? result.img_url : undefined,
