@@ -79,10 +79,15 @@ function Tab({
   const box = useRef<HTMLDivElement>(null);
   const [brokenIcon, setBrokenIcon] = useState<string>();
   const { favicon, agentActive } = (tab.content_type === 'browser' && tab.metadata) || {};
-  // Again when something in it has widened it, such as the title of a page.
+  // Again when a longer title has widened it, and when the panel has become narrower.
   useEffect(() => {
-    if (isActive) box.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isActive, tab.isDirty, tab.title, favicon, agentActive]);
+    const { current: tabBox } = box;
+    if (!isActive || !tabBox?.parentElement) return;
+    const observer = new ResizeObserver(() => tabBox.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    observer.observe(tabBox);
+    observer.observe(tabBox.parentElement);
+    return () => observer.disconnect();
+  }, [isActive]);
 
   function closeByMiddleButton(event: MouseEvent): void {
     if (event.button !== MIDDLE_BUTTON) return;
