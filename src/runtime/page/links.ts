@@ -32,8 +32,8 @@ export function divertLinks(post: (message: PageMessage) => void): void {
 }
 
 /**
- * The browser shows the address of a link under the pointer in a bubble that cannot be switched off. So the link goes
- * without its address while it is only pointed at, and has it back before anything can follow it.
+ * The browser shows the address of a link under the pointer, or reached by keyboard, in a bubble that cannot be switched
+ * off. So the link goes without its address until a button or key is pressed, and has it back before anything follows it.
  */
 export function hideLinkAddresses(): void {
   let hidden: { link: HTMLAnchorElement; restore(): void } | undefined;
@@ -61,17 +61,29 @@ export function hideLinkAddresses(): void {
     };
   }
 
+  function hideOnly(link: HTMLAnchorElement | undefined): void {
+    if (link === hidden?.link) return;
+    show();
+    const address = link?.getAttribute('href');
+    if (link && address) hide(link, address);
+  }
+
+  function hideFocused(event: Event): void {
+    const [target] = event.composedPath();
+    if (!(target instanceof Element)) return;
+    // What the focus does within a shadow root is not told outside.
+    target.getRootNode().addEventListener('focusin', hideFocused, true);
+    if (target instanceof HTMLAnchorElement && target.matches(':focus-visible')) hideOnly(target);
+  }
+
   addEventListener(
     'pointermove',
-    (event) => {
-      const link =
-        event.buttons === 0 ? event.composedPath().find((node) => node instanceof HTMLAnchorElement) : undefined;
-      if (link === hidden?.link) return;
-      show();
-      const address = link?.getAttribute('href');
-      if (link && address) hide(link, address);
-    },
+    (event) =>
+      hideOnly(
+        event.buttons === 0 ? event.composedPath().find((node) => node instanceof HTMLAnchorElement) : undefined,
+      ),
     true,
   );
+  document.addEventListener('focusin', hideFocused, true);
   for (const name of ['pointerdown', 'keydown', 'click']) addEventListener(name, show, true);
 }
