@@ -16,6 +16,8 @@ export async function drawMermaid({ source, appearance, fontFamily }: OrderOf<'m
       securityLevel: 'strict',
       theme: isDark ? 'dark' : 'default',
       themeVariables: isDark ? {} : LIGHT_COLORS,
+      // The colours that a source brings are made for paper: in dark its lines would be black on black.
+      secure: isDark ? ['theme', 'themeVariables'] : [],
       // Labels are measured in it, so it has to be the real one.
       fontFamily,
       gantt: { useWidth: GANTT_WIDTH_PX },
