@@ -39,6 +39,7 @@
  *   nothing                ends the turn without a word
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
+ * With --ends-when-refused it ends its turn as canceled when a step is refused, as Codex does.
  * With --tells-signed-out it opens sessions, and says that nobody is signed in. --release=VERSION is its version.
  * With --fails-once=FILE its first session is refused, and FILE remembers that.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.

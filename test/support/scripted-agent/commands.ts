@@ -9,6 +9,7 @@ import { type Session, saveSession } from './session.ts';
 import { callTool } from './team.ts';
 
 const FOR_EVER_MS = 2 ** 30;
+const endsWhenRefused = process.argv.includes('--ends-when-refused');
 
 interface Scene {
   client: acp.AgentContext;
@@ -102,6 +103,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       if (outcome.outcome === 'cancelled') return;
       if (outcome.optionId === 'reject') {
         await call.end('failed', [{ type: 'content', content: { type: 'text', text: 'The user refused' } }]);
+        if (endsWhenRefused) session.turn?.stop.abort();
         return say(`I left ${file} alone.`);
       }
       await client.request('fs/write_text_file', { sessionId, path, content });

@@ -143,7 +143,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
   function complete(ended: Turn, state: Outcome['state'], unread: UserMessage[]): void {
     turn = undefined;
     agent.keepAlive();
-    const goesOn = state === 'ai_waiting_input' && !ended.isStopping();
+    const goesOn = state !== 'error' && !ended.isStopping();
     const [message, ...following] = goesOn ? unread : [];
     for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
     if (message) setUserMessageStatus(context, id, message.id, 'finish');

@@ -51,10 +51,11 @@ for (const [index, { data, isAllowed }] of [
 }
 
 for (const { flags, name } of [
-  { flags: ['--steering'], name: 'at once' },
-  { flags: [], name: 'with a turn of its own' },
+  { flags: ['--steering', '--ends-when-refused'], name: 'that ends its turn for it' },
+  { flags: ['--steering'], name: 'that takes messages in mid-turn' },
+  { flags: [], name: 'that takes none' },
 ]) {
-  test(`what to do instead of a refused step reaches the agent ${name}`, async () => {
+  test(`what to do instead of a refused step reaches an agent ${name}`, async () => {
     const corrected = await backend.openChat({ flags });
     await corrected.send('write a.txt pear ; wait 500');
     await corrected.confirm(await corrected.waitForRequest(), { value: 'cancel', reason: 'say Quince' });

@@ -1,3 +1,4 @@
+import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { ConfigOptionList } from '../../../common/records/config-option.ts';
 import type { SendMessageResult, SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
@@ -166,13 +167,13 @@ export function startSessionService(parts: SessionParts) {
   /** Refuses a request, and tells the agent what to do instead. */
   async function correct(id: string, requestId: string, content: string): Promise<void> {
     const live = peek(id);
-    const canSteer = live?.describe().supports_midturn_delivery;
+    const turn = live?.getTurn();
     answer(id, requestId, 'cancel');
-    // An agent that hears nothing in mid-turn would go on without knowing what is wanted.
-    if (!canSteer) {
-      live?.getTurn()?.cancel();
-      await live?.awaitTurn();
-    }
+    // The refused step is closed first: a stop within a command also ends what the turn runs in the background.
+    await afterPendingWork();
+    // Codex ends its turn by itself, and would lose the message with it. Others would go on before they read it.
+    turn?.cancel();
+    await live?.awaitTurn();
     await send(id, { content });
   }
 
