@@ -37,11 +37,32 @@ test('on a full disk no write throws, also not in a timer, and the frame that en
 });
 
 test('each message, and what is said after a step of the plan, is a text of its own', () => {
-  const texts: string[] = [];
+  const { transcript, rowTypes } = startTranscript();
+  const countTexts = () => rowTypes.filter((type) => type === 'text').length;
+  for (const text of ['Begun.', 'Halfway.', 'Done.']) {
+    transcript.record({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } });
+    transcript.record({ sessionUpdate: 'plan', entries: [] });
+  }
+  assert.equal(countTexts(), 3);
+  for (const messageId of ['first', 'first', 'second']) {
+    transcript.record({ sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text: 'More.' } });
+  }
+  assert.equal(countTexts(), 5);
+});
+
+test('what a command of an earlier turn still prints is no step of this one', () => {
+  const { transcript, rowTypes } = startTranscript();
+  transcript.record({ sessionUpdate: 'tool_call_update', toolCallId: 'server', content: [] });
+  transcript.recordCall({ toolCallId: 'server', status: 'failed' }, { isCancelled: true });
+  assert.deepEqual(rowTypes, []);
+});
+
+function startTranscript() {
+  const rowTypes: string[] = [];
   const write = () => {};
   const messages = {
     timeOfNext: () => 1,
-    insert: ({ type }: { type: string }) => type === 'text' && texts.push(type),
+    insert: ({ type }: { type: string }) => void rowTypes.push(type),
     update: write,
     append: write,
     settle: write,
@@ -49,13 +70,5 @@ test('each message, and what is said after a step of the plan, is a text of its 
   };
   const writer = createRowWriter({ messages, sendFrame: write }, 'chat', 'turn');
   const transcript = createTranscript(writer, { turnId: 'turn', isKestrix: false, keepPicture: () => undefined });
-  for (const text of ['Begun.', 'Halfway.', 'Done.']) {
-    transcript.record({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } });
-    transcript.record({ sessionUpdate: 'plan', entries: [] });
-  }
-  assert.equal(texts.length, 3);
-  for (const messageId of ['first', 'first', 'second']) {
-    transcript.record({ sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text: 'More.' } });
-  }
-  assert.equal(texts.length, 5);
-});
+  return { transcript, rowTypes };
+}

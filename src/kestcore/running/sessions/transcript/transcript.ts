@@ -118,7 +118,9 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   function recordCall(reported: ToolCallUpdate, { isAsking = false, isCancelled = false } = {}) {
     // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
     const id = `${turnId}:${reported.toolCallId}`;
-    if (refusedCallIds.has(id)) return { id, call: reported };
+    // A command that goes on in the background prints into later turns, which never heard its name.
+    const isOfEarlierTurn = !isAsking && !rowIds.has(id) && typeof reported.title !== 'string';
+    if (refusedCallIds.has(id) || isOfEarlierTurn) return { id, call: reported };
     const changes = keepOldTexts(withTellingTitle(withOutput(reported)), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
