@@ -7,6 +7,7 @@ import {
   killStragglers,
   killWindowsTree,
   listProcesses,
+  type RunningProcess,
   readDescendantIds,
   sendSignal,
   signalGroups,
@@ -78,7 +79,7 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     helperIds ??= known;
     return async () => {
       const targets = descendantsOf(pid, await listProcesses())
-        .filter((each) => !known.has(each.pid))
+        .filter((each) => !known.has(each.pid) && !each.isAgentPart)
         .map((each) => (each.groupId === each.pid ? -each.pid : each.pid));
       for (const target of targets) sendSignal(target, 'SIGTERM');
       await killStragglers(targets);
@@ -102,7 +103,8 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     /** Whether a command that it began for a task still runs. Agents give each a group of its own. */
     async isWorking(): Promise<boolean> {
       const begunIds = notes.listIds().filter((id) => id !== pid && helperIds?.has(id) === false);
-      return begunIds.length > 0 && (await listProcesses()).some(({ groupId }) => begunIds.includes(groupId));
+      const isBegun = (each: RunningProcess) => begunIds.includes(each.groupId) && !each.isAgentPart;
+      return begunIds.length > 0 && (await listProcesses()).some(isBegun);
     },
     stop,
   };

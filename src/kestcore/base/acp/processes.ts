@@ -5,6 +5,8 @@ import { promisify } from 'node:util';
 import { hasErrorCode } from '../../../common/values.ts';
 
 const STRAGGLER_GRACE_MS = 300;
+/** Codex founds a group for the program in which its models' code runs. Linux cuts the name there. */
+const AGENT_PART = /codex-code-mode/;
 const run = promisify(execFile);
 
 export interface RunningProcess {
@@ -12,6 +14,8 @@ export interface RunningProcess {
   parentPid: number;
   groupId: number;
   startedAtMs: number;
+  /** Whether it belongs to its agent, and is no command that the agent began for a task. */
+  isAgentPart: boolean;
 }
 
 /**
@@ -19,20 +23,21 @@ export interface RunningProcess {
  * for somebody to notice, which in a container may be never.
  */
 export async function listProcesses(): Promise<RunningProcess[]> {
-  const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat='], { maxBuffer: 2 ** 26 }).catch(
+  const { stdout } = await run('ps', ['-A', '-o', 'pid=,ppid=,pgid=,etime=,stat=,comm='], { maxBuffer: 2 ** 26 }).catch(
     () => ({
       stdout: '',
     }),
   );
-  return [...stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)\s+[^Z\s]\S*\s*$/gm)].map(
-    (match) => {
-      const [, pid = 0, parentPid = 0, groupId = 0, days = 0, hours = 0, minutes = 0, seconds = 0] = match.map(
-        (field) => Number(field ?? 0),
-      );
-      const ageSeconds = ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
-      return { pid, parentPid, groupId, startedAtMs: Date.now() - ageSeconds * 1000 };
-    },
-  );
+  return [
+    ...stdout.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(?:(?:(\d+)-)?(\d+):)?(\d+):(\d+)\s+[^Z\s]\S*\s+(.*)$/gm),
+  ].map((match) => {
+    const [, pid = 0, parentPid = 0, groupId = 0, days = 0, hours = 0, minutes = 0, seconds = 0] = match.map((field) =>
+      Number(field ?? 0),
+    );
+    const ageSeconds = ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
+    const isAgentPart = AGENT_PART.test(match.at(-1) ?? '');
+    return { pid, parentPid, groupId, startedAtMs: Date.now() - ageSeconds * 1000, isAgentPart };
+  });
 }
 
 /** The group that `leader` leads, and the groups that its descendants have founded. */

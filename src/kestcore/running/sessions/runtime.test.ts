@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { type Chat, createLongCommand } from '../../../../test/support/chat.ts';
@@ -299,7 +299,10 @@ test('an agent that runs a command in the background is not idle, and the chat t
   const [working, idle] = await Promise.all([own.openChat(), own.openChat()]);
   const command = createLongCommand();
   await working.talk(`background ${command.line}`);
-  await idle.talk('say hi');
+  // Codex keeps this program at hand from its first turn on.
+  const partOfAgent = join(own.dataDir, 'codex-code-mode-host');
+  symlinkSync('/bin/sleep', partOfAgent);
+  await idle.talk(`background ${partOfAgent} 600`);
   await waitFor('the idle agent to end', () => pidsOf(idle, own.dataDir).length === 0);
   assert.equal(command.isRunning(), true);
   await working.call('POST', '/runtime/restart');
