@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { pretendPage } from '../../../../../test/support/page-globals.ts';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { createPicker, getParentFolder, type Picker } from './picker.ts';
 
@@ -77,6 +78,17 @@ test('confirming takes a folder that was only typed, and never the one before it
   assert.deepEqual([await picker.confirm(), picker.store.get().status], [undefined, 'failed']);
   picker.type('/b ');
   assert.deepEqual(await picker.confirm(), ['/b']);
+});
+
+test('"~" is the home folder', async (t) => {
+  pretendPage(t, { hostAPI: {} });
+  t.mock.method(ipcBridge.application.getPath, 'invoke', async () => '/home/me');
+  const listed = t.mock.method(ipcBridge.fs.getFilesByDir, 'invoke', async () => []);
+  const picker = createPicker({ properties: ['openDirectory'] });
+  await goTo(picker, '~/code');
+  assert.equal(listed.mock.calls[0]?.arguments[0]?.dir, '/home/me/code');
+  picker.type('~');
+  assert.deepEqual(await picker.confirm(), ['/home/me']);
 });
 
 test('a path that is typed while the first folder loads stays in the field', async (t) => {

@@ -66,10 +66,17 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     return picksFolder && folder && status !== 'loading' ? [folder] : undefined;
   }
 
+  /** As a shell reads it. Whoever visits a server has no home there. */
+  async function readTyped(): Promise<string> {
+    const typed = store.get().typedPath.trim();
+    if (!/^~([\\/]|$)/.test(typed) || !isDesktopApp()) return typed;
+    return (await readFirstFolder()) + typed.slice(1);
+  }
+
   /** A folder that was only typed is opened first. Answers nothing when it cannot be, which the dialog then says. */
   async function confirm(): Promise<string[] | undefined> {
-    const { folder, typedPath, selected } = store.get();
-    const typed = typedPath.trim();
+    const typed = await readTyped();
+    const { folder, selected } = store.get();
     if (selected.length > 0 || typed === '' || typed === folder) return getChoice();
     await list(typed);
     return store.get().folder === typed ? getChoice() : undefined;
@@ -80,7 +87,7 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     picksFolder,
     start,
     type: (typedPath: string) => change({ typedPath }),
-    goToTyped: () => list(store.get().typedPath.trim() || ROOT),
+    goToTyped: async () => list((await readTyped()) || ROOT),
     goUp: () => list(getParentFolder(store.get().folder)),
     choose: ({ fullPath, isDir }: PickerEntry) => (isDir ? list(fullPath) : toggle(fullPath)),
     getChoice,
