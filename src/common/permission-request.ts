@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next';
 import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
 import { isRecord, withoutAbsent } from './values.ts';
 
-/** Requests of Codex are answered one by one: they offer no lasting choice. */
+/** Requests with such an id are answered one by one: they offer no lasting choice. */
 export const ONE_TIME_PREFIX = 'codex:';
 const STOCK_OPTION_NAME = /^(allow|reject)( once)?$|^always (allow|reject)$/i;
 const QUOTE_LABEL_KEYS = new Map([

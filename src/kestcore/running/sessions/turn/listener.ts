@@ -36,8 +36,6 @@ export function createTurnListener(
       turn.onSignOfLife();
     },
   });
-  // Windows offer no "always" for requests with this prefix.
-  const requestPrefix = conversation.extra.backend === 'codex' ? 'codex:' : '';
   const askedCallIds = new Set<string>();
   let runningTerminalCount = 0;
 
@@ -81,11 +79,10 @@ export function createTurnListener(
       const ownTool = findOwnTool(context.doors.gather(conversation).ownTools, call);
       if (once && ownTool === 'unasked') return { outcome: { outcome: 'selected', optionId: once.optionId } };
       // One call may ask twice, and windows remember which ids they have answered.
-      const requestId = requestPrefix + (askedCallIds.has(id) ? randomUUID() : id);
+      const requestId = askedCallIds.has(id) ? randomUUID() : id;
       askedCallIds.add(id);
-      const offered = requestPrefix ? options.filter(({ kind }) => kind !== 'allow_always') : options;
       const answer = await requests.ask(
-        permissionRequest(requestId, call, offered, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
+        permissionRequest(requestId, call, options, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
         withdrawn,
       );
       // The engine tells by itself what was refused. What an agent asks no more may run all the same.
