@@ -1,4 +1,3 @@
-import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { ConfigOptionList } from '../../../common/records/config-option.ts';
 import type { SendMessageResult, SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
@@ -6,6 +5,7 @@ import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignI
 import type { Database } from '../../base/database/database.ts';
 import { ApiError, ConversationBusyError } from '../../base/errors.ts';
 import type { Lifetime } from '../../base/start.ts';
+import { allowTime } from '../../base/waiting.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
@@ -34,6 +34,8 @@ export type { Reply } from './requests/open-request.ts';
 export { RETRYING } from './transcript/row-changes.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
+
+const REFUSAL_GRACE_MS = 2_000;
 
 type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> &
   Pick<Lifetime, 'wasClosed'> & { database: Database };
@@ -169,9 +171,9 @@ export function startSessionService(parts: SessionParts) {
     const live = peek(id);
     const turn = live?.getTurn();
     answer(id, requestId, 'cancel');
-    // The refused step is closed first: a stop within a command also ends what the turn runs in the background.
-    await afterPendingWork();
-    // Codex ends its turn by itself, and would lose the message with it. Others would go on before they read it.
+    // Codex ends its turn by itself: it would lose a message sent into it, but keeps what it runs in the background.
+    if (live?.describe().supports_midturn_delivery) await allowTime(live.awaitTurn(), REFUSAL_GRACE_MS);
+    // Others would go on without knowing what is wanted.
     turn?.cancel();
     await live?.awaitTurn();
     await send(id, { content });

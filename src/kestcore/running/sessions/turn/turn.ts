@@ -188,7 +188,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     if (cut.tip) transcript.addTip(cut.tip);
     const tokens = outcome.answer?.usage && toBreakdown(outcome.answer.usage);
     if (tokens) session?.reports.usageChanged({ _meta: tokens });
-    transcript.finish(tokens ?? null, outcome.state === 'stopped');
+    transcript.finish(tokens ?? null, stopping.signal.aborted);
   }
 
   function onSilence(): void {
