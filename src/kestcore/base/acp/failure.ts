@@ -42,6 +42,7 @@ const ADVICE_BY_CODE = {
     resolution: { kind: 'check_provider_billing' },
   },
   USER_LLM_PROVIDER_RATE_LIMITED: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
+  USER_LLM_PROVIDER_GATEWAY_ERROR: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
@@ -82,6 +83,7 @@ const CODE_BY_WORDS: [RegExp, FailureCode][] = [
   ],
   [/credit balance|billing/i, 'USER_LLM_PROVIDER_BILLING_REQUIRED'],
   [/(usage|rate).limit|\bquota\b/i, 'USER_LLM_PROVIDER_RATE_LIMITED'],
+  [/overloaded|server_error/i, 'USER_LLM_PROVIDER_GATEWAY_ERROR'],
   // What our adapters say of a program that lacks what they need.
   [/is too old|^invalid request: unknown variant/im, 'USER_AGENT_OUTDATED'],
   // An adapter outlives the program that it speaks for.

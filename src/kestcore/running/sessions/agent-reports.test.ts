@@ -172,6 +172,7 @@ for (const { details, code } of [
   { details: 'Line 4012 of the settings is wrong', code: 'UNKNOWN_UPSTREAM_ERROR' },
   { details: 'Credit balance is too low', code: 'USER_LLM_PROVIDER_BILLING_REQUIRED' },
   { details: 'You’ve hit your usage limit. Try again at 9:13 AM.', code: 'USER_LLM_PROVIDER_RATE_LIMITED' },
+  { details: '{"errorKind":"server_error"}', code: 'USER_LLM_PROVIDER_GATEWAY_ERROR' },
   { details: 'The Claude Agent process exited unexpectedly.', code: 'USER_AGENT_DISCONNECTED' },
   { details: 'This Claude Code (version 2.1.318) is too old', code: 'USER_AGENT_OUTDATED' },
 ]) {
