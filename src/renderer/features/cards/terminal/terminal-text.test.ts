@@ -15,7 +15,7 @@ test('a finished card keeps the last twelve lines', () => {
 });
 
 test('of a step that printed without end only the end is drawn, which says so', () => {
-  assert.equal(readStepOutput('\x1b[1mshort', t), 'short');
+  assert.equal(readStepOutput('\x1b[1m10%\r100%', t), '10%\n100%');
   const shown = readStepOutput(`${'x'.repeat(3_000_000)}last line`, t);
   assert.match(shown, /^…\(earlier output truncated\)\nx+last line$/);
   assert.ok(shown.length < 2_100_000);

@@ -13,20 +13,21 @@ const ESCAPE_SEQUENCE = new RegExp(
   'g',
 );
 
-function stripAnsi(text: string): string {
-  return text.replace(ESCAPE_SEQUENCE, '');
+/** Every return begins a line, also that of a progress which writes over itself. */
+function toPlainLines(text: string): string {
+  return text.replace(ESCAPE_SEQUENCE, '').replace(/\r\n?/g, '\n');
 }
 
 /** The output of a step, and of an endless one its end. */
 export function readStepOutput(output: string, t: TFunction): string {
   const isWhole = output.length <= MAX_STEP_OUTPUT_LENGTH;
   const notice = isWhole ? '' : `…${t('conversation.terminal.truncated')}\n`;
-  return notice + stripAnsi(output.slice(-MAX_STEP_OUTPUT_LENGTH));
+  return notice + toPlainLines(output.slice(-MAX_STEP_OUTPUT_LENGTH));
 }
 
 /** The output as plain lines, and its last ones for a finished card. */
 export function readTerminalOutput(output = '') {
-  const text = stripAnsi(output).replace(/\r\n?/g, '\n');
+  const text = toPlainLines(output);
   // The line break that ends the last line begins no further one.
   const lines = text.replace(/\n$/, '').split('\n');
   const hiddenCount = Math.max(lines.length - TERMINAL_COLLAPSED_LINES, 0);
