@@ -23,7 +23,8 @@ const LONGEST_TOAST_SECONDS = 20;
 const READ_CHARACTERS_PER_SECOND = 15;
 
 let holders: Holders | undefined;
-let lastToast: { content: ReactNode; close(): void } | undefined;
+/** The closers of toasts, by key or text. */
+const openToasts = new Map<ReactNode, () => void>();
 const openDialogs = new Set<DialogHandle>();
 
 /** For `UiConfigProvider`. */
@@ -40,12 +41,19 @@ function getHolders(): Holders {
 }
 
 function toastOf(type: Tone | 'loading') {
-  return (content: ReactNode, options?: Omit<MessageArgsProps, 'content' | 'type'>): void => {
-    // Not by a shared key, with which the new toast would get only what is left of the old one's time.
-    if (options?.key === undefined && lastToast && lastToast.content === content) lastToast.close();
+  return (content: ReactNode, options: Omit<MessageArgsProps, 'content' | 'type'> = {}): void => {
+    const { key = content, ...rest } = options;
+    // Not by a key of the kit's: with it the new toast gets what is left of the old one's time, or stays for ever.
+    closeToast(key);
     const duration = typeof content === 'string' ? getReadingSeconds(content) : SHORTEST_TOAST_SECONDS;
-    lastToast = { content, close: getHolders().message.open({ duration, ...options, type, content }) };
+    const onClose = () => void openToasts.delete(key);
+    openToasts.set(key, getHolders().message.open({ duration, onClose, ...rest, type, content }));
   };
+}
+
+function closeToast(key: ReactNode): void {
+  openToasts.get(key)?.();
+  openToasts.delete(key);
 }
 
 /** The reason of a failure can be long. */
@@ -87,7 +95,7 @@ export const toast = {
   warning: toastOf('warning'),
   error: toastOf('error'),
   loading: toastOf('loading'),
-  close: (key: Key): void => getHolders().message.destroy(key),
+  close: closeToast,
 };
 
 /** A card in the corner with `title`, `description` and `actions`; `duration` and `key` as for toasts. */
