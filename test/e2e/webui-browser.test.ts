@@ -213,12 +213,14 @@ test('a touch screen, which has no keys for it, signs out from the settings', as
   assert.equal(await page.evaluate(async () => (await fetch('/api/auth/user')).status), 401);
 });
 
-test("the user's look arrives with the sign-in, and a new theme joins the stored ones", async (t) => {
+test("the user's look arrives with the sign-in and follows other devices, and a new theme joins the stored ones", async (t) => {
   const themes = ['one', 'two'].map((id) => ({ id, name: id, appearance: 'dark', css: ':root { --primary: teal }' }));
   await backend.call('PUT', '/api/settings/client', { 'theme.activeId': 'two', 'theme.userThemes': themes });
   t.after(() => backend.call('PUT', '/api/settings/client', { 'theme.activeId': null }));
   await using page = await openSignedIn();
   await page.locator('html[data-theme=dark]').waitFor();
+  await backend.call('PUT', '/api/settings/client', { 'theme.activeId': 'light' });
+  await page.locator('html[data-theme=light]').waitFor();
 
   await visit(page, '/settings/appearance');
   await button(page, 'Add Theme').click();

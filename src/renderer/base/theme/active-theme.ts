@@ -64,24 +64,15 @@ export function toUserThemes(stored: unknown): ThemeRecord[] {
 }
 
 /** Shows the theme at once, then stores the id and tells the other windows. */
-export async function activateTheme(id: string): Promise<ThemeRecord> {
-  const theme = resolveTheme(id);
-  applyTheme(theme);
-  if (isSignedOut()) {
-    configService.setLocal(ACTIVE_THEME_KEY, id);
-  } else {
-    await configService.set(ACTIVE_THEME_KEY, id);
-    await broadcastActiveTheme(theme);
-  }
-  return theme;
-}
-
 export async function selectTheme(id: string): Promise<void> {
-  publish(await activateTheme(id), id);
+  if (isSignedOut()) return configService.setLocal(ACTIVE_THEME_KEY, id);
+  await configService.set(ACTIVE_THEME_KEY, id);
+  await broadcastActiveTheme(resolveTheme(id));
 }
 
-/** Follows the choices of other windows, and the system's colour scheme while the id is "system". */
+/** Follows the choice made here, in other windows and on other devices, and the system's colour scheme. */
 export function watchActiveTheme(): () => void {
+  const stopChoices = configService.subscribe(ACTIVE_THEME_KEY, showStoredTheme);
   const stopRelay = ipcBridge.theme.changed.on((theme) => {
     applyTheme(theme);
     const { activeTheme } = activeThemeStore.get();
@@ -89,17 +80,22 @@ export function watchActiveTheme(): () => void {
   });
   const stopSystem = watchSystemTheme();
   return () => {
+    stopChoices();
     stopRelay();
     stopSystem();
   };
 }
 
-function applyStoredTheme(): void {
+function showStoredTheme(): ThemeRecord {
   const id = getActiveThemeId();
   const theme = resolveTheme(id);
   applyTheme(theme);
   publish(theme, id);
-  broadcastActiveTheme(theme).catch(() => {
+  return theme;
+}
+
+function applyStoredTheme(): void {
+  broadcastActiveTheme(showStoredTheme()).catch(() => {
     // This window has its theme; the others load theirs from the same settings.
   });
 }
