@@ -36,8 +36,10 @@ function isHeld(leave: () => void): boolean {
 
 /** The address has changed already. */
 function undoHeldStep(event: PopStateEvent): void {
-  if (holds.size === 0) return;
   const distance = readPosition() - position;
+  // What held the page is often gone by now. The router knows nothing of the step, and would open the page anew.
+  const isReturned = stepCheck !== undefined && distance === 0;
+  if (holds.size === 0 && !isReturned) return;
   if (distance !== 0) {
     if (!isHeld(() => history.go(distance))) return;
     returnToPage();
@@ -47,6 +49,7 @@ function undoHeldStep(event: PopStateEvent): void {
 
 function returnToPage(): void {
   clearTimeout(stepCheck);
+  stepCheck = undefined;
   const distance = readPosition() - position;
   if (holds.size === 0 || distance === 0) return;
   history.go(-distance);
