@@ -1,3 +1,5 @@
+import { findScroller } from '../../base/viewport/scroller.ts';
+
 const PULL_DISTANCE_PX = 70;
 
 /** Calls back when one finger has pulled the page down from its top. */
@@ -34,11 +36,4 @@ function isEditable(element: Element): boolean {
 function isAtTop(surface: Element, touched: Element): boolean {
   const scrollers = [document.scrollingElement, surface, findScroller(touched)];
   return Math.max(scrollY, ...scrollers.map((scroller) => scroller?.scrollTop ?? 0)) <= 0;
-}
-
-function findScroller(element: Element | null): Element | null {
-  if (!element) return null;
-  const scrolls =
-    /auto|scroll/.test(getComputedStyle(element).overflowY) && element.scrollHeight > element.clientHeight;
-  return scrolls ? element : findScroller(element.parentElement);
 }

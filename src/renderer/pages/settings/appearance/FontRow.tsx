@@ -13,6 +13,7 @@ import {
 } from '../../../base/theme/font-values.ts';
 import { fontSizes as storedFontSizes } from '../../../base/theme/fonts.ts';
 import { useThemeContext } from '../../../base/theme/ThemeProvider.tsx';
+import { keepInPlace } from '../../../base/viewport/scroller.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './appearance.module.css';
 import { FontFamilyPicker } from './FontFamilyPicker.tsx';
@@ -65,14 +66,14 @@ function FontSizeStepper({ target, label }: { target: FontTarget; label: string 
         icon={Minus}
         label={t('settings.fontSizeDecrease')}
         disabled={size <= limits.min}
-        onClick={() => setFontSize(target, size - FONT_SIZE_STEP)}
+        onClick={({ currentTarget }) => keepInPlace(currentTarget, () => setFontSize(target, size - FONT_SIZE_STEP))}
       />
       <output className={styles.size}>{formatNumber(size, i18n.language)}</output>
       <IconButton
         icon={Plus}
         label={t('settings.fontSizeIncrease')}
         disabled={size >= limits.max}
-        onClick={() => setFontSize(target, size + FONT_SIZE_STEP)}
+        onClick={({ currentTarget }) => keepInPlace(currentTarget, () => setFontSize(target, size + FONT_SIZE_STEP))}
       />
       <IconButton
         icon={RotateCcw}
