@@ -345,11 +345,12 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   const address = page.url();
   await page.goBack();
   await messages.getByText('TXT: 14 B').waitFor();
+  await page.waitForURL(address);
   await button(page, 'Expand More').tap();
   await page.locator('main[inert]').waitFor();
   await page.goBack();
   await page.locator('main[inert]').waitFor({ state: 'detached' });
-  assert.equal(page.url(), address);
+  await page.waitForURL(address);
   await page.goBack();
   await page.getByTestId('guid-input').waitFor();
 });
