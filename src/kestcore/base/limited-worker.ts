@@ -1,30 +1,36 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
+import { ApiError } from './errors.ts';
 
-const TIME_LIMIT_MS = 60_000;
-const MEMORY_LIMIT_MB = 1_024;
-/** For what is unpacked, which that limit does not count. */
-const BUFFER_LIMIT_BYTES = 1_024 * 1024 * 1024;
-const CHECK_INTERVAL_MS = 500;
+/** Of the thread's own time, so that a busy machine refuses nothing. */
+const TIME_LIMIT_MS = 30_000;
+const MEMORY_LIMIT_BYTES = 1_536 * 1024 * 1024;
+const CHECK_INTERVAL_MS = 250;
+/** At its own limit, Node.js may end the whole process: no thread should ever reach it. */
+const HEAP_LIMITS = { maxOldGenerationSizeMb: 8_192, maxYoungGenerationSizeMb: 96 };
 
 /** What the script posts first. In a thread of its own, a huge or hostile document holds up no conversation. */
-export async function runLimitedWorker(script: URL, workerData: unknown, signal: AbortSignal): Promise<string> {
-  const resourceLimits = { maxOldGenerationSizeMb: MEMORY_LIMIT_MB };
+export async function runLimitedWorker(
+  script: URL,
+  workerData: unknown,
+  signal: AbortSignal,
+): Promise<string | Uint8Array> {
   // Libraries print notices, and the standard output of an agent belongs to its protocol.
-  const worker = new Worker(script, { workerData, resourceLimits, stdout: true });
+  const worker = new Worker(script, { workerData, resourceLimits: HEAP_LIMITS, stdout: true });
   worker.stdout.resume();
   const { promise: excess, reject } = Promise.withResolvers<never>();
   const checking = setInterval(async () => {
     // It cannot be asked when it has just ended.
-    const memory = await worker.getHeapStatistics().catch(() => undefined);
-    if (memory && memory.external_memory > BUFFER_LIMIT_BYTES) reject(new Error('It grows too large when unpacked'));
+    const [memory, time] = await Promise.all([worker.getHeapStatistics(), worker.cpuUsage()]).catch(() => []);
+    if (!memory || !time) return;
+    const isBeyond =
+      memory.used_heap_size + memory.external_memory > MEMORY_LIMIT_BYTES ||
+      time.user + time.system > TIME_LIMIT_MS * 1_000;
+    if (isBeyond) reject(new ApiError('PAYLOAD_TOO_LARGE', 'It takes too much time or memory'));
   }, CHECK_INTERVAL_MS);
   try {
-    const message = once(worker, 'message', {
-      signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]),
-    });
-    const [answer] = await Promise.race([message, excess]);
-    return String(answer);
+    const [answer] = await Promise.race([once(worker, 'message', { signal }), excess]);
+    return answer instanceof Uint8Array ? answer : String(answer);
   } finally {
     clearInterval(checking);
     // A failure that comes while it is being ended has nobody left to tell.

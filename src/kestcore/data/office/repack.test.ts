@@ -13,3 +13,10 @@ test('a part that a document does not count among its own is kept from the libra
   const repacked = String(await repackDocument(document));
   assert.ok(repacked.includes('seen.xml') && !repacked.includes('hidden.xml'));
 });
+
+test('a small document with tags without end is refused before anything reads it', async () => {
+  const archive = new ZipFile();
+  archive.addBuffer(Buffer.alloc(36_000_000, '<a/>'), 'xl/sharedStrings.xml');
+  archive.end();
+  await assert.rejects(repackDocument(await buffer(archive.outputStream)), { code: 'PAYLOAD_TOO_LARGE' });
+});

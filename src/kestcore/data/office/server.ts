@@ -6,14 +6,13 @@ import type { OfficeDocumentType } from '../../../common/records/office.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isSameSecret } from '../../base/http/caller.ts';
+import { runLimitedWorker } from '../../base/limited-worker.ts';
 import { startPatience } from '../../base/waiting.ts';
 import { readWhole } from '../files/content.ts';
 import { watchFolder } from '../files/watch.ts';
 import { loadPage } from './page/page.ts';
-import { repackDocument } from './repack.ts';
-import { convertWorkbook } from './workbook/convert.ts';
-import { cutSheet } from './workbook/cut-sheet.ts';
 
+const PREPARING = new URL('./preparing-worker.ts', import.meta.url);
 /** At these the in-app browser offers to fit and zoom. */
 const PRESENTATION_PORTS = [18791, 18888, 19000];
 /** A program writes a document in many steps. */
@@ -45,11 +44,10 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
 
     response.setHeader('etag', version).setHeader('content-type', 'application/octet-stream');
     try {
-      const document = await repackDocument(await readWhole(path), type === 'excel' ? cutSheet : undefined);
-      if (!document) return void response.writeHead(413).end('It grows too large when unpacked');
-      response.end(type === 'excel' ? await convertWorkbook(document, left.signal) : document);
+      response.end(await runLimitedWorker(PREPARING, { type, bytes: await readWhole(path) }, left.signal));
     } catch (error) {
-      response.writeHead(hasErrorCode(error, 'ENOENT') ? 404 : 422).end(errorMessage(error));
+      const status = hasErrorCode(error, 'ENOENT') ? 404 : hasErrorCode(error, 'PAYLOAD_TOO_LARGE') ? 413 : 422;
+      response.writeHead(status).end(errorMessage(error));
     }
   }
 

@@ -24,7 +24,7 @@ export async function readDocumentText(path: string, signal: AbortSignal): Promi
   const bytes = await readWhole(path);
   const worker = new URL('./worker.ts', import.meta.url);
   try {
-    latest = { version, text: await runLimitedWorker(worker, { type, bytes }, signal) };
+    latest = { version, text: String(await runLimitedWorker(worker, { type, bytes }, signal)) };
     return latest.text;
   } catch (cause) {
     signal.throwIfAborted();

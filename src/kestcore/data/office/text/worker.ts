@@ -12,7 +12,6 @@ async function readText(packed: Buffer): Promise<string> {
   // With a password it is no archive.
   if (packed.toString('latin1', 0, 2) !== 'PK') throw new Error('It is empty, damaged or protected by a password');
   const document = await repackDocument(packed);
-  if (!document) throw new Error('It grows too large when unpacked');
   switch (type) {
     case 'word':
       return (await import('./word.ts')).readWord(document);

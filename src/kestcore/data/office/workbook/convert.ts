@@ -1,6 +1,10 @@
-import { runLimitedWorker } from '../../../base/limited-worker.ts';
+import { convertBinary } from '@borgar/xlsx-convert';
+import { drawSheet } from './sheet.ts';
 
 /** The sheets as JSON. */
-export function convertWorkbook(bytes: Buffer, signal: AbortSignal): Promise<string> {
-  return runLimitedWorker(new URL('./worker.ts', import.meta.url), bytes, signal);
+export async function convertWorkbook(bytes: Buffer): Promise<string> {
+  // What a merged cell covers is left out when it is drawn. The library would compare each cell with each merged one.
+  const workbook = await convertBinary(bytes, 'workbook.xlsx', { skipMerged: false });
+  const sheets = workbook.sheets.filter((sheet) => !sheet.hidden);
+  return JSON.stringify(sheets.map((sheet) => ({ name: sheet.name, html: drawSheet(sheet, workbook) })));
 }
