@@ -341,13 +341,14 @@ test('no label of a diagram is wider than its box', async () => {
   for (const { label, box } of sizes) assert.ok(label > 0 && label < box, `${label} px in ${box} px`);
 });
 
-test('a formula without end is shown as its source, and holds up nothing', async () => {
+test('formulas without end are shown as their source, and hold up nothing', async () => {
   const chat = await openChat({});
   const endless = `\\def\\a{${'\\frac ab'.repeat(30)}}\\def\\b{${'\\a'.repeat(31)}}${'\\b'.repeat(30)}`;
-  writeFileSync(chat.path('reply.md'), `$$${endless}$$\n\nAnd $x^2$.\n`);
+  const formulas = Array.from({ length: 60 }, (_, index) => `$$${endless}_{${index}}$$\n\n`);
+  writeFileSync(chat.path('reply.md'), `${formulas.join('')}And $x^2$.\n`);
   await chat.talk('read reply.md');
   await messages.locator('.katex').waitFor();
-  await messages.locator('code').getByText('\\def').waitFor();
+  await messages.locator('code').getByText('_{59}').waitFor();
 });
 
 test('a picture of another site can be copied, and its buttons cover no link below it', async () => {
