@@ -24,6 +24,14 @@ export function findDirection(text: string): 'rtl' | 'auto' {
   return words.filter((word) => RIGHT_TO_LEFT.test(word)).length > words.length / 2 ? 'rtl' : 'auto';
 }
 
+/**
+ * Base64 that somebody pastes, or a command prints, is one word of a million letters. The system lays it out for
+ * seconds, and again at each change of width. Where a language writes no blanks, its letters end a word.
+ */
+export function cutLongWords(text: string): string {
+  return text.replace(/(?<![^\s\p{Lo}])([^\s\p{Lo}]{20000})[^\s\p{Lo}]+/gu, '$1…');
+}
+
 /** The text in pieces, of which every second one is the keyword, in any case. */
 export function splitAtKeyword(text: string, keyword: string): string[] {
   const pattern = toKeywordPattern(keyword);

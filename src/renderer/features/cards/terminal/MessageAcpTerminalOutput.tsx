@@ -6,7 +6,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
-import { limitAccents } from '../../../base/values/text.ts';
+import { cutLongWords, limitAccents } from '../../../base/values/text.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { createKeptState } from '../../../state/messages/kept-state.ts';
@@ -107,7 +107,7 @@ function Output({ content, hasFailed }: { content: AcpTerminalOutputContent; has
         data-testid="terminal-card-output"
         {...following}
       >
-        {limitAccents(isCollapsed ? tail : cutNotice + text)}
+        {cutLongWords(limitAccents(isCollapsed ? tail : cutNotice + text))}
       </pre>
     </div>
   );

@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage, TextMessageStatus } from '../../../../common/records/message.ts';
-import { findDirection, limitAccents } from '../../../base/values/text.ts';
+import { cutLongWords, findDirection, limitAccents } from '../../../base/values/text.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import type { DisplayFlags } from '../../../state/messages/display-item.ts';
@@ -88,7 +88,7 @@ function TextBody({ shown: { text, format }, isStreaming }: { shown: ShownText; 
     case 'plain':
       return (
         <p className={clsx(card.text, styles.plain)} dir={findDirection(text)}>
-          {limitAccents(text)}
+          {cutLongWords(limitAccents(text))}
         </p>
       );
     case 'json':

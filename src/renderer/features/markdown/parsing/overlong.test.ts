@@ -57,3 +57,16 @@ for (const text of [`a${'\u0301'.repeat(1_000)}`, `\`\`\`\na${'\u0301'.repeat(1_
     assert.ok(JSON.stringify(parseMarkdown(text).children).match(/\u0301/g)?.length === 30);
   });
 }
+
+for (const [name, text, isCut] of [
+  ['a word without end is cut where it is shown', `a ${'aB3+'.repeat(300_000)} b`, true],
+  ['so is one in a line of code', `a \`${'aB3+'.repeat(300_000)}\` b`, true],
+  ['code that can be copied stays whole', `\`\`\`\n${'aB3+'.repeat(300_000)}\n\`\`\``, false],
+  ['so does a text that is written without blanks', '季度报告。'.repeat(10_000), false],
+] as const) {
+  test(name, () => {
+    const shown = JSON.stringify(parseMarkdown(text).children);
+    assert.equal(shown.includes('…'), isCut);
+    assert.equal(shown.length < text.length, isCut);
+  });
+}

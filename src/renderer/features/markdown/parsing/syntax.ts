@@ -5,7 +5,7 @@ import remarkGfm from 'remark-gfm';
 import remarkMath from 'remark-math';
 import remarkParse from 'remark-parse';
 import { type PluggableList, type Processor, unified } from 'unified';
-import { findDirection, limitAccents } from '../../../base/values/text.ts';
+import { cutLongWords, findDirection, limitAccents } from '../../../base/values/text.ts';
 import { endBareLinks } from './bare-links.ts';
 import { readFence } from './fence.ts';
 import { readLooseLinks } from './loose-links.ts';
@@ -34,6 +34,12 @@ export function parseMarkdown(text: string): Root {
   markRightToLeft(tree);
   if (limitAccents(text) !== text) {
     for (const node of walk(tree)) if ('value' in node) node.value = limitAccents(node.value);
+  }
+  if (cutLongWords(text) !== text) {
+    // Code has a button that copies what it shows.
+    for (const node of walk(tree)) {
+      if (node.type === 'text' || node.type === 'inlineCode') node.value = cutLongWords(node.value);
+    }
   }
   return tree;
 }
