@@ -1,5 +1,7 @@
 import { writeFileSync } from 'node:fs';
+import { buffer } from 'node:stream/consumers';
 import type { Locator } from 'playwright-core';
+import { ZipFile } from 'yazl';
 import { startApplication } from '../test/support/application.ts';
 import { drivePreview } from '../test/support/preview-page.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
@@ -18,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     'large.ts': fill('export const total = add(one, two);\n'),
     'large.md': fill('## Heading\n\nSome *text* with a [link](https://example.org).\n\n- one\n- two\n\n'),
   };
-  const chat = await openChat({ ...large, 'small.txt': '' }, folder.path);
+  const chat = await openChat({ ...large, 'large.xlsx': await writeWorkbook(50_000), 'small.txt': '' }, folder.path);
 
   /** From the action to the frame that shows the element. */
   async function time(selector: string, act: () => unknown): Promise<number> {
@@ -48,6 +50,12 @@ export async function measure(): Promise<Figure[]> {
     });
   }
 
+  const workbookAskedAt = Date.now();
+  await openLink('large.xlsx');
+  await panel.frameLocator('iframe').locator('td').first().waitFor();
+  const workbookMs = Date.now() - workbookAskedAt;
+  figures.push({ name: 'large.xlsx of 50,000 rows opened', value: workbookMs, unit: 'ms' });
+
   await openLink('small.txt');
   const changes = await repeat(RUNS, async () => {
     const ms = await time('[data-refresh-state="updated"]', () =>
@@ -69,4 +77,24 @@ function watchFor(selector: string) {
     look();
   });
   return { shownAt };
+}
+
+async function writeWorkbook(rowCount: number): Promise<Buffer> {
+  const relations = (type: string, target: string) =>
+    `<Relationships><Relationship Id="r" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+  const writeRow = (row: number) => {
+    const cells = Array.from('ABCDEFGHIJKLMNOPQRST', (column) => `<c r="${column}${row}"><v>${row}.5</v></c>`);
+    return `<row r="${row}">${cells.join('')}</row>`;
+  };
+  const rows = Array.from({ length: rowCount }, (_, index) => writeRow(index + 1));
+  const parts = {
+    '_rels/.rels': relations('officeDocument', 'xl/workbook.xml'),
+    'xl/workbook.xml': '<workbook><sheets><sheet name="Sales" sheetId="1" r:id="r"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels': relations('worksheet', 'sheet.xml'),
+    'xl/sheet.xml': `<worksheet><sheetData>${rows.join('')}</sheetData></worksheet>`,
+  };
+  const archive = new ZipFile();
+  for (const [name, text] of Object.entries(parts)) archive.addBuffer(Buffer.from(text), name);
+  archive.end();
+  return buffer(archive.outputStream);
 }
