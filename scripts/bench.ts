@@ -2,6 +2,7 @@
 import type { Figure } from '../bench/figure.ts';
 import { ensureBrowser } from './setup/browser.ts';
 import { ensureBuilt } from './setup/builds.ts';
+import { fail } from './setup/run.ts';
 
 const BENCHMARKS: Record<string, () => Promise<{ measure(): Promise<Figure[]> }>> = {
   browser: () => import('../bench/browser.ts'),
@@ -32,8 +33,11 @@ function describe({ name, value, unit, aim }: Figure): string {
   return `${print()}   aim: ${word} ${format(bound)}${isMet ? '' : '   MISSED'}`;
 }
 
-await Promise.all([ensureBrowser(), ensureBuilt()]);
+const names = Object.keys(BENCHMARKS);
 const chosen = process.argv.slice(2);
+const unknown = chosen.find((name) => !names.includes(name));
+if (unknown) fail(`No benchmark is called ${unknown}: there are ${names.join(', ')}`);
+await Promise.all([ensureBrowser(), ensureBuilt()]);
 for (const [name, load] of Object.entries(BENCHMARKS)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue;
   console.log(name);

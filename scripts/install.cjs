@@ -33,6 +33,7 @@ function install(packages) {
   // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
   const verb = existsSync(stamp) ? 'install --no-save' : 'ci';
   rmSync(stamp, { force: true });
+  console.log('Installing the packages…');
   const version = `v${packages['node_modules/node'].version}`;
   const nodeRuns = () => String(spawnSync(ownNode, ['--version']).stdout).trim() === version;
 

@@ -42,7 +42,7 @@ async function runTests(patterns: readonly string[], filesAtOnce: number): Promi
     concurrency: Math.ceil(filesAtOnce),
     ...(isOnDemand ? {} : { timeout: TEST_TIMEOUT_MS }),
     // A test that failed with a server still open must not hold up the run.
-    execArgv: ['--test-force-exit', '--import', join(ROOT, 'scripts/setup/whole-output.ts')],
+    execArgv: ['--test-force-exit', '--import', import.meta.resolve('./setup/whole-output.ts')],
   });
   let hasPassed = false;
   events.on('test:summary', ({ file, success }) => {
