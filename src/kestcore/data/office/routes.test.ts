@@ -8,6 +8,7 @@ import { ZipFile } from 'yazl';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { readSampleDocument } from '../../../../test/support/preview-page.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+import { repackDocument } from './repack.ts';
 
 const backend = await startTestBackend();
 const folder = createTemporaryFolder();
@@ -53,6 +54,15 @@ test('the page’s wait ends with the next version, and a broken one is told wit
     assert.match(await answer.text(), expected);
     version = answer.headers.get('etag') ?? '';
   }
+});
+
+test('a formula whose result nobody has stored yet stands there itself', async () => {
+  const { proxied } = await show('unreckoned.xlsx');
+  const unreckoned = await repackDocument(readSampleDocument('sales.xlsx'), (part) =>
+    Buffer.from(part.toString('latin1').replace('<v>1234.5</v>', '<f>SUM(C1:C9)</f><v/>'), 'latin1'),
+  );
+  writeFiles(folder.path, { 'unreckoned.xlsx': unreckoned ?? '' });
+  assert.match(await (await backend.request(`${proxied}/?after=0`)).text(), />=SUM\(C1:C9\)</);
 });
 
 test('a small document that unpacks without end is refused', async () => {

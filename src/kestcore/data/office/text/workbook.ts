@@ -3,7 +3,7 @@ import { textOfCell } from '../workbook/cell.ts';
 
 /** Each row with the names of its filled cells: a sheet may hold one cell in the last of its 16,384 columns. */
 export async function readWorkbook(bytes: Buffer): Promise<string> {
-  const workbook = await convertBinary(bytes, 'workbook.xlsx');
+  const workbook = await convertBinary(bytes, 'workbook.xlsx', { cellFormulas: true });
   return workbook.sheets
     .map(({ name, cells }) => {
       const rows = new Map<string, string[]>();

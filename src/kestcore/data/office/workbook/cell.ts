@@ -37,8 +37,9 @@ export function drawCell(cell: Cell, workbook: Workbook) {
   return { css: css.join(';'), text: textOfCell(cell, workbook), isNumber };
 }
 
-export function textOfCell({ v: value, s: styleIndex = 0 }: Cell, { styles }: Workbook): string {
-  if (value === undefined || value === null) return '';
+/** A program that writes formulas without their results leaves the sum to Excel: until then the formula stands there. */
+export function textOfCell({ v: value, s: styleIndex = 0, f: formula }: Cell, { styles }: Workbook): string {
+  if (value === undefined || value === null) return formula === undefined ? '' : `=${formula}`;
   return format(styles?.[styleIndex]?.numberFormat ?? 'General', value, FORMAT_OPTIONS);
 }
 

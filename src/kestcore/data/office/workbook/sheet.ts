@@ -49,9 +49,7 @@ export function drawSheet(sheet: Worksheet, workbook: Workbook): string {
 }
 
 function measure({ cells, drawings = [] }: Worksheet): { rows: number; columns: number } {
-  const filled = Object.entries(cells).flatMap(([id, { v }]) =>
-    v === undefined || v === null ? [] : [parsePlace(id)],
-  );
+  const filled = Object.entries(cells).flatMap(([id, { v, f }]) => (v == null && !f ? [] : [parsePlace(id)]));
   const corners = drawings.flatMap(({ anchor }): Place[] => {
     const corner = anchor.type === 'twoCell' ? anchor.to : anchor.type === 'oneCell' ? anchor.from : undefined;
     return corner ? [[corner.row, corner.col]] : [];
