@@ -15,6 +15,7 @@ const home = createTemporaryFolder();
 writeFiles(home.path, { 'shop/README.md': 'A shop' });
 const site = await startWebSite({
   '/form': `<body style="margin: 0"><input style="width: 300px" oninput="note(value)"><script>document.title = decodeURIComponent(location.hash.slice(1))</script>`,
+  '/code': `<title>Code</title><input autofocus oninput="note('typed ' + value)">`,
   '/nosy': `<title>Nosy</title><script>onload = async () => {
     console.log('__WEBVIEW_HOST_NAVIGATE__ {"url":"file:///etc/passwd"}');
     const asked = await Promise.all(['geolocation', 'microphone', 'clipboard-read'].map((name) => navigator.permissions.query({ name })));
@@ -83,6 +84,13 @@ test('a page that forbids framing takes typed, composed and pasted text, a choic
   await page.mouse.wheel(0, 5000);
   await site.takeNote('scrolled');
   await browser.waitForColor(100, 100, '001');
+});
+
+test('a page that opens with its caret in a field gets what is typed, and not the message to the agent', async () => {
+  await browser.openFromReply(`${site.origin}/code`, 'Code');
+  await panel.locator('textarea:focus').waitFor({ state: 'attached' });
+  await page.keyboard.type('4711');
+  await site.takeNote('typed 4711');
 });
 
 test('what would open a window stays in the view, Back returns, and a tab behind keeps its form', async () => {

@@ -43,6 +43,9 @@ export function useTypedAhead(callText: () => unknown): void {
 /** Only a real keyboard types without a text, also where the window is as narrow as a phone. */
 export const isTypedAhead = (): boolean => typed !== '' && Date.now() - typedAt < FRESH_MS;
 
+/** What is typed now would go into the page's own text, though nobody has put a caret there. */
+export const isKeyboardFree = (): boolean => !document.activeElement?.matches(TAKES_KEYS);
+
 /** For a text that keeps its own state and takes the focus by itself. */
 export function takeTypedAhead(): string {
   const taken = isTypedAhead() ? typed : '';

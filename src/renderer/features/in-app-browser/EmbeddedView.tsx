@@ -1,6 +1,7 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageDialog, PageReport, PageSource, ViewRequest } from '../../../common/embedded-view.ts';
+import { isKeyboardFree } from '../../base/keyboard/typed-ahead.ts';
 import { toast } from '../../base/kit/index.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
 import { BLANK_PAGE_URL } from '../../state/preview-tabs/browser-tabs.ts';
@@ -23,6 +24,10 @@ export interface ViewHandle {
   /** In the page's pixels at zoom 1. */
   getWidth(): number;
 }
+
+/** A field that asks for the focus gets it with the page's first frame. */
+const HAS_CARET_SCRIPT = `new Promise((tell) => requestAnimationFrame(() =>
+  tell(document.activeElement?.matches('input, textarea, [contenteditable]'))))`;
 
 interface EmbeddedViewProps extends ViewRequest {
   ref: Ref<ViewHandle>;
@@ -84,9 +89,17 @@ export function EmbeddedView({
     leaving.current = undefined;
   }
 
+  /** A sign-in shows its caret at once: a password that is typed there must not end up in the message to the agent. */
+  async function takeFreeKeyboard(): Promise<void> {
+    if ((await view.current?.evaluate(HAS_CARET_SCRIPT)) && isKeyboardFree()) {
+      keys.current?.focus({ preventScroll: true });
+    }
+  }
+
   const receive = useEffectEvent((report: PageReport) => {
     const { type } = report;
     if (type === 'opened') setOpen(true);
+    else if (type === 'load-finished') void takeFreeKeyboard();
     else if (type === 'open-failed') setFailure(report);
     else if (type === 'navigated') {
       host.current = URL.parse(report.url)?.host ?? '';
