@@ -127,7 +127,7 @@ export async function startData(base: BaseServices, engine: Engine) {
   base.addTopic('fs', async (peer) => (await import('./explorer/topic.ts')).openFsTopic(files, peer));
 
   routes.push(...shellRoutes(shell, files));
-  routes.push(...officeRoutes(createOfficeService(files, base)));
+  routes.push(...officeRoutes(createOfficeService(files, () => settings.getSystem().language, base)));
 
   routes.push(...unsupportedRoutes());
 

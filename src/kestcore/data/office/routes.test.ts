@@ -56,13 +56,15 @@ test('the page’s wait ends with the next version, and a broken one is told wit
   }
 });
 
-test('a formula whose result nobody has stored yet stands there itself', async () => {
+test('numbers are written as in the windows’ language, and a formula that nobody has reckoned stands there itself', async () => {
   const { proxied } = await show('unreckoned.xlsx');
   const unreckoned = await repackDocument(readSampleDocument('sales.xlsx'), (part) =>
-    Buffer.from(part.toString('latin1').replace('<v>1234.5</v>', '<f>SUM(C1:C9)</f><v/>'), 'latin1'),
+    Buffer.from(part.toString('latin1').replace('1234.5</v></c>', '$&<c r="C2"><f>SUM(B1:B2)</f><v/></c>'), 'latin1'),
   );
   writeFiles(folder.path, { 'unreckoned.xlsx': unreckoned ?? '' });
-  assert.match(await (await backend.request(`${proxied}/?after=0`)).text(), />=SUM\(C1:C9\)</);
+  await backend.call('PATCH', '/api/settings', { language: 'de-DE' });
+  const answer = await backend.request(`${proxied}/?after=0`);
+  assert.match(await answer.text(), />1\.234,50<.*>=SUM\(B1:B2\)</);
 });
 
 test('a small document that unpacks without end is refused', async () => {

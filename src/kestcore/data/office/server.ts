@@ -27,7 +27,12 @@ export type PreviewServer = Awaited<ReturnType<typeof startPreviewServer>>;
  * Serves a page that draws the document, at a port of its own so that it shares no origin with the windows. The same
  * address with `after=VERSION` answers the document as soon as there is another version.
  */
-export async function startPreviewServer(type: OfficeDocumentType, path: string, onStopped: () => void) {
+export async function startPreviewServer(
+  type: OfficeDocumentType,
+  path: string,
+  getLanguage: () => string | undefined,
+  onStopped: () => void,
+) {
   const page = await loadPage(type);
   const key = randomBytes(16).toString('hex');
   const waiting = new Set<() => void>();
@@ -44,7 +49,8 @@ export async function startPreviewServer(type: OfficeDocumentType, path: string,
 
     response.setHeader('etag', version).setHeader('content-type', 'application/octet-stream');
     try {
-      response.end(await runLimitedWorker(PREPARING, { type, bytes: await readWhole(path) }, left.signal));
+      const order = { type, bytes: await readWhole(path), language: getLanguage() };
+      response.end(await runLimitedWorker(PREPARING, order, left.signal));
     } catch (error) {
       const status = hasErrorCode(error, 'ENOENT') ? 404 : hasErrorCode(error, 'PAYLOAD_TOO_LARGE') ? 413 : 422;
       response.writeHead(status).end(errorMessage(error));

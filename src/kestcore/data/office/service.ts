@@ -25,6 +25,7 @@ export type OfficeService = ReturnType<typeof createOfficeService>;
 /** One server for each office document that is being looked at, for as long as any view shows it. */
 export function createOfficeService(
   files: FileService,
+  getLanguage: () => string | undefined,
   { broadcast, onStop }: Pick<BaseServices, 'broadcast' | 'onStop'>,
 ) {
   const previews = new Map<string, { server: PreviewServer; users: number }>();
@@ -39,7 +40,7 @@ export function createOfficeService(
     await statRegularFile(path).catch((error: unknown) => Promise.reject(explainFileFailure(error)));
     broadcast(STATUS_EVENTS[type], { state: 'starting' });
     const { startPreviewServer } = await import('./server.ts');
-    return { users: 0, server: await startPreviewServer(type, path, () => previews.delete(key)) };
+    return { users: 0, server: await startPreviewServer(type, path, getLanguage, () => previews.delete(key)) };
   }
 
   return {

@@ -1,12 +1,15 @@
 import type { BorderStyle, Cell, Color, Style, Workbook } from '@jsfkit/types';
 import { rgbToString, toRGBA } from '@jsfkit/utils';
-import { format, formatColor } from 'numfmt';
+import { format, formatColor, getFormatFromId } from 'numfmt';
 
 const SIDES = ['Top', 'Right', 'Bottom', 'Left'] as const;
 const FORMAT_OPTIONS = { throws: false, indexColors: true };
+/** Excel's usual date, which it writes as the reader's country does. */
+const SHORT_DATE = /^m\/d\/yy(?!y)/;
+const SHORT_DATE_ID = 14;
 
 /** The attributes and text of a cell's element. */
-export function drawCell(cell: Cell, workbook: Workbook) {
+export function drawCell(cell: Cell, workbook: Workbook, language?: string) {
   const { v: value, s: styleIndex = 0, t: type } = cell;
   const { styles, theme } = workbook;
   const style: Style = styles?.[styleIndex] ?? {};
@@ -34,13 +37,22 @@ export function drawCell(cell: Cell, workbook: Workbook) {
     ),
   };
   const css = Object.entries(declarations).flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []));
-  return { css: css.join(';'), text: textOfCell(cell, workbook), isNumber };
+  return { css: css.join(';'), text: textOfCell(cell, workbook, language), isNumber };
 }
 
-/** A program that writes formulas without their results leaves the sum to Excel: until then the formula stands there. */
-export function textOfCell({ v: value, s: styleIndex = 0, f: formula }: Cell, { styles }: Workbook): string {
+/**
+ * A program that writes formulas without their results leaves the sum to Excel: until then the formula stands there.
+ * For a reader of no known language, a date begins with its year.
+ */
+export function textOfCell(
+  { v: value, s: styleIndex = 0, f: formula }: Cell,
+  { styles }: Workbook,
+  language?: string,
+): string {
   if (value === undefined || value === null) return formula === undefined ? '' : `=${formula}`;
-  return format(styles?.[styleIndex]?.numberFormat ?? 'General', value, FORMAT_OPTIONS);
+  const shortDate = language ? getFormatFromId(SHORT_DATE_ID, language) : 'yyyy-mm-dd';
+  const pattern = styles?.[styleIndex]?.numberFormat?.replace(SHORT_DATE, shortDate) ?? 'General';
+  return format(pattern, value, { ...FORMAT_OPTIONS, locale: language });
 }
 
 function toBorder(style: BorderStyle | undefined, color = '#000'): string | undefined {

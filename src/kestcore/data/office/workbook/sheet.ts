@@ -11,7 +11,7 @@ const HEADING = { widthPx: 44, heightPx: 20 };
 type Place = [row: number, column: number];
 
 /** One sheet as HTML, with its pictures. Of a very large one, the first rows and columns. */
-export function drawSheet(sheet: Worksheet, workbook: Workbook): string {
+export function drawSheet(sheet: Worksheet, workbook: Workbook, language?: string): string {
   const cells = new Map(Object.entries(sheet.cells).map(([id, cell]) => [String(parsePlace(id)), cell]));
   const used = measure(sheet);
   const columnCount = Math.min(Math.max(used.columns, LEAST.columns), MAX_COLUMNS);
@@ -28,7 +28,7 @@ export function drawSheet(sheet: Worksheet, workbook: Workbook): string {
     const span = spans.get(String([row, column]));
     if (span === null) return '';
     const cell: Cell | undefined = cells.get(span?.source ?? String([row, column]));
-    const { css, text, isNumber } = cell ? drawCell(cell, workbook) : { css: '', text: '' };
+    const { css, text, isNumber } = cell ? drawCell(cell, workbook, language) : { css: '', text: '' };
     const attributes = `${span?.attributes ?? ''}${isNumber ? ` data-number-in="${position}"` : ''}`;
     return `<td${attributes}${css && ` style="${escapeHtml(css)}"`}>${escapeHtml(text)}</td>`;
   }
