@@ -230,7 +230,7 @@ test('each kind of file gets its view, and what can’t be shown says so', async
     'short.pdf': readSampleDocument('short.pdf'),
     'broken.pdf': 'no',
     'large.txt': 'x'.repeat(1024 * 1024 + 1),
-    'latin.txt': Uint8Array.of(0x63, 0xe9),
+    'binary.txt': Uint8Array.of(0x63, 0),
     'missing.txt': '',
   });
   rmSync(chat.path('missing.txt'));
@@ -240,7 +240,7 @@ test('each kind of file gets its view, and what can’t be shown says so', async
     ['short.pdf', panel.getByText('Read-only preview')],
     ['broken.pdf', panel.getByText('Unable to display PDF file')],
     ['large.txt', panel.getByText('File size > 1 MB exceeds the 1 MB limit')],
-    ['latin.txt', panel.getByText('Preview not supported for this format')],
+    ['binary.txt', panel.getByText('Preview not supported for this format')],
     ['missing.txt', panel.getByText('File not found')],
   ] as const) {
     await openLink(name);
