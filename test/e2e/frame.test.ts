@@ -199,7 +199,7 @@ test("without a native dialog, the page's own picks a folder and files", { skip:
   await picker.getByRole('textbox').fill(folder.path);
   await press('Go');
   await press('project');
-  await picker.getByText('Nothing here').waitFor();
+  await picker.getByText('No folders inside').waitFor();
   await press('Confirm');
   await page.getByTestId('guid-workspace-picker').filter({ hasText: 'project' }).waitFor();
 

@@ -304,7 +304,7 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await picker.getByRole('textbox').fill(folder.path);
   await button(page, 'Go').tap();
   await button(page, 'made-in-a-shell').tap();
-  await picker.getByText('Nothing here').waitFor();
+  await picker.getByText('No folders inside').waitFor();
   await button(page, 'Confirm').tap();
 
   await page.locator('[data-pills]').getByText('More').tap();

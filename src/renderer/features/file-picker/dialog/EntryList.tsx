@@ -15,7 +15,10 @@ export function EntryList({ picker, onConfirm }: { picker: Picker; onConfirm(): 
   function renderContent() {
     if (status === 'loading') return <LoadingState />;
     if (status === 'failed') return <FailedState title={t('fileSelection.webFsPicker.loadFailed')} />;
-    if (entries.length === 0) return <EmptyState text={t('fileSelection.webFsPicker.empty')} />;
+    if (entries.length === 0) {
+      // Who chooses a folder sees no files, of which it may be full.
+      return <EmptyState text={t(`fileSelection.webFsPicker.${picker.picksFolder ? 'noFolders' : 'empty'}`)} />;
+    }
     return entries.map((entry) => (
       <EntryRow
         key={entry.fullPath}
