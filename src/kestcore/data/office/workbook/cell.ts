@@ -50,9 +50,10 @@ export function textOfCell(
   language?: string,
 ): string {
   if (value === undefined || value === null) return formula === undefined ? '' : `=${formula}`;
-  const shortDate = language ? getFormatFromId(SHORT_DATE_ID, language) : 'yyyy-mm-dd';
-  const pattern = styles?.[styleIndex]?.numberFormat?.replace(SHORT_DATE, shortDate) ?? 'General';
-  return format(pattern, value, { ...FORMAT_OPTIONS, locale: language });
+  const pattern = styles?.[styleIndex]?.numberFormat?.replace(SHORT_DATE, () =>
+    language ? getFormatFromId(SHORT_DATE_ID, language) : 'yyyy-mm-dd',
+  );
+  return format(pattern ?? 'General', value, { ...FORMAT_OPTIONS, locale: language });
 }
 
 function toBorder(style: BorderStyle | undefined, color = '#000'): string | undefined {
