@@ -15,6 +15,8 @@ export default defineConfig({
     emptyOutDir: true,
     manifest: true,
     modulePreload: { polyfill: false },
+    // For older ones `:dir(rtl)` would become a list of languages, and a Persian reply in an English window is neither.
+    cssTarget: ['chrome120', 'edge120', 'firefox115', 'safari16.4'],
     rolldownOptions: {
       input: [
         ...['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),
