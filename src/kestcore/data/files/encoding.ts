@@ -4,10 +4,13 @@ import { ApiError } from '../../base/errors.ts';
 const UTF_8 = 'UTF-8';
 const WESTERN = 'Windows-1252';
 /** What spreadsheets and editors on Windows still write. */
-const OLD_ENCODINGS = [
-  ...[WESTERN, 'Windows-1250', 'Windows-1251', 'Windows-1253', 'Windows-1254', 'Windows-1255', 'Windows-1256'],
-  ...['Windows-1257', 'CP932', 'CP949', 'GB18030', 'Big5'],
+const LATIN_OR_ASIAN = [
+  ...[WESTERN, 'Windows-1250', 'Windows-1254', 'Windows-1257'],
+  ...['CP932', 'CP949', 'GB18030', 'Big5'],
 ];
+/** Cyrillic, Greek, Hebrew and Arabic: no word of theirs holds a plain letter. */
+const OTHER_ALPHABETS = ['Windows-1251', 'Windows-1253', 'Windows-1255', 'Windows-1256'];
+const WORD_BEYOND_ASCII = /[a-z]*[\x80-\xff][a-z\x80-\xff]*/gi;
 /** A guess that is less sure than this is no better than the commonest one. */
 const MIN_CONFIDENCE = 0.01;
 
@@ -49,8 +52,16 @@ export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer
 }
 
 async function guessEncoding(bytes: Buffer): Promise<string> {
-  const { detect } = await import('jschardet');
+  const { detectAll } = await import('jschardet');
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
-  return detect(sample, { detectEncodings: OLD_ENCODINGS, minimumThreshold: MIN_CONFIDENCE }).encoding ?? WESTERN;
+  const words = sample.toString('latin1').match(WORD_BEYOND_ASCII) ?? [];
+  const isMixed = words.filter((word) => /[a-z]/i.test(word)).length > words.length / 2;
+  const detectEncodings = isMixed ? LATIN_OR_ASIAN : [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS];
+  const guesses = detectAll(sample, { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
+  const [best] = guesses;
+  const western = guesses.find(({ encoding }) => encoding === WESTERN);
+  // A few words are too little to tell the neighbours of the commonest one from it.
+  const isClear = best && best.confidence > 2 * (western?.confidence ?? 0);
+  return (isClear && best.encoding) || WESTERN;
 }

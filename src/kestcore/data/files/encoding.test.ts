@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import iconv from 'iconv-lite';
+import { decodeText } from './encoding.ts';
+
+test('a few words are enough to tell how a text is encoded', async () => {
+  for (const [encoding, ...texts] of [
+    [
+      'win1252',
+      'Løn;3',
+      'één twee',
+      'Año nuevo, señor Núñez',
+      'café crème à la carte',
+      'São Paulo, ação',
+      'Müller;3 €',
+    ],
+    ['win1250', 'Łódź, Kraków, żółć', 'Győr;Tőkés'],
+    ['win1251', 'Имя;Город\nИван;3', 'id;name\n1;Иван'],
+    ['win1253', 'Αθήνα;3'],
+    ['win1255', 'שלום עולם'],
+    ['win1256', 'مرحبا بالعالم'],
+    ['shift_jis', '名前;住所', 'テスト'],
+    ['gb18030', '季度报告', 'id,name\n1,张伟在上海'],
+    ['big5', '張偉;臺北'],
+    ['cp949', '김철수;서울'],
+  ] as const) {
+    for (const text of texts) assert.equal((await decodeText(iconv.encode(text, encoding)))?.text, text);
+  }
+});
