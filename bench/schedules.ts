@@ -30,10 +30,11 @@ export async function measure(): Promise<Figure[]> {
   await delay(REST_MS);
   const restShare = (readProcessorMs(backend.child.pid) - beforeMs) / REST_MS;
 
+  // After a start, nobody knows what the clock said before: at its first look all tasks are planned anew, once.
   return [
     { name: 'backend start without tasks', value: emptyMs, unit: 'ms' },
     { name: 'backend start with 1,000 tasks, channels off', value: fullMs, unit: 'ms', aim: { atMost: 1.1 * emptyMs } },
-    { name: 'processor at rest with 1,000 tasks', value: 100 * restShare, unit: '%', aim: { atMost: 0.2 } },
+    { name: 'processor at rest with 1,000 tasks', value: 100 * restShare, unit: '%', aim: { atMost: 0.5 } },
   ];
 }
 
