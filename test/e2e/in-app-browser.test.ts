@@ -28,6 +28,15 @@ const { page } = app;
 const browser = await driveBrowser(app);
 const { panel, button } = browser;
 
+/** As a person does who sees no effect: a page that has only just come may still change its size under the pointer. */
+async function beginWork({ clickRow }: Pick<typeof browser, 'clickRow'>): Promise<void> {
+  await waitFor('the page to be at work', async () => {
+    await clickRow('guard');
+    return site.notes.includes('at work');
+  });
+  await site.takeNote('at work');
+}
+
 test('a page that forbids framing takes typed, composed and pasted text, a choice, a file and the wheel', async () => {
   await browser.openFromReply(site.origin, 'Sign in');
   await browser.clickRow('name');
@@ -131,7 +140,7 @@ test('what would open a window stays in the view, Back returns, and a tab behind
 
 test('a page that holds unsaved work is left only when the person agrees', async () => {
   await browser.openFromReply(site.origin, 'Sign in');
-  await browser.clickRow('guard');
+  await beginWork(browser);
   const answer = (name: string) => panel.getByRole('alertdialog').getByRole('button', { name }).click();
   await browser.address.fill(`${site.origin}/other`);
   await browser.address.press('Enter');
@@ -142,7 +151,7 @@ test('a page that holds unsaved work is left only when the person agrees', async
   await browser.waitForTitle('Other');
 
   await browser.openTab(site.origin, 'Sign in');
-  await browser.clickRow('guard');
+  await beginWork(browser);
   await browser.tab('Other').click();
   const close = () => browser.tab('Sign in').click({ button: 'middle' });
   await close();
@@ -387,7 +396,7 @@ test('the application ends on a page that holds unsaved work only when the perso
     await own.page.keyboard.type(text);
     await site.takeNote(`typed ${text}`);
   };
-  await tabs.clickRow('guard');
+  await beginWork(tabs);
   await type('draft');
   const answer = (name: string) => own.page.getByRole('dialog').getByRole('button', { name }).click();
   await own.page.close({ runBeforeUnload: true });

@@ -40,7 +40,7 @@ const FORM = `<title>Sign in</title><div class="rows">
   <a href="/report.txt">Download</a>
   <button onclick="document.querySelector('iframe').contentWindow.open('/other')">Pop up</button>
   <button onclick="const late = open(''); setTimeout(() => (late.location = '/other'), 100)">Pop up later</button>
-  <button onclick="onbeforeunload = (event) => event.preventDefault()">Work</button>
+  <button onclick="onbeforeunload = (event) => event.preventDefault(); note('at work')">Work</button>
 </div><iframe></iframe><div style="height: 4000px; background: linear-gradient(white, blue)"></div>
 <script>onscrollend = () => note('scrolled')</script>`;
 
