@@ -1,4 +1,4 @@
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+export const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 const DIRECTION_SAMPLE_CHARS = 2_000;
 
 export function collapseWhitespace(text: string): string {

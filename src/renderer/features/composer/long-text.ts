@@ -1,9 +1,9 @@
-import { findDirection } from '../../base/values/text.ts';
+import { findDirection, RIGHT_TO_LEFT } from '../../base/values/text.ts';
 
 /** From here on a composer leaves out what would freeze the window, such as a second copy of the text for its colours. */
 const LONG_TEXT_LENGTH = 50_000;
 
-const BEGINS_RIGHT_TO_LEFT = /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/u;
+const BEGINS_RIGHT_TO_LEFT = new RegExp(`^\\P{L}*${RIGHT_TO_LEFT.source}`, 'u');
 
 export function isLongText(text: string): boolean {
   return text.length >= LONG_TEXT_LENGTH;
