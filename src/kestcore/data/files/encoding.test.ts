@@ -27,3 +27,9 @@ test('a few words are enough to tell how a text is encoded', async () => {
     for (const text of texts) assert.equal((await decodeText(iconv.encode(text, encoding)))?.text, text);
   }
 });
+
+test('a UTF-8 text with a damaged letter is taken for none in another encoding', async () => {
+  for (const text of ['Müller, Jäger und Söhne', '季度报告', 'Имя и город']) {
+    assert.equal(await decodeText(Buffer.concat([Buffer.from(text), Buffer.of(0xfc)])), undefined);
+  }
+});

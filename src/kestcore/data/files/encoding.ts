@@ -11,6 +11,7 @@ const LATIN_OR_ASIAN = [
 /** Cyrillic, Greek, Hebrew and Arabic: no word of theirs holds a plain letter. */
 const OTHER_ALPHABETS = ['Windows-1251', 'Windows-1253', 'Windows-1255', 'Windows-1256'];
 const WORD_BEYOND_ASCII = /[a-z]*[\x80-\xff][a-z\x80-\xff]*/gi;
+const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
 /** A guess that is less sure than this is no better than the commonest one. */
 const MIN_CONFIDENCE = 0.01;
 
@@ -32,6 +33,7 @@ export async function decodeText(bytes: Buffer): Promise<EncodedText | undefined
   if (!isUtf16 && bytes.includes(0)) return undefined;
   if (isUtf8(bytes)) return { text: bytes.toString('utf8'), encoding: UTF_8 };
   const encoding = isUtf16 ? (mark === 'fffe' ? 'UTF-16LE' : 'UTF-16BE') : await guessEncoding(bytes);
+  if (!encoding) return undefined;
   const { default: iconv } = await import('iconv-lite');
   return { text: iconv.decode(bytes, encoding, KEEPING_MARKS), encoding };
 }
@@ -51,11 +53,15 @@ export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer
   return iconv.encode(text, encoding);
 }
 
-async function guessEncoding(bytes: Buffer): Promise<string> {
+/** Nothing for a damaged UTF-8 text: it would be saved as a mixture of two encodings. */
+async function guessEncoding(bytes: Buffer): Promise<string | undefined> {
   const { detectAll } = await import('jschardet');
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
-  const words = sample.toString('latin1').match(WORD_BEYOND_ASCII) ?? [];
+  const letters = sample.toString('latin1');
+  const ofUtf8 = letters.match(UTF_8_LETTER)?.join('') ?? '';
+  if (ofUtf8.length > letters.replace(/[^\x80-\xff]/g, '').length / 2) return undefined;
+  const words = letters.match(WORD_BEYOND_ASCII) ?? [];
   const isMixed = words.filter((word) => /[a-z]/i.test(word)).length > words.length / 2;
   const detectEncodings = isMixed ? LATIN_OR_ASIAN : [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS];
   const guesses = detectAll(sample, { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
