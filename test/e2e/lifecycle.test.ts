@@ -22,7 +22,10 @@ const REPORTING_PAGE = `<script>
     if (name !== 'deep-link.received') return;
     await report('link', data.params.route);
     if (data.params.route.endsWith('one')) call('window-controls:minimize');
-    if (data.params.route.endsWith('two')) setTimeout(() => { for (;;); }, 500);
+    if (!data.params.route.endsWith('two')) return;
+    while (document.hidden) await new Promise((seen) => document.addEventListener('visibilitychange', seen));
+    await report('state', 'visible, and hanging from now on');
+    for (;;);
   });
 </script>`;
 
@@ -193,10 +196,9 @@ describe('the application', { concurrency: 2 }, () => {
       const second = start('orvel-rure://navigate?route=/conversation/two');
       assert.equal(await second.exited, 0);
       assert.doesNotMatch(second.getOutput(), /kestcore/);
-      await waitForReport(/Renderer:link] \/conversation\/two/);
-      await waitForReport(/Renderer:visibility] hidden[\s\S]*Renderer:visibility] visible/);
+      await waitForReport(/Renderer:link] \/conversation\/two[\s\S]*Renderer:state] visible/);
 
-      // The page hangs by now, and its window cannot even be closed.
+      // The page hangs, and its window cannot even be closed.
       const third = start('orvel-rure://navigate?route=/conversation/three');
       await waitForReport(
         /Renderer:link] \/conversation\/two[\s\S]*did-finish-load[\s\S]*Renderer:link] \/conversation\/three/,
