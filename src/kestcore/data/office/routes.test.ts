@@ -61,7 +61,7 @@ test('numbers are written as in the windows’ language, and a formula that nobo
   const unreckoned = await repackDocument(readSampleDocument('sales.xlsx'), (part) =>
     Buffer.from(part.toString('latin1').replace('1234.5</v></c>', '$&<c r="C2"><f>SUM(B1:B2)</f><v/></c>'), 'latin1'),
   );
-  writeFiles(folder.path, { 'unreckoned.xlsx': unreckoned ?? '' });
+  writeFiles(folder.path, { 'unreckoned.xlsx': unreckoned });
   await backend.call('PATCH', '/api/settings', { language: 'de-DE' });
   const answer = await backend.request(`${proxied}/?after=0`);
   assert.match(await answer.text(), />1\.234,50<.*>=SUM\(B1:B2\)</);
