@@ -252,6 +252,19 @@ test('a theme that hides the window loses its CSS, and a sign-out that would los
   await page.locator('[name=username]').waitFor();
 });
 
+test('a theme that hides the window lets a dialog arrive that is on its way', async (t) => {
+  t.after(() => backend.call('PUT', '/api/settings/client', { 'theme.activeId': null }));
+  await using page = await openSignedIn();
+  await page.addStyleTag({ content: '[class*=ant-zoom], [class*=ant-fade] { animation-duration: 1.5s !important }' });
+  await page.getByTestId('guid-input').fill('Half a sentence');
+  await page.keyboard.press('Control+Shift+L');
+  const theme = { id: 'night', name: 'Night', appearance: 'dark', css: 'div { display: none }' };
+  await backend.call('PUT', '/api/settings/client', { 'theme.activeId': theme.id, 'theme.userThemes': [theme] });
+  await page.locator('html[data-theme=dark]').waitFor({ state: 'attached' });
+  await page.getByRole('dialog').getByRole('button', { name: 'Sign out' }).click();
+  await page.locator('[name=username]').waitFor();
+});
+
 test('two windows that change different parts of one list or record both win', async () => {
   await using first = await openSignedIn();
   await using second = await openSignedIn();

@@ -26,6 +26,12 @@ async function setUp(t: TestContext, kind: MediaKind = 'image') {
   return { folder, service, studio, profile, start, ending };
 }
 
+/** The result is there a moment before the answer that names it, which the next start goes by. */
+const waitForFetched = (folder: string) =>
+  waitFor('the fetched result', () =>
+    globSync(`${folder}/results/*/answer-1.json`).some((path) => 'file' in JSON.parse(readFileSync(path, 'utf8'))),
+  );
+
 const reply =
   (body: unknown, status = 200) =>
   (response: ServerResponse) =>
@@ -246,10 +252,7 @@ test('a picture that comes as an address after the application has ended is ther
   host.kill('SIGKILL');
   await once(host, 'exit');
   answer.resolve();
-  await waitFor('the picture', () => {
-    const [path] = globSync(`${folder}/results/*/answer-1.json`);
-    return path !== undefined && !readFileSync(path, 'utf8').includes('a.png');
-  });
+  await waitForFetched(folder);
   isExpired = true;
 
   const reopened = await createMediaStudio(folder);
@@ -287,7 +290,7 @@ test('a video that is finished after a quit is there when its link has expired',
   await waitFor('a poll', () => service.state.polls > 0);
   await studio.dispose();
   service.state.taskStatus = 'succeeded';
-  await waitFor('the video', () => globSync(`${folder}/results/*/*.mp4`).length > 0);
+  await waitForFetched(folder);
   service.state.areLinksExpired = true;
 
   const reopened = await createMediaStudio(folder);

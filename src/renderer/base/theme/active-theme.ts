@@ -72,7 +72,8 @@ export async function selectTheme(id: string): Promise<void> {
 
 /** Follows the choice made here, in other windows and on other devices, and the system's colour scheme. */
 export function watchActiveTheme(): () => void {
-  const stopChoices = configService.subscribe(ACTIVE_THEME_KEY, showStoredTheme);
+  // A new choice can arrive before the list that holds it, and the chosen theme itself be edited elsewhere.
+  const stops = [ACTIVE_THEME_KEY, USER_THEMES_KEY].map((key) => configService.subscribe(key, showStoredTheme));
   const stopRelay = ipcBridge.theme.changed.on((theme) => {
     applyTheme(theme);
     const { activeTheme } = activeThemeStore.get();
@@ -80,7 +81,7 @@ export function watchActiveTheme(): () => void {
   });
   const stopSystem = watchSystemTheme();
   return () => {
-    stopChoices();
+    for (const stop of stops) stop();
     stopRelay();
     stopSystem();
   };

@@ -16,23 +16,24 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function watchThemeCss(): void {
   clearTimeout(timer);
   isCssWithheldStore.set(false);
-  withholdIfBlinding();
-  timer = setTimeout(lookAgain, NEXT_LOOK_MS);
+  look(true);
 }
 
-function lookAgain(): void {
-  // Without anything to click there is no window yet, so nothing can be said of the CSS.
-  if (!withholdIfBlinding() && !canClickAnything()) timer = setTimeout(lookAgain, NEXT_LOOK_MS);
-}
-
-function withholdIfBlinding(): boolean {
+function look(isFirst = false): void {
   const style = document.getElementById(DECORATION_ELEMENT_ID);
-  if (!(style instanceof HTMLStyleElement) || !style.sheet || canClickAnything()) return false;
-  style.sheet.disabled = true;
-  const isToBlame = canClickAnything();
-  style.sheet.disabled = isToBlame;
-  if (isToBlame) isCssWithheldStore.set(true);
-  return isToBlame;
+  if (!(style instanceof HTMLStyleElement) || !style.sheet) return;
+  style.sheet.disabled = false;
+  if (!canClickAnything()) {
+    style.sheet.disabled = true;
+    if (canClickAnything()) {
+      isCssWithheldStore.set(true);
+      return;
+    }
+    // Nothing can be said of the CSS yet. At the start it stays, since the window is only just being drawn. Later it
+    // waits: a dialog on its way in or out, hidden by the CSS at each look, would never get there.
+    style.sheet.disabled = !isFirst;
+  } else if (!isFirst) return;
+  timer = setTimeout(look, NEXT_LOOK_MS);
 }
 
 function canClickAnything(): boolean {
