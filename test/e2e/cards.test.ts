@@ -238,7 +238,9 @@ test('a message sent into a running turn is unread until the agent takes it up',
   await view.send(`run ${createLongCommand().line} ; listen`);
   const stopCommand = messages.getByTestId('terminal-card-stop');
   await stopCommand.waitFor();
-  await view.send('one more thing');
+  await view.input.fill('one more thing');
+  // Stop stands in its place until the window has read that this agent listens in mid-turn.
+  await view.sendButton.click();
   await waitForText('Unread');
   await stopCommand.click();
   await waitForText('Heard: one more thing');

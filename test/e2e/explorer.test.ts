@@ -73,7 +73,8 @@ test('unsaved text goes on into a file that is renamed or moved', async () => {
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await row('lib').dragTo(row('docs'));
   await page.keyboard.press('Control+s');
-  await waitFor('the save', () => readFileSync(path('docs/lib/a.txt'), 'utf8') === 'mine');
+  const moved = path('docs/lib/a.txt');
+  await waitFor('the save', () => existsSync(moved) && readFileSync(moved, 'utf8') === 'mine');
   assert.equal(existsSync(path('src')), false);
 });
 

@@ -127,6 +127,8 @@ describe('the application', { concurrency: 2 }, () => {
     await using app = await startApplication();
     await beginAssistant(app);
     const stay = app.page.getByRole('dialog').getByRole('button', { name: 'Continue Editing' });
+    // The page asks the host to guard the window, and the host arms it a moment later.
+    await app.page.waitForFunction(() => !dispatchEvent(new Event('beforeunload', { cancelable: true })));
     await app.page.close({ runBeforeUnload: true });
     await stay.click();
     // The answered question fades for a moment.

@@ -4,6 +4,9 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { fieldsOf } from '../../src/common/values.ts';
+import { readStoreFile } from '../../src/main/base/storage/json-store.ts';
+import { STORAGE_PATH } from '../../src/main/base/storage/paths.ts';
 import { startApplication, type TestApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
 import { NEEDS_DISPLAY, startDisplay } from '../support/display.ts';
@@ -144,6 +147,8 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
       return listHolders().some(({ x }) => x < pet.x - 100);
     });
     run('xdotool', 'mouseup', 1);
+    const configFile = join(app.userDataDir, 'config', STORAGE_PATH.config);
+    await waitFor('its place to be stored', () => fieldsOf(readStoreFile(configFile))['pet.place']);
 
     const left = await findPet();
     await callHost(app.page, 'system-settings:set-pet-enabled', { enabled: false });

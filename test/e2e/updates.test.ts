@@ -73,6 +73,7 @@ test('without the automatic path, the card leads from a failed installation to a
 
   feed.script(INSTALLER_NAME, stall);
   await click('Download Now');
+  await waitFor('the download to begin', () => feed.listRequests(INSTALLER_NAME).length === 1);
   await click('Minimize');
   await page.getByRole('button', { name: 'Restore update progress' }).click();
   await click('Cancel');

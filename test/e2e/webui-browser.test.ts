@@ -194,14 +194,16 @@ test('a page hears each thing once, though it has two sockets', async () => {
   await submitLogin(page, server.password);
   const { assistant } = await registerScriptedAgent(backend, [], 'Once');
   await page.getByTestId('guid-input').waitFor();
-  await waitFor('both sockets', () => sockets.length > 1);
+  const countHeard = (text: string) =>
+    sockets.map((frames) => frames.filter((frame) => frame.includes(text)).length).filter((count) => count > 0);
+  // Those from before the sign-in were refused, and what is told before the next ones are open comes with the list.
+  await waitFor('the sockets to be open', async () => {
+    await backend.call('PUT', '/api/settings/client', { 'test.told': Date.now() });
+    return countHeard('test.told').length > 0;
+  });
   await backend.call('POST', '/api/conversations', { name: 'Told once', assistant: { id: assistant.id } });
   await page.locator('aside').getByText('Told once').waitFor();
-  const told = sockets.map((frames) => frames.filter((frame) => frame.includes('Told once')).length);
-  assert.deepEqual(
-    told.filter((count) => count > 0),
-    [1],
-  );
+  assert.deepEqual(countHeard('Told once'), [1]);
 });
 
 test('a touch screen, which has no keys for it, signs out from the settings', async () => {

@@ -1,8 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-type Falsy = undefined | null | false;
+type Falsy = undefined | null | false | 0 | '';
 
-/** Asks until the answer is neither missing nor false, and gives that answer. */
+/** Asks until the answer is neither missing, false, zero nor an empty text, and gives that answer. */
 export async function waitFor<Value>(
   what: string,
   probe: () => Value | Falsy | Promise<Value | Falsy>,
@@ -11,7 +11,7 @@ export async function waitFor<Value>(
   const deadline = Date.now() + timeoutMs;
   for (;;) {
     const value = await probe();
-    if (value !== undefined && value !== null && value !== false) return value;
+    if (value) return value;
     if (Date.now() > deadline) throw new Error(`Waited ${timeoutMs} ms in vain for ${what}`);
     await delay(15);
   }

@@ -28,6 +28,7 @@ const STYLE = `<style>
 export const NOTE_SCRIPT = (origin: string) =>
   `<script>note = (text) => fetch('${origin}/note', { method: 'POST', mode: 'no-cors', body: text })</script>`;
 
+/** Its last button tells only once that it is at work, or a second note would pass for that of the next page. */
 const FORM = `<title>Sign in</title><div class="rows">
   <form method="post" action="/login" target="_blank">
     <input name="user" aria-label="User" oninput="note('typed ' + value)"><button>Sign in</button>
@@ -40,7 +41,7 @@ const FORM = `<title>Sign in</title><div class="rows">
   <a href="/report.txt">Download</a>
   <button onclick="document.querySelector('iframe').contentWindow.open('/other')">Pop up</button>
   <button onclick="const late = open(''); setTimeout(() => (late.location = '/other'), 100)">Pop up later</button>
-  <button onclick="onbeforeunload = (event) => event.preventDefault(); note('at work')">Work</button>
+  <button onclick="onbeforeunload ?? note('at work'); onbeforeunload = (event) => event.preventDefault()">Work</button>
 </div><iframe></iframe><div style="height: 4000px; background: linear-gradient(white, blue)"></div>
 <script>onscrollend = () => note('scrolled')</script>`;
 

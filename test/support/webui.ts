@@ -1,8 +1,10 @@
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { ensureBrowser } from '../../scripts/setup/browser.ts';
 import { startHost } from './application.ts';
 import { signIn } from './front-server.ts';
-import { startServer } from './site.ts';
 import { createTemporaryFolder } from './temporary-folder.ts';
 import { waitFor } from './wait-for.ts';
 
@@ -11,9 +13,18 @@ export const LAN_HOST = 'workspace.test';
 export const PHONE: BrowserContextOptions = { viewport: { width: 360, height: 740 }, isMobile: true, hasTouch: true };
 export const NO_DESKTOP = { DISPLAY: '', WAYLAND_DISPLAY: '', KESTUI_E2E_HIDDEN: '0', ORVEL_BROWSER: 'none' };
 
+/** Below those that a system gives out by itself, or another test could get it before the application listens. */
 export async function findFreePort(): Promise<number> {
-  using server = await startServer();
-  return server.port;
+  const port = randomInt(26_000, 32_000);
+  const server = createServer().listen(port, '127.0.0.1');
+  try {
+    await once(server, 'listening');
+  } catch {
+    // It is taken.
+    return findFreePort();
+  }
+  await once(server.close(), 'close');
+  return port;
 }
 
 /** Runs `--resetpass`, and gives the password that it prints. */

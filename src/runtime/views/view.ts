@@ -104,7 +104,8 @@ export async function attachView(connection: Connection, targetId: string, dispo
       // The browser, too, listens only to a page that the person has touched.
       if (!hasInput) return false;
       const answer = page.evaluate(ASK_PAGE).catch(ignoreIfGone);
-      return (await Promise.race([answer, delay(ASK_LIMIT_MS, false, { ref: false })])) === true;
+      // A page that is too busy to say may hold work. The person can still leave it.
+      return (await Promise.race([answer, delay(ASK_LIMIT_MS, true, { ref: false })])) === true;
     },
     setSize: screen.setSize,
     setShown: screen.setShown,

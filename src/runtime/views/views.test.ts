@@ -23,6 +23,16 @@ async function showForm() {
   return { view, reports, [Symbol.asyncDispose]: view.close };
 }
 
+/** Resolves when the page has begun with it. */
+async function startScript({ view, reports }: Awaited<ReturnType<typeof showForm>>, script: string): Promise<void> {
+  await view.evaluate(`setTimeout(() => { console.log('off'); ${script} }, 100)`);
+  await waitFor('the script to start', () =>
+    reports.some((report) => report.type === 'console' && report.text === 'off'),
+  );
+}
+
+const CLICK = { kind: 'down', x: 300, y: 500, modifiers: 0, buttons: 1, button: 0, clicks: 1 } as const;
+
 for (const { name, script, outcome } of [
   { name: 'runs without end can be left', script: 'for (;;);', outcome: 'Other' },
   { name: 'waits for an answer can be left', script: 'confirm("Well?")', outcome: 'Other' },
@@ -30,19 +40,23 @@ for (const { name, script, outcome } of [
 ]) {
   test(`a page that ${name}`, async () => {
     await using form = await showForm();
-    const { view, reports } = form;
+    const { view } = form;
     let isClosed = false;
     view.on('closed', () => {
       isClosed = true;
     });
-    await view.evaluate(`setTimeout(() => { console.log('off'); ${script} }, 100)`);
-    await waitFor('the script to start', () =>
-      reports.some((report) => report.type === 'console' && report.text === 'off'),
-    );
+    await startScript(form, script);
     await view.load({ url: `${site.origin}/other` });
     await waitFor(outcome, () => (isClosed ? 'closed' : view.title) === outcome);
   });
 }
+
+test('a page that is too busy to be asked counts as one that holds work', async () => {
+  await using form = await showForm();
+  await form.view.sendInput(CLICK);
+  await startScript(form, 'for (;;);');
+  assert.equal(await form.view.holdsWork(), true);
+});
 
 test('an address that turns out to be a download gives way to that of the page which stays', async () => {
   await using form = await showForm();
@@ -63,7 +77,7 @@ test('a page that downloads without end gets ten files and one refusal, until th
   }, 50); 0`);
   await waitFor('the refusal', () => count('download-failed') === 1);
   await waitFor('ten files', () => count('downloaded') === 10);
-  await view.sendInput({ kind: 'down', x: 300, y: 500, modifiers: 0, buttons: 1, button: 0, clicks: 1 });
+  await view.sendInput(CLICK);
   await waitFor('the second refusal', () => count('download-failed') === 2);
   await waitFor('ten more', () => count('downloaded') === 20);
 });

@@ -31,12 +31,14 @@ export async function startBot(plugin_id: string, protocol: Protocol) {
     standIn.write({ user, text: '/start' });
     const { code } = await waitFor('the code', async () => (await call<ApiPairingRequest[]>('GET', 'pairings'))[0]);
     await standIn.waitForText(new RegExp(code));
+    const sentBefore = standIn.sent.length;
     await call('POST', 'pairings/approve', { code });
-    await standIn.waitForText(/approved/);
+    // The answer does not wait for the notice, and one to somebody else may have been sent before.
+    await waitFor('the approval', () => standIn.sent.slice(sentBefore).some((text) => text.includes('approved')));
   }
 
-  /** The backend learns a little later than we that its question has arrived, but before it has answered this often. */
-  async function readQuestion(pattern: RegExp): Promise<void> {
+  /** The backend learns a little later than we that its message has arrived, but before it has answered this often. */
+  async function readMessage(pattern: RegExp): Promise<void> {
     await standIn.waitForText(pattern);
     for (let calls = 0; calls < 5; calls += 1) await readStatus();
   }
@@ -55,7 +57,7 @@ export async function startBot(plugin_id: string, protocol: Protocol) {
     waitForStatus,
     enable,
     pair,
-    readQuestion,
+    readMessage,
     crash,
     getBackend: () => backend,
     listConversations: async () => (await listConversations(backend)).items,

@@ -144,7 +144,9 @@ test('worktrees and repositories that come and go are announced', async () => {
   using repo = await setUp({ '.gitignore': '.trees' });
   repo.git('worktree', 'add', '.trees/fix');
   const { added } = await repo.scm.waitForNotice('scm/repositoriesChanged', (change) => Boolean(change.added?.length));
-  const { label, worktree_of, head, repo_id = '' } = added?.[0] ?? {};
+  const repo_id = added?.[0]?.repo_id ?? '';
+  // Git notes the branch a moment after it has made the folder, and the notice may fall between the two.
+  const { label, worktree_of, head } = (await repo.list()).find((listed) => listed.repo_id === repo_id) ?? {};
   assert.deepEqual([label, worktree_of, head], ['fix', repo.repository, { name: 'fix', detached: false }]);
   repo.git('worktree', 'remove', '.trees/fix');
   await repo.scm.waitForNotice('scm/repositoriesChanged', ({ removed = [] }) => removed.includes(repo_id));

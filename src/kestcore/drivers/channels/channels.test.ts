@@ -46,7 +46,7 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
     assert.partialDeepStrictEqual(await bot.listConversations(), [{ extra: { source: plugin_id } }]);
     if (plugin_id !== 'weixin') {
       bot.write({ text: 'write a.txt pear', group: 'mentioning' });
-      await bot.readQuestion(/Mention me in your answer/);
+      await bot.readMessage(/Mention me in your answer/);
       bot.write({ text: 'no', group: 'mentioning' });
       bot.write({ text: 'say https://site.example/?q=secret', group: 'mentioning' });
       await bot.waitForText(/^https:/);

@@ -13,9 +13,9 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS).filter(([id]) => i
     await bot.pair(43);
     const group = 'mentioning';
     bot.write({ text: 'write a.txt pear', group });
-    await bot.readQuestion(/Write a.txt/);
+    await bot.readMessage(/Write a.txt/);
     bot.write({ user: 43, text: 'write b.txt plum', group });
-    await bot.readQuestion(/Write b.txt/);
+    await bot.readMessage(/Write b.txt/);
     const questions = bot.posts.slice(-2);
     assert.deepEqual(
       questions.map(({ person }) => person),
@@ -45,7 +45,7 @@ for (const [plugin_id, protocol] of Object.entries({ telegram: PROTOCOLS.telegra
       { group: 'mentioning', thread: 9 },
     ] as const;
     bot.write({ text: 'write a.txt pear', ...first });
-    await bot.readQuestion(/Write a.txt/);
+    await bot.readMessage(/Write a.txt/);
     bot.write({ text: 'say later', ...second });
     await bot.waitForText(/still at work in another thread/);
     bot.write({ text: 'yes', ...second });
@@ -72,7 +72,7 @@ test('"stop" ends what runs in its chat, or has not begun, and nothing else', as
   await bot.pair(43);
   using socket = await bot.getBackend().openSocket();
   bot.write({ user: 43, text: 'write b.txt plum' });
-  await bot.readQuestion(/Write b.txt/);
+  await bot.readMessage(/Write b.txt/);
   bot.write({ text: 'say half ; wait' });
   await socket.waitForEvent<{ type: string; data: unknown }>('message.stream', ({ data }) =>
     /half/.test(JSON.stringify(data)),
@@ -80,9 +80,9 @@ test('"stop" ends what runs in its chat, or has not begun, and nothing else', as
   bot.write({ text: 'Stop' });
   await bot.waitForText(/^half\n\nThe answer was stopped/);
   bot.write({ text: 'write a.txt pear' });
-  await bot.readQuestion(/Write a.txt/);
+  await bot.readMessage(/Write a.txt/);
   bot.write({ text: '/stop' });
-  await bot.waitForText(/^The answer was stopped/);
+  await bot.readMessage(/^The answer was stopped/);
   bot.write({ text: 'stop' });
   await bot.waitForText(/Nothing is running/);
 
@@ -124,7 +124,7 @@ test("an agent's questions are answered in the chat one by one, but never one fo
     ['no', /has 0 characters/],
   ] as const) {
     bot.write({ text });
-    await bot.readQuestion(answer);
+    await bot.readMessage(answer);
   }
 });
 
@@ -149,7 +149,7 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   await using bot = await startPairedBot();
   await bot.pair(43);
   bot.write({ text: 'write a.txt pear', group: 'mentioning' });
-  await bot.readQuestion(/asks for permission:\s+Write a.txt/);
+  await bot.readMessage(/asks for permission:\s+Write a.txt/);
   bot.write({ user: 99, text: 'yes', group: 'mentioning' });
   bot.write({ user: 43, text: 'yes', group: 'mentioning' });
   await bot.waitForText(/You said: yes/);
@@ -158,7 +158,7 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   await bot.waitForText(/I wrote a.txt/);
 
   bot.write({ text: 'write b.txt plum' });
-  await bot.readQuestion(/Write b.txt/);
+  await bot.readMessage(/Write b.txt/);
   bot.write({ text: 'No, rather c.txt' });
   await bot.waitForText(/was not passed on.*Write b.txt/s);
   bot.write({ text: 'no' });
@@ -202,7 +202,7 @@ test('a "yes" that was written while the platform was out of reach allows nothin
   await waitForRequest(id);
   bot.write({ text: 'yes' });
   bot.setDown(false);
-  await bot.readQuestion(/came before this could be read.*Write b.txt/s);
+  await bot.readMessage(/came before this could be read.*Write b.txt/s);
   assert.deepEqual(bot.findFiles('b.txt'), []);
   bot.write({ text: 'yes' });
   await bot.waitForText(/I wrote b.txt/);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
@@ -18,6 +19,7 @@ import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { AssistantDetail } from '../../../common/records/assistant.ts';
 import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
+import type { MessagePage } from '../../../common/records/message.ts';
 import type { SidebarGroup } from '../../../common/records/sidebar.ts';
 import type { Team, TeamActivityPage, TeamRun, TeamTask } from '../../../common/records/team.ts';
 import { KESTRIX_AGENT_ID } from '../../data/agents/service.ts';
@@ -33,6 +35,14 @@ async function openTeam(members: Record<string, string> = { Lead: direct, Ann: d
   const team = await createTeam(backend, members);
   const driver = driveTeam(backend, team);
   return { ...driver, id: team.id, [Symbol.asyncDispose]: async () => void (await call('DELETE', driver.path)) };
+}
+
+/** A step of a script that lasts until the test ends it. */
+function createWork() {
+  const folder = createTemporaryFolder();
+  const file = join(folder.path, 'work');
+  writeFileSync(file, `while [ -e ${file} ]; do sleep 0.05; done`);
+  return { step: `spawn sh ${file}`, end: () => rmSync(file), [Symbol.dispose]: folder.remove };
 }
 
 async function addProvider({ provider }: ProviderStub) {
@@ -182,10 +192,15 @@ test('a leader who is corrected learns in the same turn what its team has done m
     const run = (await team.getRunState()).active_run?.team_run_id;
     await call('POST', `${team.path}/runs/${run}/agents/${team.slot(name).slot_id}/pause`);
   };
-  await team.send('Lead', `${mailTo('Ann', 'wait 1000 ; say Result 42')} ; wait`);
+  using work = createWork();
+  await team.send('Lead', `${mailTo('Ann', `${work.step} ; say Result 42`)} ; wait`);
   await waitFor('Ann to work', async () => (await team.getWork('Ann'))?.state === 'running');
   await pause('Lead');
-  assert.match(await team.ask('Ann', mailTo('Lead', 'say From Ann')), /Stopped: Lead/);
+  // The stop lasts as long as the run, so there must be something to do throughout.
+  await team.send('Ann', mailTo('Lead', 'say From Ann'));
+  work.end();
+  await team.waitUntilDone();
+  assert.match((await team.listReplies('Ann')).at(-1) ?? '', /Stopped: Lead/);
   assert.partialDeepStrictEqual(await team.getWork('Lead'), { state: 'idle', held_count: 0 });
 
   assert.match(await team.ask('Lead', 'context'), /Result 42.*say From Ann/);
@@ -213,15 +228,19 @@ test('an interruption goes first, and the queue follows', async () => {
 
 test('a member whose turn ends on a full disk goes on with its mail once there is room', async () => {
   await using team = await openTeam();
-  await team.send('Ann', 'wait 1000 ; say First');
-  await waitFor('Ann to work', async () => (await team.getWork('Ann'))?.state === 'running');
+  using work = createWork();
+  await team.send('Ann', `${work.step} ; say First`);
   await team.send('Ann', 'say Second');
+  const chat = `/api/conversations/${team.slot('Ann').conversation_id}`;
+  const listRows = () => call<MessagePage>('GET', `${chat}/messages`);
+  // From here on nothing is written until she ends: SQLite would refuse it while another connection writes.
+  await waitFor('Ann to work', async () => (await listRows()).items.some(({ type }) => type === 'acp_tool_call'));
 
   // Other connections hear of it as they do of a full disk.
   using database = new DatabaseSync(join(backend.dataDir, 'kestcore.db'));
   database.exec(`CREATE TRIGGER full_disk BEFORE UPDATE ON team_slots
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
-  const chat = `/api/conversations/${team.slot('Ann').conversation_id}`;
+  work.end();
   await waitFor('her turn to end', async () => !(await call<ApiConversation>('GET', chat)).runtime?.is_processing);
   database.exec('DROP TRIGGER full_disk');
 

@@ -184,15 +184,16 @@ test('a stop that has to be forced costs no other conversation its turn', async 
   const [sent, going] = [await stopped.send('Wait'), await other.send('Wait')];
   await Promise.all([stopped.waitForText(sent, 'Hm'), other.waitForText(going, 'Hm')]);
 
-  const [engine] = findEngines();
-  assert.ok(engine);
-  process.kill(engine.pid, 'SIGSTOP');
+  // An earlier test may have left one that serves neither of the two.
+  const engines = findEngines();
+  for (const { pid } of engines) process.kill(pid, 'SIGSTOP');
   try {
     await stopped.call('POST', '/cancel', sent);
     assert.equal((await stopped.outcomeOf(sent)).state, 'stopped');
+    assert.equal(stopped.framesOf('tips')[0]?.data.code, 'AGENT_STOP_FORCED');
     assert.equal((await stopped.talk('Again')).text, 'Hello from the stub.');
   } finally {
-    process.kill(engine.pid, 'SIGCONT');
+    for (const { pid } of engines) process.kill(pid, 'SIGCONT');
   }
   rest.resolve();
   assert.equal((await other.outcomeOf(going)).state, 'ai_waiting_input');

@@ -50,18 +50,21 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
   return box;
 }
 
-/** Whoever is still clicking has not read it. */
+/** Whoever is still clicking has not read it. A click may arrive late, so what counts is when it was made. */
 function armWhenQuiet(box: HTMLFieldSetElement): void {
-  const arm = () =>
-    setTimeout(() => {
-      removeEventListener('pointerdown', wait);
-      box.removeAttribute('disabled');
-    }, ARMING_DELAY_MS);
-  const wait = () => {
+  let lastPressAt = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  function waitFrom(time: number): void {
+    lastPressAt = time;
+    box.disabled = true;
     clearTimeout(timer);
-    timer = arm();
-  };
-  box.disabled = true;
-  let timer = arm();
-  addEventListener('pointerdown', wait);
+    timer = setTimeout(() => box.removeAttribute('disabled'), ARMING_DELAY_MS);
+  }
+  function hearPress({ timeStamp }: PointerEvent): void {
+    const isQuiet = !box.disabled && timeStamp - lastPressAt >= ARMING_DELAY_MS;
+    if (box.isConnected && !isQuiet) waitFrom(timeStamp);
+    else removeEventListener('pointerdown', hearPress);
+  }
+  waitFrom(performance.now());
+  addEventListener('pointerdown', hearPress);
 }
