@@ -127,6 +127,8 @@ test('what was written for an assistant that was deleted elsewhere can be saved 
   await button('Save').click();
   await page.getByText('The selected assistant is no longer available').waitFor();
   await button('Create').click();
+  // Who comes back before all is saved finds the editor, and not the list.
+  await main.getByRole('tab', { name: 'My Assistants' }).waitFor();
   const again = await waitFor('the new one', async () => (await named('Fleeting'))[0]);
   await waitFor('its rules', async () => (await readDetail(again.id)).rules.content === 'An hour of work');
   await app.backend.call('DELETE', `/api/assistants/${again.id}`);
@@ -142,7 +144,10 @@ test('saving an official assistant sends only what was changed, so its name stil
   await main.getByLabel('Description').fill('My own words');
   const request = page.waitForRequest((one) => one.method() === 'PUT' && one.url().includes('/api/assistants/'));
   await button('Save').click();
-  assert.deepEqual((await request).postDataJSON(), { id: official.id, description: 'My own words' });
+  const sent = await request;
+  assert.deepEqual(sent.postDataJSON(), { id: official.id, description: 'My own words' });
+  // The notice may still be the one of the test before.
+  await sent.response();
   await page.getByText('Saved successfully').waitFor();
   const { profile } = await readDetail(official.id, 'de-DE');
   assert.deepEqual([profile.name_i18n, profile.description], [before.profile.name_i18n, 'My own words']);

@@ -96,10 +96,14 @@ test('a delivered text is edited on the canvas', async () => {
   assert.equal(readFileSync((await read()).payload.versions[1]?.file_path ?? '', 'utf8'), `${text}Done.`);
 });
 
-/** From the home page, since another canvas may still be open. */
-async function openNewCanvas(): Promise<void> {
+/** Who comes back before the last change is stored finds the same canvas open. */
+async function leaveCanvas(): Promise<void> {
   await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
+  await page.locator('iframe').first().waitFor({ state: 'detached' });
+}
+
+async function openNewCanvas(): Promise<void> {
+  await leaveCanvas();
   await app.visit('/canvas');
   await canvas.getByRole('button', { name: 'New canvas' }).click();
 }
@@ -115,6 +119,8 @@ test('a canvas of one’s own is saved as it changes, behind a token, with nothi
     /"arrow"/.test(await (await fetch(`${address}api/canvases/${id}`)).text()),
   );
   await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  // The editor, which stays until all is stored, has a "Delete" too.
+  await canvas.getByRole('button', { name: /^Sketch/ }).waitFor();
   await canvas.getByRole('button', { name: 'Delete' }).dblclick();
   await canvas.getByRole('button', { name: 'Confirm Delete' }).waitFor();
   await canvas.getByRole('button', { name: /^Sketch/ }).waitFor();
@@ -129,8 +135,7 @@ test('a large canvas keeps the last change, also when the page is left at once',
   const { scene } = await (await fetch(`${address}api/canvases/${id}`)).json();
   scene.elements[0].customData = { note: 'x'.repeat(500_000) };
   await fetch(`${address}api/canvases/${id}`, { method: 'PUT', body: JSON.stringify({ name: 'Large', scene }) });
-  await app.visit('/guid');
-  await page.getByTestId('guid-input').waitFor();
+  await leaveCanvas();
   await app.visit('/canvas');
   await canvas.getByRole('button', { name: /^Large/ }).click();
   await paper.waitFor();
@@ -165,8 +170,8 @@ test('a link on a shape leads to the person’s browser, and Escape closes a dia
 
 test('a drawing that cannot be stored is still there for who leaves it and comes back', async () => {
   const isChange = (request: { method(): string }) => request.method() === 'PUT';
-  await page.route('**/api/canvases/*', (route) => (isChange(route.request()) ? route.abort() : route.continue()));
   await openNewCanvas();
+  await page.route('**/api/canvases/*', (route) => (isChange(route.request()) ? route.abort() : route.continue()));
   await canvas.getByLabel('Name').fill('Not yet stored');
   await app.visit('/guid');
   await page.getByText(t('common.canvasReturnFailed')).waitFor();

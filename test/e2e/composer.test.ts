@@ -76,6 +76,7 @@ function waitForTranscript(chat: Chat, ...expected: string[]) {
 
 async function endTurn(chat: Chat): Promise<void> {
   await chat.call('POST', '/cancel', { turn_id: (await chat.read()).runtime?.turn_id });
+  await waitFor('the end', async () => !(await chat.read()).runtime?.is_processing);
 }
 
 /** Stands between the window and the backend for the message that holds `word`. */
@@ -191,7 +192,10 @@ test('what is typed before a chat has opened goes into its composer', async () =
 test('a short answer that is typed right after a click on a reply is sent', async () => {
   const chat = await openNewChat();
   await enter('say Shall I?');
-  await page.getByText('Shall I?', { exact: true }).click();
+  const reply = page.getByText('Shall I?', { exact: true });
+  await reply.waitFor();
+  await stopButton.waitFor({ state: 'detached' });
+  await reply.click();
   await page.keyboard.type('say yes');
   await page.keyboard.press('Enter');
   await waitForTranscript(chat, 'say Shall I?', 'Shall I?', 'say yes', 'yes');

@@ -51,7 +51,8 @@ async function pasteFile(name: string): Promise<void> {
     clipboardData.items.add(new File(['Text'], name));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }, name);
-  await page.getByText(name).waitFor();
+  // Its name is there before, with the progress of its upload.
+  await page.getByLabel(`Remove ${name}`).waitFor();
 }
 
 beforeEach(async () => {
@@ -390,7 +391,7 @@ test('a message whose writer goes on before the page knows its assistant leaves 
   await input.press('Enter');
   await visit('/scheduled');
   release();
-  await row('say early bird').waitFor();
+  await row('say early').nth(1).waitFor();
   await page.waitForTimeout(300);
   assert.equal(currentRoute(), '/scheduled');
   assert.equal(await row('say early').count(), 2);
@@ -457,7 +458,7 @@ test('a first message that is refused says so in its chat, where the words wait'
   assert.equal(await chat.input.inputValue(), 'say Then tomorrow');
   await chat.input.press('Enter');
   await chat.messages.getByText('Then tomorrow', { exact: true }).waitFor();
-  assert.equal(await chat.input.inputValue(), '');
+  await waitFor('an empty composer', async () => (await chat.input.inputValue()) === '');
 });
 
 test('a conversation whose creation got no answer is opened, and not made twice', async () => {

@@ -57,8 +57,10 @@ test('the start script calls the host, and failures reject', async () => {
 test('no document asks in our name, and one that never stops asking is emptied', async () => {
   await using opened = await running.openWindow();
   assert.equal(await opened.evaluate(`confirm('Your session has expired')`), false);
-  await opened.evaluate(`document.body.innerHTML = '<iframe src="/"></iframe>'`);
-  await opened.evaluate(`new Promise((done) => { document.querySelector('iframe').onload = () => done(0); })`);
+  await opened.evaluate(`new Promise((done) => {
+    document.body.innerHTML = '<iframe src="/"></iframe>';
+    document.querySelector('iframe').onload = () => done(0);
+  })`);
   await opened.evaluate(`frames[0].setInterval('alert(1)', 10)`);
   await waitFor('the frame to be emptied', () => opened.evaluate(`frames[0].location.href === 'about:blank'`));
 });
