@@ -62,6 +62,7 @@ export function createChat(backend: Pick<BackendClient, 'call'>, socket: TestSoc
 /** A command that runs for long, and that `isRunning` tells from every other one on the machine. */
 export function createLongCommand() {
   const line = `sleep 600.${process.pid}${Math.floor(Math.random() * 1e9)}`;
-  const isRunning = () => listProcesses().some(({ command }) => command === line);
-  return { line, isRunning };
+  const find = () => listProcesses().find(({ command }) => command === line);
+  const end = async () => process.kill((await waitFor('the command', find)).pid);
+  return { line, isRunning: () => find() !== undefined, end };
 }

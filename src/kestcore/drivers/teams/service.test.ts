@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
+import { createLongCommand } from '../../../../test/support/chat.ts';
 import { isRunning, listProcesses } from '../../../../test/support/processes.ts';
 import {
   type ProviderStub,
@@ -35,14 +35,6 @@ async function openTeam(members: Record<string, string> = { Lead: direct, Ann: d
   const team = await createTeam(backend, members);
   const driver = driveTeam(backend, team);
   return { ...driver, id: team.id, [Symbol.asyncDispose]: async () => void (await call('DELETE', driver.path)) };
-}
-
-/** A step of a script that lasts until the test ends it. */
-function createWork() {
-  const folder = createTemporaryFolder();
-  const file = join(folder.path, 'work');
-  writeFileSync(file, `while [ -e ${file} ]; do sleep 0.05; done`);
-  return { step: `spawn sh ${file}`, end: () => rmSync(file), [Symbol.dispose]: folder.remove };
 }
 
 async function addProvider({ provider }: ProviderStub) {
@@ -192,13 +184,13 @@ test('a leader who is corrected learns in the same turn what its team has done m
     const run = (await team.getRunState()).active_run?.team_run_id;
     await call('POST', `${team.path}/runs/${run}/agents/${team.slot(name).slot_id}/pause`);
   };
-  using work = createWork();
-  await team.send('Lead', `${mailTo('Ann', `${work.step} ; say Result 42`)} ; wait`);
+  const work = createLongCommand();
+  await team.send('Lead', `${mailTo('Ann', `spawn ${work.line} ; say Result 42`)} ; wait`);
   await waitFor('Ann to work', async () => (await team.getWork('Ann'))?.state === 'running');
   await pause('Lead');
   // The stop lasts as long as the run, so there must be something to do throughout.
   await team.send('Ann', mailTo('Lead', 'say From Ann'));
-  work.end();
+  await work.end();
   await team.waitUntilDone();
   assert.match((await team.listReplies('Ann')).at(-1) ?? '', /Stopped: Lead/);
   assert.partialDeepStrictEqual(await team.getWork('Lead'), { state: 'idle', held_count: 0 });
@@ -228,8 +220,8 @@ test('an interruption goes first, and the queue follows', async () => {
 
 test('a member whose turn ends on a full disk goes on with its mail once there is room', async () => {
   await using team = await openTeam();
-  using work = createWork();
-  await team.send('Ann', `${work.step} ; say First`);
+  const work = createLongCommand();
+  await team.send('Ann', `spawn ${work.line} ; say First`);
   await team.send('Ann', 'say Second');
   const chat = `/api/conversations/${team.slot('Ann').conversation_id}`;
   const listRows = () => call<MessagePage>('GET', `${chat}/messages`);
@@ -240,7 +232,7 @@ test('a member whose turn ends on a full disk goes on with its mail once there i
   using database = new DatabaseSync(join(backend.dataDir, 'kestcore.db'));
   database.exec(`CREATE TRIGGER full_disk BEFORE UPDATE ON team_slots
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
-  work.end();
+  await work.end();
   await waitFor('her turn to end', async () => !(await call<ApiConversation>('GET', chat)).runtime?.is_processing);
   database.exec('DROP TRIGGER full_disk');
 
