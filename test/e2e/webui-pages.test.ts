@@ -23,7 +23,7 @@ test('in a browser an HTML file gets its assets inlined and may save files, a we
     'work/site/a.css': 'h1 { color: rgb(1, 2, 3) }',
     'work/site/a.js': 'document.querySelector("h1").title = "Found"',
     'work/site/index.html':
-      '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><img src="../img/a.svg"><img src="../../outside.svg">' +
+      '<script defer src="a.js"></script><link rel="stylesheet" href="a.css"><h1>Hello</h1><p hidden>Restyled</p><img src="../img/a.svg"><img src="../../outside.svg">' +
       '<a href="#end">Down</a> <a href="two.html">Next</a> <a href="data:text/csv,1" download="sales.csv">Export</a><p id="end" style="margin-top: 3000px">End</p>',
     'work/site/two.html': '<h1>Second</h1>',
   });
@@ -49,21 +49,18 @@ test('in a browser an HTML file gets its assets inlined and may save files, a we
   const frame = panel.frameLocator('iframe');
   const steps = await page.evaluate(() => history.length);
   await page.getByRole('button', { name: 'index.html', exact: true }).click();
-  await frame.locator('img[src^="data:"]').waitFor();
-  const facts = await frame.locator('h1').evaluate((heading) => ({
+  const facts = await frame.locator('h1[title="Found"]').evaluate((heading) => ({
     color: getComputedStyle(heading).color,
-    title: heading.getAttribute('title'),
     sources: Array.from(document.images, (image) => image.getAttribute('src')?.slice(0, 6)),
     origin: window.origin,
   }));
-  assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', title: 'Found', sources: ['data:i', '../../'], origin: 'null' });
+  assert.deepEqual(facts, { color: 'rgb(1, 2, 3)', sources: ['data:i', '../../'], origin: 'null' });
   assert.equal(await page.evaluate(() => history.length), steps);
   assert.equal(await panel.getByText('Inspect element').count(), 0);
 
-  writeFiles(folder.path, { 'work/site/a.css': 'h1 { color: rgb(4, 5, 6) }' });
+  writeFiles(folder.path, { 'work/site/a.css': '[hidden] { display: block }' });
   await page.getByRole('button', { name: 'index.html', exact: true }).click();
-  const readColor = () => frame.locator('h1').evaluate((heading) => getComputedStyle(heading).color);
-  await waitFor('the new style', async () => (await readColor()) === 'rgb(4, 5, 6)');
+  await frame.getByText('Restyled').waitFor();
 
   const [download] = await Promise.all([page.waitForEvent('download'), frame.getByText('Export').click()]);
   assert.equal(download.suggestedFilename(), 'sales.csv');

@@ -11,7 +11,7 @@ import type { HTMLRendererProps } from './props.ts';
 export function FramedPage({ text, ...props }: HTMLRendererProps & { text: string }) {
   const { file_path, workspace, reloadCount } = props;
   const { t } = useTranslation();
-  const [inlined, setInlined] = useState<string>();
+  const [inlined, setInlined] = useState<{ html: string; edition?: number }>();
   const frame = useRef<HTMLIFrameElement>(null);
   const openFile = useOpenFileInPreview(workspace);
   const path = hasRelativeAssets(text) ? file_path : undefined;
@@ -25,7 +25,7 @@ export function FramedPage({ text, ...props }: HTMLRendererProps & { text: strin
         console.warn('[HTMLRenderer] Failed to inline resources:', error);
         return text;
       })
-      .then((result) => isWanted && setInlined(result));
+      .then((html) => isWanted && setInlined({ html, edition: reloadCount }));
     return () => {
       isWanted = false;
     };
@@ -43,12 +43,13 @@ export function FramedPage({ text, ...props }: HTMLRendererProps & { text: strin
     return () => window.removeEventListener('message', listener);
   }, []);
 
-  const html = (path && inlined) || text;
+  // Until a reload has its assets the page stays as it is, or its scripts would run once more with the old ones.
+  const { html, edition } = (path && inlined) || { html: text, edition: reloadCount };
   return (
     <iframe
       ref={frame}
       // A frame whose text changes while it loads may stay blank, and each change would be a step in our history.
-      key={`${reloadCount}:${html}`}
+      key={`${edition}:${html}`}
       className={styles.frame}
       title={t('preview.browser.page')}
       sandbox="allow-scripts allow-forms allow-popups allow-modals allow-downloads"
