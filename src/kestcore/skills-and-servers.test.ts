@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { createConversation } from '../../test/support/conversations.ts';
+import { listFilesHolding } from '../../test/support/files-holding.ts';
 import { MCP_SERVER_PATH } from '../../test/support/mcp-server.ts';
 import { startOAuthMcpServer } from '../../test/support/oauth-mcp-server.ts';
 import { STUB_MODEL, startProviderStub } from '../../test/support/provider-stub.ts';
@@ -128,9 +129,8 @@ test('a sign-in outlives a restart, reaches agents, is unreadable on disk, and e
   assert.match(JSON.stringify(stub.requests.at(-1)?.body), /The signed-in user/);
 
   const [token = ''] = remote.accessTokens;
-  const files = readdirSync(data.path, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'));
-  assert.ok(![...texts, first.getOutput(), second.getOutput(), JSON.stringify(listed)].join().includes(token));
+  assert.deepEqual(listFilesHolding(data.path, token), []);
+  assert.ok(![first.getOutput(), second.getOutput(), JSON.stringify(listed)].join().includes(token));
 
   await second.call('DELETE', `/api/mcp/servers/${server.id}`);
   assert.deepEqual(remote.revoked, [token]);

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Artifact } from '../../src/common/records/artifact.ts';
 import { createChat, createLongCommand } from '../support/chat.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { listFilesHolding } from '../support/files-holding.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
@@ -38,11 +39,6 @@ const { assistant } = await registerScriptedAgent(app.backend, ['--steering']);
 
 const openChat = async () => createChat(app.backend, socket, await view.open(assistant.id));
 const button = (name: string) => messages.getByRole('button', { name, exact: true });
-const listHolders = (text: string) =>
-  readdirSync(app.userDataDir, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => join(parentPath, name))
-    .filter((path) => existsSync(path) && readFileSync(path).includes(text));
 const waitForText = (text: string | RegExp) => messages.getByText(text).first().waitFor();
 const scrollList = (top: number) =>
   page.getByTestId('message-list-scroller').evaluate((list, offset) => list.scrollTo({ top: offset }), top);
@@ -163,7 +159,7 @@ test('what is typed into a form, which may ask for a password, is in no file, an
   assert.equal(await messages.getByLabel('Name').inputValue(), secret);
   await page.reload();
   assert.equal(await messages.getByLabel('Name').inputValue(), '');
-  assert.deepEqual(listHolders(secret), []);
+  assert.deepEqual(listFilesHolding(app.userDataDir, secret), []);
   await button('Decline').click();
 });
 
@@ -183,7 +179,7 @@ test('a secret answer is masked, and is left in no log and no file', async () =>
   await waitForText(`The token has ${secret.length} characters.`);
   await view.waitUntilIdle();
 
-  assert.deepEqual(listHolders(secret), []);
+  assert.deepEqual(listFilesHolding(app.userDataDir, secret), []);
   assert.ok(![app.getOutput(), ...logged].join().includes(secret));
 });
 

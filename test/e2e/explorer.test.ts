@@ -50,6 +50,9 @@ test('files are made, renamed, dragged and deleted, and the tree follows the dis
   await choose('src', 'Rename');
   await enterName('lib');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
+  // Below the folder's rows, which it must not be before.
+  await row('lib').waitFor();
+  await row('b.ts').waitFor();
   await row('README.md').dragTo(row('lib'));
   await waitFor('the move', () => existsSync(path('lib/README.md')));
   await choose('b.ts', 'Delete');

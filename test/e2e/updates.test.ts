@@ -65,8 +65,10 @@ test('without the automatic path, the card leads from a failed installation to a
   await driveChatPage(app).open(assistant.id);
   await page.evaluate(() => dispatchEvent(new CustomEvent('tray:check-update')));
   await see('0.1.0 → 2.3.0');
-  const [cardBox, composerBox] = await Promise.all([card.boundingBox(), driveChatPage(app).composer.boundingBox()]);
-  assert.ok(cardBox && composerBox && cardBox.y + cardBox.height < composerBox.y);
+  await waitFor('the card to be above the composer', async () => {
+    const [above, below] = await Promise.all([card.boundingBox(), driveChatPage(app).composer.boundingBox()]);
+    return above && below && above.y + above.height < below.y;
+  });
   await click('Release Log');
   await page.getByRole('dialog').locator('strong', { hasText: 'faster' }).waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();

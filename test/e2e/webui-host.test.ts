@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { DEFAULT_WEBUI_PORT } from '../../src/common/backend-protocol.ts';
 import { startApplication, startHost } from '../support/application.ts';
+import { listFilesHolding } from '../support/files-holding.ts';
 import { postLogin, signIn, TEST_PASSWORD } from '../support/front-server.ts';
 import { startServer } from '../support/site.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -17,12 +18,6 @@ import {
   startVisitorBrowser,
   submitLogin,
 } from '../support/webui.ts';
-
-function listFilesHolding(folder: string, text: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && readFileSync(join(entry.parentPath, entry.name)).includes(text))
-    .map(({ name }) => name);
-}
 
 /** The page asks for the standard port, which another run or the developer's own application may hold. */
 async function movePort(page: Page, port: number): Promise<void> {

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createClient } from '../../../../test/support/backend-client.ts';
+import { listFilesHolding } from '../../../../test/support/files-holding.ts';
 import { postLogin, setPassword, signIn, TEST_PASSWORD } from '../../../../test/support/front-server.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { AUTH_EXPIRED_FRAME } from '../../../common/bridge/protocol.ts';
@@ -83,10 +81,10 @@ test('a remembered session outlives the backend, and neither it nor the password
   const { headers } = await signIn(first.url, { remember: true });
   await first.stop('SIGKILL');
 
-  const files = (await readdir(folder.path, { recursive: true, withFileTypes: true })).filter((file) => file.isFile());
-  const stored = files.map((file) => readFileSync(join(file.parentPath, file.name), 'latin1')).join();
-  assert.match(stored, /scrypt\$/);
-  for (const secret of [TEST_PASSWORD, headers.cookie?.split('=')[1] ?? '']) assert.ok(!stored.includes(secret));
+  assert.notDeepEqual(listFilesHolding(folder.path, 'scrypt$'), []);
+  for (const secret of [TEST_PASSWORD, headers.cookie?.split('=')[1] ?? '']) {
+    assert.deepEqual(listFilesHolding(folder.path, secret), []);
+  }
 
   await using second = await startTestBackend({ dataDir: folder.path });
   const renewed = await createClient(second.url, headers).request('/api/auth/refresh', { method: 'POST' });

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
+import { listFilesHolding } from '../../../../test/support/files-holding.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ConfirmationRemoved } from '../../../common/records/confirmation.ts';
@@ -157,7 +158,6 @@ test('a secret answer reaches the agent and is written nowhere', async () => {
   await chat.call('POST', `/asks/${id}/answer`, answers([secret]));
   assert.equal((await chat.outcomeOf(sent)).text, 'The token has 11 characters.');
 
-  const files = readdirSync(backend.dataDir, { recursive: true, withFileTypes: true }).filter((it) => it.isFile());
-  const stored = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'));
-  assert.ok(![...stored, backend.getOutput(), JSON.stringify(backend.socket.frames)].join().includes(secret));
+  assert.deepEqual(listFilesHolding(backend.dataDir, secret), []);
+  assert.ok(![backend.getOutput(), JSON.stringify(backend.socket.frames)].join().includes(secret));
 });
