@@ -69,6 +69,8 @@ test('unsaved text goes on into a file that is renamed or moved', async () => {
   const { path } = await open({ 'src/a.txt': '', 'docs/b.txt': '' });
   await row('src').click();
   await row('a.txt').click();
+  // Until then the editor is that of the file before.
+  await preview.getByRole('tab', { name: 'a.txt', selected: true }).waitFor();
   await preview.locator('.cm-content').click();
   await page.keyboard.type('mine');
   await choose('src', 'Rename');
