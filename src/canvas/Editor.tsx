@@ -39,8 +39,8 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
     }, setSaveState),
   );
 
+  // From the start: the name can be changed while the library still loads.
   useEffect(() => {
-    if (!drawing) return;
     // Nobody is left to tell of a failure.
     const saveAtLast = () => void autosave.flush().catch(() => {});
     addEventListener('pagehide', saveAtLast);
@@ -49,7 +49,9 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
       save: autosave.flush,
       async export() {
         await autosave.flush();
-        if (source) await host.setResult(id, await exportResult(source, drawing));
+        if (!source) return;
+        if (!drawing) throw new Error('The canvas is still loading');
+        await host.setResult(id, await exportResult(source, drawing));
       },
     });
     return () => {

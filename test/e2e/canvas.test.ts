@@ -168,6 +168,19 @@ test('a link on a shape leads to the person’s browser, and Escape closes a dia
   await dialog.waitFor({ state: 'detached' });
 });
 
+test('a canvas that is named and left while the drawing tools still load keeps its name', async () => {
+  const held = Promise.withResolvers<void>();
+  // The tools wait for their texts.
+  await page.route('**/assets/en-*.js', (route) => held.promise.then(() => route.continue()));
+  await openNewCanvas();
+  await canvas.getByLabel('Name').fill('Named early');
+  await leaveCanvas();
+  held.resolve();
+  await app.visit('/canvas');
+  await canvas.getByRole('button', { name: /^Named early/ }).waitFor();
+  await page.unroute('**/assets/en-*.js');
+});
+
 test('a drawing that cannot be stored is still there for who leaves it and comes back', async () => {
   const isChange = (request: { method(): string }) => request.method() === 'PUT';
   await openNewCanvas();
