@@ -50,7 +50,7 @@ test('files are made, renamed, dragged and deleted, and the tree follows the dis
   await choose('src', 'Rename');
   await enterName('lib');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  // Below the folder's rows, which it must not be before.
+  // The rows of the renamed folder come back above the file, and move it down.
   await row('lib').waitFor();
   await row('b.ts').waitFor();
   await row('README.md').dragTo(row('lib'));
