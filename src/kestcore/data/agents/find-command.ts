@@ -1,6 +1,6 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
 
 /** The absolute path of a program given by name or by path, as a shell with this PATH would find it. */
 export function findCommand(command: string, searchPath = process.env.PATH ?? ''): string | undefined {
@@ -9,6 +9,13 @@ export function findCommand(command: string, searchPath = process.env.PATH ?? ''
   const folders = searchPath.split(delimiter).filter(isAbsolute);
   const places = isAbsolute(path) ? [path] : folders.map((folder) => join(folder, path));
   return places.flatMap(withExtensions).find(isProgram);
+}
+
+/** What a batch file of npm's starts, for a caller that uses no shell: Windows would refuse it the batch file. */
+export function findBehindLauncher(path: string): string {
+  if (!/\.cmd$/i.test(path)) return path;
+  const target = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/i.exec(readFileSync(path, 'utf8'))?.[1];
+  return target ? join(dirname(path), target) : path;
 }
 
 function withExtensions(path: string): string[] {

@@ -5,7 +5,7 @@ import type { McpServerRef, McpTransport } from '../../../common/records/mcp.ts'
 import { errorMessage } from '../../../common/values.ts';
 import type { AgentLaunch } from '../../base/acp/service.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
-import { findCommand } from '../agents/find-command.ts';
+import { findBehindLauncher, findCommand } from '../agents/find-command.ts';
 import { createClaudeAdapter, getCodexAdapter } from './adapters.ts';
 import { assertDigest, assertNodeRuns } from './checks.ts';
 
@@ -68,9 +68,11 @@ export function createComponentService(
     async provideAdapter(launch: AgentLaunch): Promise<AgentLaunch> {
       const { adapter, command, traits } = launch;
       if (!adapter) return launch;
-      const entry = adapter.id === CLAUDE_ADAPTER_ID ? await provideClaudeAdapter() : getCodexAdapter();
+      const isClaude = adapter.id === CLAUDE_ADAPTER_ID;
+      const entry = isClaude ? await provideClaudeAdapter() : getCodexAdapter();
+      const program = isClaude ? findBehindLauncher(command) : command;
       // Not among the launch's own variables, which are secrets and masked in what the agent says.
-      const variables = { ...traits?.variables, [adapter.programVariable]: command };
+      const variables = { ...traits?.variables, [adapter.programVariable]: program };
       return { ...launch, command: nodePath, args: [entry], traits: { ...traits, variables } };
     },
     /** False when this edition ships a Codex, and that one is missing or damaged. */
