@@ -12,6 +12,7 @@ import {
   sendSignal,
   signalGroups,
 } from './processes.ts';
+import { toWindowsLine } from './windows-line.ts';
 
 // Short enough that the backend's own stop is through before its host loses patience.
 const GRACE_MS = 2_000;
@@ -36,7 +37,7 @@ export type ProcessGroup = Awaited<ReturnType<typeof startProcessGroup>>;
 
 /** Starts a command in a process group of its own. Rejects when it cannot start. Call `awaitFolder` first. */
 export async function startProcessGroup({ command, args, cwd, env, shell }: GroupCommand) {
-  const child = spawn(command, args, {
+  const child = spawn(IS_WINDOWS && shell ? toWindowsLine(command) : command, args, {
     cwd,
     env: { ...process.env, ...env },
     shell,

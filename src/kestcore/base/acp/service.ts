@@ -20,3 +20,4 @@ export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './pro
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
 export { SIGNED_OUT } from './sign-in.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';
+export { toWindowsLine } from './windows-line.ts';

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { Writable } from 'node:stream';
-import { groupsBelow, killWindowsTree, listProcesses, signalGroups } from '../../../base/acp/service.ts';
+import { groupsBelow, killWindowsTree, listProcesses, signalGroups, toWindowsLine } from '../../../base/acp/service.ts';
 import { awaitFolder } from '../../../base/ask-drive.ts';
 import { allowTime } from '../../../base/waiting.ts';
 import { createExcerpt } from './tool.ts';
@@ -36,7 +36,7 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
   signal.throwIfAborted();
   const env = withGitSetting('safe.bareRepository', 'explicit');
   const child = IS_WINDOWS
-    ? spawn(command, { cwd, env, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
+    ? spawn(toWindowsLine(command), { cwd, env, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
     : spawn('/bin/sh', ['-c', WATCHED, SHELL, command], {
         cwd,
         env,
