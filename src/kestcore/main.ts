@@ -37,6 +37,8 @@ try {
     process.exit(exitCode);
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void quit(signal, { isClosed: true }));
+  // Windows knows no signals between processes, so there the host asks in words.
+  if (process.platform === 'win32') process.stdin.once('data', () => void quit('the host asks', { isClosed: true }));
   if (options.parentPid) watchParent(options.parentPid, () => void quit('the host is gone'));
   // The host starts the next one, with what is there now.
   void databaseReplaced(options.folders.data).then(() =>

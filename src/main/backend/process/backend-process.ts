@@ -8,7 +8,7 @@ import {
   parseBackendBoundaryError,
   parseKestcoreListeningPort,
 } from './output.ts';
-import { hasEnded, killBackendProcessTree } from './process-tree.ts';
+import { hasEnded, isWindows, killBackendProcessTree } from './process-tree.ts';
 import { BackendStartupError, type StartupDetails } from './startup-error.ts';
 
 /** A grandchild can hold the pipes open long after the backend has gone. */
@@ -64,7 +64,9 @@ export class BackendProcess {
       });
     });
 
-    child.stdin.destroy();
+    // A broken pipe only means that the backend is gone.
+    if (isWindows) child.stdin.on('error', () => {});
+    else child.stdin.destroy();
     this.#follow('stdout', (line) => {
       this.#interpret(line.trim());
       console.info(`[kestcore] ${line}`);
@@ -100,7 +102,9 @@ export class BackendProcess {
   }
 
   async stop(graceMs: number): Promise<void> {
-    await killBackendProcessTree(this.#child, 'SIGTERM');
+    // `taskkill` ends a program without a window only by force.
+    if (isWindows) this.#child.stdin.end('stop\n');
+    else await killBackendProcessTree(this.#child, 'SIGTERM');
     await this.#within(graceMs, this.ended);
     // Also after a timely exit: others of its group may have ignored the request.
     await this.kill();
