@@ -30,10 +30,24 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
   try {
     writeFileSync(draft, content, { flag: 'wx', flush: true, mode: before ? 0o600 : 0o666 });
     if (before) copyRights(before, draft);
-    renameSync(draft, target);
+    moveOver(draft, target);
   } catch (error) {
     rmSync(draft, { force: true });
     throw error;
+  }
+}
+
+/** Windows refuses while another program has the target open, as virus scanners have each new file for a moment. */
+function moveOver(draft: string, target: string): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      renameSync(draft, target);
+      return;
+    } catch (error) {
+      const isHeld = process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY');
+      if (!isHeld || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 50);
+    }
   }
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { copyFile, mkdir, open, rename, rm, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { hasErrorCode, isRecord } from '../../../common/values.ts';
 import { logFailure } from '../log/failures.ts';
 
@@ -105,10 +106,24 @@ export async function WriteFile(path: string, data: string | Uint8Array): Promis
       await file.writeFile(data);
       await file.sync();
     }
-    await rename(draft, path);
+    await moveOver(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
     throw error;
+  }
+}
+
+/** Windows refuses while another program has the target open, as virus scanners have each new file for a moment. */
+async function moveOver(draft: string, path: string): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await rename(draft, path);
+      return;
+    } catch (error) {
+      const isHeld = process.platform === 'win32' && hasErrorCode(error, 'EPERM', 'EACCES', 'EBUSY');
+      if (!isHeld || attempt === 10) throw error;
+      await delay(100);
+    }
   }
 }
 
