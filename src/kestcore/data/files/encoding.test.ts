@@ -33,3 +33,12 @@ test('a UTF-8 text with a damaged letter is taken for none in another encoding',
     assert.equal(await decodeText(Buffer.concat([Buffer.from(text), Buffer.of(0xfc)])), undefined);
   }
 });
+
+test('a text with bytes that its encoding lacks is taken for none, as saving would change them', async () => {
+  for (const [encoding, text] of [
+    ['cp850', 'Bitte Schlüssel eingeben'],
+    ['macintosh', 'Le café est très bon, ça va être la fête'],
+  ] as const) {
+    assert.equal(await decodeText(iconv.encode(text, encoding)), undefined);
+  }
+});

@@ -35,7 +35,9 @@ export async function decodeText(bytes: Buffer): Promise<EncodedText | undefined
   const encoding = isUtf16 ? (mark === 'fffe' ? 'UTF-16LE' : 'UTF-16BE') : await guessEncoding(bytes);
   if (!encoding) return undefined;
   const { default: iconv } = await import('iconv-lite');
-  return { text: iconv.decode(bytes, encoding, KEEPING_MARKS), encoding };
+  const text = iconv.decode(bytes, encoding, KEEPING_MARKS);
+  // A byte that the encoding lacks would be saved as another one.
+  return isUtf16 || !text.includes('\ufffd') ? { text, encoding } : undefined;
 }
 
 /** Refuses signs that the encoding lacks: they would turn into question marks. */
