@@ -9,9 +9,7 @@ export type RunningServices = Awaited<ReturnType<typeof startRunning>>['services
 export async function startRunning(data: DataServices) {
   const registry = await openProcessRegistry(data.folders.data);
   const pictures = createPictures(data.folders.data);
-  data.conversations.onWillRemove(
-    ({ id, project_id }) => !data.conversations.hasAssociated(id) && pictures.forget(project_id),
-  );
+  data.projects.onReleased(pictures.forget);
   const sessions = startSessionService({ ...data, pictures, registry });
   data.onStop(sessions.stop);
   data.conversations.attachSessions(sessions);

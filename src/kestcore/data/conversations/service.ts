@@ -42,7 +42,6 @@ export interface Conversations extends ConversationService {
   list(before: Place, limit: number): EncodedPage;
   /** The others that work in the same workspace. */
   listAssociated(id: string): ApiConversation[];
-  hasAssociated(id: string): boolean;
   projectOf(id: string): string;
   /** The deletion waits for the listener, before it ends the turn. Returns the function that ends the listening. */
   onWillRemove(listener: (conversation: ApiConversation) => unknown): () => void;
@@ -90,11 +89,6 @@ export function createConversationService(parts: ConversationParts): Conversatio
   }
 
   const get = (id: string) => ({ ...requireStored(id).record, ...live?.describe(id) });
-
-  // Left by a backend that ended in the middle of a fork or a removal.
-  for (const { id } of store.listUnfinished()) {
-    discard(id).catch((error: unknown) => console.error('[conversations] Half a conversation remains:', error));
-  }
 
   /** Windows put the record into their lists, so that none has to ask for it. */
   function announce(id: string, action: ConversationListChange['action'], stored = store.find(id)): void {
@@ -220,7 +214,6 @@ export function createConversationService(parts: ConversationParts): Conversatio
     recordChoices,
     find: (id) => store.find(id)?.record,
     projectOf: (id) => requireStored(id).record.project_id,
-    hasAssociated: (id) => store.hasOthersInProject(requireStored(id).record.project_id, id),
     listAssociated: (id) => store.listOfProject(requireStored(id).record.project_id).filter((other) => other.id !== id),
 
     list(before, limit) {
@@ -293,6 +286,10 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
     attachSessions(sessions) {
       live = sessions;
+      // Left by a backend that ended in the middle of a fork or a removal.
+      for (const { id } of store.listUnfinished()) {
+        discard(id).catch((error: unknown) => console.error('[conversations] Half a conversation remains:', error));
+      }
     },
   };
 }

@@ -81,10 +81,6 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       return next && last;
     },
 
-    hasOthersInProject: (projectId: string, id: string) =>
-      sql('SELECT 1 FROM conversations WHERE project_id = ? AND archived_at IS NULL AND id != ?').get(projectId, id) !==
-      undefined,
-
     listOfProject: (projectId: string): ApiConversation[] =>
       sql<{ record: string }>(
         'SELECT record FROM conversations WHERE project_id = ? AND archived_at IS NULL ORDER BY modified_at DESC',

@@ -10,6 +10,7 @@ import { askDrive } from '../../base/ask-drive.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { isInside } from '../../base/folders.ts';
+import { createListeners } from '../../base/listeners.ts';
 import { nameTemporaryWorkspace } from '../../base/temporary-workspace.ts';
 import { unlessUnreadable } from '../files/failures.ts';
 import { followLinks, resolveInside } from '../files/service.ts';
@@ -28,6 +29,7 @@ export type ProjectService = ReturnType<typeof createProjectService>;
 export function createProjectService(database: Database, workFolder: string) {
   const store = createProjectStore(database);
   const folderListeners = new Set<(projectId: string) => void>();
+  const releases = createListeners<string>('the end of a project');
 
   function add(path: string, isTemporary: boolean): string {
     const id = randomUUID();
@@ -72,11 +74,15 @@ export function createProjectService(database: Database, workFolder: string) {
     async release(id: string): Promise<void> {
       const project = store.find(id);
       if (!project || !store.removeIfUnused(id)) return;
+      await releases.tell(id);
       if (!project.is_temporary || store.hasFolderWithin(project.path)) return;
       await rm(project.path, { recursive: true, force: true }).catch((error: unknown) =>
         console.warn(`[projects] ${project.path} could not be deleted:`, error),
       );
     },
+
+    /** Hears the id of each project that has lost its last conversation, archived ones included. */
+    onReleased: releases.add,
 
     nameOf: (id: string) => requireProject(id).name,
 

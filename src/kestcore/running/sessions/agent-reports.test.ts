@@ -183,8 +183,14 @@ for (const { details, code } of [
   });
 }
 
-test("a tool's picture becomes a file that goes with the conversation, and a raw output becomes text", async () => {
-  const chat = await backend.openChat();
+test("a tool's picture becomes a file that goes with its folder's last chat, and a raw output becomes text", async () => {
+  using folder = createTemporaryFolder();
+  const extra = { workspace: folder.path };
+  const [chat, second, third] = [
+    await backend.openChat({ extra }),
+    await backend.openChat({ extra }),
+    await backend.openChat({ extra }),
+  ];
   await chat.talk('picture ; raw Forty-two');
   const path =
     chat.framesOf('acp_tool_call').find(({ data }) => data.update.rawOutput?.image)?.data.update.rawOutput?.image
@@ -194,7 +200,13 @@ test("a tool's picture becomes a file that goes with the conversation, and a raw
     update: { content: [{ content: { text: 'Forty-two' } }] },
   });
 
-  await chat.call('DELETE', '');
+  const move = (step: string) =>
+    Promise.all([chat, second].map(({ id }) => backend.call('POST', `/api/sidebar/conversation/${id}/${step}`)));
+  await move('archive');
+  await third.call('DELETE', '');
+  await move('unarchive');
+  assert.ok(existsSync(path));
+  await Promise.all([chat, second].map((one) => one.call('DELETE', '')));
   assert.equal(existsSync(path), false);
 });
 
