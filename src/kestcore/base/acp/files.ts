@@ -55,8 +55,9 @@ export function createSessionFiles(
   async function write({ path, content }: Omit<WriteTextFileRequest, 'sessionId'>): Promise<void> {
     const file = resolve(workspace, path);
     const before = asked.get(file);
-    asked.delete(file);
-    if (before && !(await load(file))?.equals(before)) {
+    // One that was absent may be there by now.
+    const isChanged = asked.delete(file) && !isSame(before, await load(file));
+    if (isChanged) {
       throw new Error(`${path} has changed since you asked; read it again`);
     }
     await makeFoldersFor(file, [workspace, ...listProjectFolders()]);
@@ -66,3 +67,6 @@ export function createSessionFiles(
 
   return { read, write, noteAsked };
 }
+
+const isSame = (before: Buffer | undefined, now: Buffer | undefined) =>
+  before && now ? before.equals(now) : before === now;

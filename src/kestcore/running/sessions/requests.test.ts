@@ -65,16 +65,19 @@ for (const { flags, name } of [
   });
 }
 
-test('what is saved while a request waits is not replaced by what was allowed before', async () => {
-  const file = join(chat.workspace, 'shared.txt');
-  writeFileSync(file, 'one');
-  const sent = await chat.send('write shared.txt pear');
-  const request = await chat.waitForRequest();
-  writeFileSync(file, 'one and mine');
-  await chat.confirm(request, 'allow');
-  await chat.outcomeOf(sent);
-  assert.equal(readFileSync(file, 'utf8'), 'one and mine');
-});
+for (const before of ['one', undefined]) {
+  test(`what is saved while a request waits is not replaced by what was allowed ${before ? 'before' : 'for a new file'}`, async () => {
+    const name = `${before ?? 'new'}.txt`;
+    const file = join(chat.workspace, name);
+    if (before) writeFileSync(file, before);
+    const sent = await chat.send(`write ${name} pear`);
+    const request = await chat.waitForRequest();
+    writeFileSync(file, 'mine');
+    await chat.confirm(request, 'allow');
+    await chat.outcomeOf(sent);
+    assert.equal(readFileSync(file, 'utf8'), 'mine');
+  });
+}
 
 for (const command of ['write', 'replace']) {
   test(`"${command}" shows the lines that go with an old file, though the agent names only the new text`, async () => {
