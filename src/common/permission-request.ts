@@ -50,7 +50,8 @@ export function describeOwnTool(tool: OwnTool, input: Record<string, unknown> = 
     update_task: input.waits ? 'waitsForApproval' : 'runsUnattended',
     delete_task: 'deletesConversations',
   }[String(tool)];
-  return { title: t(`messages.ownTools.${title}`), description: note && t(`messages.ownToolNotes.${note}`) };
+  const notes = [note && t(`messages.ownToolNotes.${note}`), input.takesFiles && t('settings.archived.filesGoToo')];
+  return { title: t(`messages.ownTools.${title}`), description: notes.filter(Boolean).join(' ') || undefined };
 }
 
 export function describeToolPermission(content: PermissionContent, t: TFunction): PermissionRequest {

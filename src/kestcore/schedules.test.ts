@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { createBackendClient } from '../../test/support/backend-client.ts';
+import { createChat } from '../../test/support/chat.ts';
 import { createConversation } from '../../test/support/conversations.ts';
 import { registerScriptedAgent } from '../../test/support/scripted-conversation.ts';
 import { createTeam, driveTeam } from '../../test/support/teams.ts';
@@ -241,6 +244,38 @@ test('a task goes on in a new conversation when its own was archived or deleted'
       current_model_id: 'large',
       session_mode: 'plan',
     });
+  }
+});
+
+test('a task goes on with its files when its chat is archived, also once the archive is emptied', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const home = await createConversation(client, { assistant: { id: assistant.id } });
+  const list = join(home.extra.workspace ?? '', 'prices.csv');
+  writeFileSync(list, '3');
+  const { id } = await schedules.create(draftOf({ conversation_id: home.id, execution_mode: 'existing' }));
+  await conversations.setArchived(home.id, true);
+  const { conversation_id } = await schedules.runNow(id);
+  await waitForEnds(id);
+  await conversations.remove(home.id);
+  assert.equal(conversations.get(conversation_id).extra.workspace, home.extra.workspace);
+  assert.ok(existsSync(list));
+});
+
+test('whoever lets an agent delete a task is told when files go with its runs', async (t) => {
+  const schedules = await startOnTestClock(t);
+  for (const isInProject of [false, true]) {
+    using project = createTemporaryFolder();
+    const workspace = isInProject ? project.path : undefined;
+    const { id } = await schedules.create(draftOf({ agent_config: { assistant_id: assistant.id, workspace } }));
+    await schedules.runNow(id);
+    await waitForEnds(id);
+    const chat = createChat(client, socket, await createConversation(client, { assistant: { id: assistant.id } }));
+    const sent = await chat.send(`schedule delete_task ${JSON.stringify({ id })}`);
+    const request = await chat.waitForRequest();
+    assert.deepEqual(request.raw_input, { task: 'Report', takesFiles: !isInProject });
+    assert.equal(/files/.test(request.title ?? ''), !isInProject);
+    await chat.confirm(request, 'allow');
+    await chat.outcomeOf(sent);
   }
 });
 

@@ -228,6 +228,8 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     async model(count = '1') {
       for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
     },
+    schedule: async (tool = '', ...words) =>
+      say(await callTool(session, 'scheduled-tasks', tool, JSON.parse(words.join(' ') || '{}'))),
     paint: async (...words) => say(await paint(session, words.join(' '))),
     film: async (...words) => say(await paint(session, words.join(' '), 'video')),
     media: async (tool = '', ...words) =>

@@ -125,7 +125,8 @@ export function createRuns(context: ScheduleContext) {
         model: config.model,
         extra: { workspace: config.workspace, cron_job_id: id },
       },
-      { isUsersChoice: false },
+      // An archived conversation's files are what its task goes on with.
+      { isUsersChoice: false, besideId: target.execution_mode === 'existing' ? home?.id : undefined },
     );
     // Named as by the user, so that the agent's titles leave it alone.
     conversations.update(created.id, { name, name_source: 'user', merge_extra: false });

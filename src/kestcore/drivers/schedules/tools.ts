@@ -111,8 +111,11 @@ export function createScheduleTools(
     },
     async ({ id }, { signal }) => {
       const service = await load();
-      const title = 'Delete a scheduled task and the conversations of its runs, except this one';
-      await confirm({ tool: 'delete_task', title, input: { task: service.get(id).name } }, signal);
+      const takesFiles = service
+        .listConversations(id)
+        .some(({ id: runId, extra }) => extra.is_cron_run && extra.is_temporary_workspace && runId !== conversationId);
+      const title = `Delete a scheduled task and the conversations of its runs, except this one${takesFiles ? ', with the files kept there' : ''}`;
+      await confirm({ tool: 'delete_task', title, input: { task: service.get(id).name, takesFiles } }, signal);
       await service.remove(id, conversationId);
       return toToolResult({ deleted: id });
     },

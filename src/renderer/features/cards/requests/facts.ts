@@ -39,7 +39,7 @@ const LABELS = new Map(
   }),
 );
 /** Told by the title, or by the note below it. */
-const TOLD = ['kind', 'waits'];
+const TOLD = ['kind', 'waits', 'takesFiles'];
 
 /** All of a call's input but what the card tells already: a command, its title, and what the agent says about it. */
 export function listFacts(

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { t } from '../../../../../test/support/english.ts';
-import { describeToolPermission, toToolPermissionAnswer } from '../../../../common/permission-request.ts';
+import {
+  describeOwnTool,
+  describeToolPermission,
+  toToolPermissionAnswer,
+} from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, PermissionContent } from '../../../../common/records/confirmation.ts';
 import { createStore } from '../../../base/react/store.ts';
 import { answerTo, sendAnswer, UNANSWERED } from './answer.ts';
@@ -109,6 +113,8 @@ test('all that a tool will be sent is told, in our own words where the tool is o
   );
   assert.deepEqual([order.title, labelsOf(order)], ['Order a picture', ['Yes, allow always']]);
   assert.match(String(order.description), /costs money/);
+  const deletion = describeOwnTool('delete_task', { takesFiles: true }, t);
+  assert.match(String(deletion.description), /conversations .+ Files kept with a chat/);
 });
 
 test('a quote is confirmed or cancelled by a bare value, and only "proceed_always" is sent as lasting', () => {
