@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { STUB_KEY, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { baseUrlOf, protocolOf } from '../../../common/models/protocols.ts';
 import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
 
@@ -60,6 +61,25 @@ test('a key in the address is kept like any other', async () => {
 
   const elsewhere = { base_url: base_url.replace('models', 'thief'), api_key: '' };
   await assert.rejects(backend.call('PUT', `/api/providers/${id}`, elsewhere), { status: 400 });
+});
+
+test('keys that can no longer be read are entered again, and cost the host no other provider', async () => {
+  using folder = createTemporaryFolder();
+  const former = await startTestBackend({ dataDir: folder.path });
+  const { id } = await former.call<ModelProvider>('POST', '/api/providers', stub.provider);
+  await former.stop();
+  rmSync(join(folder.path, 'secret.key'));
+
+  await using restored = await startTestBackend({ dataDir: folder.path });
+  const sound = await restored.call<ModelProvider>('POST', '/api/providers', stub.provider);
+  const listKeys = async () =>
+    (await restored.asHost.call<ModelProvider[]>('GET', '/api/providers')).map(({ id, api_key }) => [id, api_key]);
+  assert.deepEqual(await listKeys(), [
+    [id, ''],
+    [sound.id, STUB_KEY],
+  ]);
+  await restored.call('PUT', `/api/providers/${id}`, { api_key: 'sk-new' });
+  assert.deepEqual((await listKeys())[0], [id, 'sk-new']);
 });
 
 test('a saved key is never sent to another server', async () => {

@@ -50,6 +50,14 @@ export function createProviderService(
   const store = createProviderStore(database);
   const list = () => store.list().map(({ record }) => record);
   const secretsOf = (stored: StoredProvider): ProviderSecrets => JSON.parse(secrets.open(stored.sealedSecrets));
+  function secretsIfReadable(stored: StoredProvider): ProviderSecrets | undefined {
+    try {
+      return secretsOf(stored);
+    } catch {
+      // A lost key file costs only the keys that it has sealed. Whoever uses the provider is told.
+      return undefined;
+    }
+  }
 
   function requireStored(id: string): StoredProvider {
     const stored = store.find(id);
@@ -60,9 +68,10 @@ export function createProviderService(
   /** Masks in `provider` stand for the secrets of `former`. */
   function save(provider: ModelProvider, former?: StoredProvider): ModelProvider {
     // Whoever may only see a mask must not be able to have the key sent to a server of their choice.
-    const kept = former && isSameServer(former.record, provider) ? secretsOf(former) : undefined;
-    const keys = restoreKeys(splitKeys(provider.api_key), () => kept?.keys ?? []);
-    const address = splitAddress(restoreAddress(provider.base_url, () => kept?.address));
+    // Opened only for a mask, so that keys which can no longer be read can be entered again.
+    const openKept = () => (former && isSameServer(former.record, provider) ? secretsOf(former) : undefined);
+    const keys = restoreKeys(splitKeys(provider.api_key), () => openKept()?.keys ?? []);
+    const address = splitAddress(restoreAddress(provider.base_url, () => openKept()?.address));
     const offered = provider.bedrock_config?.secret_access_key;
     const bedrockSecret = offered && isMasked(offered) ? former && secretsOf(former).bedrockSecret : offered;
     const masked = { keys: keys.map(maskSecret), bedrockSecret: bedrockSecret && maskSecret(bedrockSecret) };
@@ -107,14 +116,16 @@ export function createProviderService(
 
   // Earlier versions left a key in the address as it was.
   for (const stored of store.list()) {
-    if (splitAddress(stored.record.base_url).masked !== stored.record.base_url) save(stored.record, stored);
+    const { masked } = splitAddress(stored.record.base_url);
+    if (masked !== stored.record.base_url && secretsIfReadable(stored)) save(stored.record, stored);
   }
 
   return {
     ...service,
 
-    /** Only for the host. */
-    listWithSecrets: () => store.list().map((stored) => withSecrets(stored.record, secretsOf(stored))),
+    /** Only for the host. A provider whose keys can no longer be read has none. */
+    listWithSecrets: () =>
+      store.list().map((stored) => withSecrets(stored.record, secretsIfReadable(stored) ?? { keys: [] })),
 
     create({ id = randomUUID(), ...draft }: ModelProviderDraft): ModelProvider {
       if (store.find(id)) throw new ApiError('CONFLICT', `A model provider with the id "${id}" already exists`);
@@ -144,7 +155,7 @@ export function createProviderService(
         store
           .list()
           .filter(({ record }) => isSameServer(record, form) && (form.id ?? record.id) === record.id)
-          .map(secretsOf);
+          .flatMap((stored) => secretsIfReadable(stored) ?? []);
       const base_url = restoreAddress(form.base_url, () => Object.assign({}, ...listSaved().map((own) => own.address)));
       const keys = restoreKeys(splitKeys(form.api_key), () => listSaved().flatMap((own) => own.keys));
       return { provider: { ...form, base_url }, keys };
