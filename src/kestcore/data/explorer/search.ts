@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { foldName } from '../../../common/fold-name.ts';
 import {
   childRef,
   type ExplorerFileRef,
@@ -24,7 +25,7 @@ export async function searchFileNames(
   send: (matches: WorkspaceSearchHit[]) => void,
   signal: AbortSignal,
 ) {
-  const wanted = query.trim().toLowerCase();
+  const wanted = foldName(query.trim());
   const batch: WorkspaceSearchHit[] = [];
   // A large folder whose name matches must not use up the limit before a file of that very name is reached.
   const reserve: WorkspaceSearchHit[] = [];
@@ -43,7 +44,7 @@ export async function searchFileNames(
     if (signal.aborted) return { limit_reached: false, total: total - batch.length };
     foundCount += hits.length;
     for (const hit of hits) {
-      if (hit.name.toLowerCase().includes(wanted) || ++byPathCount <= limit / 2) take(hit);
+      if (foldName(hit.name).includes(wanted) || ++byPathCount <= limit / 2) take(hit);
       else if (reserve.length < limit) reserve.push(hit);
     }
     if (total === limit && foundCount > limit) break;
@@ -64,13 +65,13 @@ async function* findHits(places: Places, roots: readonly ExplorerFileRef[], want
     if (!top) continue;
     for await (const { relativePath, entries } of walkFolders(top)) {
       const folder = relativePath ? childRef(root, relativePath) : root;
-      const prefix = joinRelativePath(folder.relative_path, '').toLowerCase();
+      const prefix = foldName(joinRelativePath(folder.relative_path, ''));
       const isFolderMatch = prefix.includes(wanted);
       // Only a query with a slash can begin in the folder's path and end in the name.
       const lead = wanted.includes('/') ? prefix : '';
       const hits: WorkspaceSearchHit[] = [];
       for (const entry of entries) {
-        if (!isFolderMatch && !(lead + entry.name.toLowerCase()).includes(wanted)) continue;
+        if (!isFolderMatch && !(lead + foldName(entry.name)).includes(wanted)) continue;
         const file = childRef(folder, entry.name);
         const isFile = entry.isFile() || (entry.isSymbolicLink() && (await leadsToFile(places, file)));
         if (isFile) hits.push({ ...file, name: entry.name });

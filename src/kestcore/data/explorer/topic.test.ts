@@ -133,6 +133,14 @@ test('a search streams files to its own socket, skips excluded folders and keeps
   assert.deepEqual(found(second), ['z/deep/NOTES.md']);
 });
 
+test('a typed name finds the file of a Mac, whose accents and syllables are stored in pieces', async () => {
+  using project = await setUp({ ['Büro/계약서.pdf'.normalize('NFD')]: '' });
+  const roots = [project.ref()];
+  for (const query of ['büro', '계약', 'büro/계']) {
+    assert.equal((await project.fs.request('fs/search', { roots, query })).total, 1, query);
+  }
+});
+
 test("a socket's next search stops the one before", async () => {
   using project = await setUp(Object.fromEntries(Array.from({ length: 400 }, (_, index) => [`${index}/hit`, ''])));
   const search = () => project.fs.request('fs/search', { roots: [project.ref()], query: 'hit' });

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, realpathSync } from 'node:fs';
 import { opendir, readdir, realpath, rm } from 'node:fs/promises';
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { foldName } from '../../../common/fold-name.ts';
 import type { FileRef } from '../../../common/records/file.ts';
 import type { Project, ProjectEntry } from '../../../common/records/project.ts';
 import { hasErrorCode } from '../../../common/values.ts';
@@ -144,7 +145,7 @@ export function createProjectService(database: Database, workFolder: string) {
         throw new ApiError('FILE_NOT_FOUND', `There is no folder ${path}`, { cause });
       });
       return entries
-        .filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()))
+        .filter(({ name }) => foldName(name).includes(foldName(search)))
         .sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
         .map((entry) => ({ name: entry.name, type: entry.isDirectory() ? 'directory' : 'file' }));
     },

@@ -1,3 +1,4 @@
+import { foldName } from '../../../common/fold-name.ts';
 import type { WorkspaceSearchHit } from '../../../common/records/explorer.ts';
 import { makeProjectFileRef } from '../files/file-ref.ts';
 import type { SelectedFile } from '../files/selected-file.ts';
@@ -37,5 +38,5 @@ function pathOf(hit: Named): string {
 }
 
 function normalize(text: string): string {
-  return text.trim().toLowerCase();
+  return foldName(text.trim());
 }

@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 import { createScriptedTopic } from '../../../../test/support/scripted-topic.ts';
 import { createFsTopic } from './fs-client.ts';
 import { createWorkspaceSearch } from './search.ts';
+import { scoreSearchHit } from './search-hits.ts';
 
 mock.method(console, 'debug', () => {});
 
@@ -32,4 +33,9 @@ test('only the latest search counts: its hits are ranked once each, and only its
   cancelWorkspaceSearch('panel');
   assert.deepEqual(await topic.listSent('fs/searchCancel'), [{ search_id: 3 }]);
   assert.equal(view.get().status, 'idle');
+});
+
+test('a typed name ranks the file of a Mac, whose accents are stored in pieces, like any other', () => {
+  const name = 'Résumé.pdf'.normalize('NFD');
+  assert.equal(scoreSearchHit({ name, relative_path: name }, 'résumé'), 350);
 });

@@ -1,6 +1,7 @@
 import { Folder, FolderOpen, FolderX, X } from 'lucide-react';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { foldName } from '../../../../common/fold-name.ts';
 import { DropdownSearchSection, MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { type Closing, Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
@@ -55,7 +56,7 @@ function WorkspaceMenu({ dir, setDir, closing }: { dir: string; setDir(dir: stri
   const { choose, browse } = createWorkspaceChooser(setDir);
   const [query, setQuery] = useState('');
   const recent = getRecentWorkspaces();
-  const found = recent.filter((path) => path.toLowerCase().includes(query.toLowerCase()));
+  const found = recent.filter((path) => foldName(path).includes(foldName(query)));
   return (
     <>
       <DropdownSearchSection
