@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { setImmediate as settle } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
@@ -7,6 +7,9 @@ import { pretendPage, silenceConsole } from '../../../../test/support/page-globa
 import { getCommandQueue } from './engine/registry.ts';
 
 silenceConsole();
+mock.method(console, 'info', () => {});
+const storage = { getItem: () => null, setItem() {}, removeItem() {} };
+const PAGE = { sessionStorage: storage, localStorage: storage };
 setFlagsFromString('--expose-gc');
 const collectGarbage: () => void = runInNewContext('gc');
 
@@ -19,9 +22,7 @@ function showChat(conversationId: string) {
 }
 
 test('a closed chat is let go as soon as nothing waits in its queue', async (context) => {
-  context.mock.method(console, 'info', () => {});
-  const storage = { getItem: () => null, setItem() {}, removeItem() {} };
-  pretendPage(context, { sessionStorage: storage, localStorage: storage });
+  pretendPage(context, PAGE);
   const [done, waiting] = ['done', 'waiting'].map(showChat);
   const item = waiting?.queue.operations.enqueue({ input: 'later', files: [] });
   done?.close();
@@ -34,4 +35,19 @@ test('a closed chat is let go as soon as nothing waits in its queue', async (con
   await settle();
   collectGarbage();
   assert.equal(waiting?.chat.deref(), undefined);
+});
+
+test('the last text in the queue of a closed chat is sent, too', async (context) => {
+  pretendPage(context, PAGE);
+  const sent: string[] = [];
+  const queue = getCommandQueue('closed');
+  queue.setExecutor(async ({ input }) => void sent.push(input));
+  queue.setGate(false);
+  const close = queue.open();
+  queue.operations.enqueue({ input: 'last', files: [] });
+  queue.operations.toggleMode();
+  close();
+  queue.setGate(true);
+  await settle();
+  assert.deepEqual(sent, ['last']);
 });

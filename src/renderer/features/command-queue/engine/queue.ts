@@ -169,7 +169,13 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     },
   };
 
-  return { shown, operations, examine };
+  return {
+    shown,
+    operations,
+    examine,
+    /** Nothing waits, and nothing is on its way. */
+    isIdle: () => state.items.length === 0,
+  };
 }
 
 /** Never the text itself: logs are collected for support. */

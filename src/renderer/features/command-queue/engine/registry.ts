@@ -55,7 +55,6 @@ function connectQueue(conversationId: string) {
    * go, since it holds all of the chat's messages.
    */
   let executor: Executor | undefined;
-  let isExecuting = false;
   let isGateOpen: boolean | undefined;
   let openViews = 0;
   let stopFollowing: (() => void) | undefined;
@@ -68,12 +67,8 @@ function connectQueue(conversationId: string) {
       return executor !== undefined && (isGateOpen ?? (hydrated && canSendMessage && !isProcessing));
     },
     async execute(item) {
-      isExecuting = true;
-      try {
-        await executor?.(item);
-      } finally {
-        isExecuting = false;
-      }
+      if (!executor) throw new Error('No chat has said how to send');
+      await executor(item);
     },
     log: (event, data) => logCommandQueueEvent(conversationId, event, data),
     warn(reason) {
@@ -91,7 +86,7 @@ function connectQueue(conversationId: string) {
       stopFollowing?.();
       stopFollowing = undefined;
     }
-    if (openViews === 0 && items.length === 0 && !isExecuting) executor = undefined;
+    if (openViews === 0 && queue.isIdle()) executor = undefined;
   }
   queue.shown.subscribe(followWhileUnseen);
 
