@@ -29,6 +29,8 @@ export interface CommandQueueState {
   /** Head first. */
   items: QueuedCommand[];
   isPaused: boolean;
+  /** Why it is paused. Otherwise the head could not leave. */
+  hasFailedTurn?: boolean;
   mode: 'manual' | 'auto';
 }
 
@@ -62,7 +64,12 @@ export function normalizeCommandQueueState(value: unknown): CommandQueueState {
     if (validateCommandQueueState({ items: [...items, item], isPaused, mode })) break;
     items.push(item);
   }
-  return { items, isPaused: isPaused && items.length > 0, mode };
+  return {
+    items,
+    isPaused: isPaused && items.length > 0,
+    ...(isPaused && value.hasFailedTurn === true && { hasFailedTurn: true }),
+    mode,
+  };
 }
 
 /** Puts the item where the other one was. */

@@ -52,6 +52,7 @@ function setUp(inputs: string[] = [], stored = new Map<string, string>()) {
     setFree,
     waiting: () => shown.get().items.map(({ input }) => input),
     isPaused: () => shown.get().isPaused,
+    hasFailedTurn: () => shown.get().hasFailedTurn === true,
     async start(): Promise<void> {
       operations.toggleMode();
       await settle();
@@ -97,6 +98,7 @@ test('any other failure puts the item back at the head and pauses until the pers
   await queue.refuse(new Error('No model'));
   await queue.setFree(true);
   assert.deepEqual([queue.sent, queue.waiting(), queue.warnings], [['a'], ['a', 'b'], ['pausedAfterFailure']]);
+  assert.equal(queue.hasFailedTurn(), false);
   queue.remove(queue.ids[0] ?? '');
   await settle();
   assert.deepEqual(queue.sent, ['a', 'b']);
@@ -109,6 +111,8 @@ test('after a turn that failed the rest waits for the person, and then goes on b
   queue.holdAfterFailedTurn();
   await queue.setFree(true);
   assert.deepEqual([queue.sent, queue.waiting(), queue.isPaused()], [['a'], ['b', 'c'], true]);
+  // What the person reads after a reload, too.
+  assert.deepEqual([queue.hasFailedTurn(), setUp([], queue.stored).hasFailedTurn()], [true, true]);
   queue.prioritize(queue.ids[1] ?? '');
   await settle();
   await queue.accept();

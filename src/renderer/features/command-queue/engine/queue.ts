@@ -47,8 +47,8 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     const next = { ...state, ...change };
     state = { ...next, isPaused: next.isPaused && next.items.length > 0 };
     persistCommandQueueState(storage, conversationId, state);
-    const { items, isPaused, mode, inFlightId } = state;
-    shown.set({ items: items.filter(({ id }) => id !== inFlightId), isPaused, mode });
+    const { items, inFlightId, ...others } = state;
+    shown.set({ ...others, items: items.filter(({ id }) => id !== inFlightId) });
     examine();
   }
 
@@ -94,7 +94,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
       log('execute-failed', { item: summarize(item), error });
       if (state.items.includes(item)) warn('pausedAfterFailure');
     }
-    write({ items: headed(item.id), inFlightId: undefined, isPaused: !busy });
+    write({ items: headed(item.id), inFlightId: undefined, isPaused: !busy, hasFailedTurn: false });
   }
 
   function prioritize(commandId: string): void {
@@ -156,7 +156,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     holdAfterFailedTurn(): void {
       if (state.mode !== 'auto' || state.items.length === 0) return;
       log('held-after-failed-turn', { pendingItemCount: count() });
-      write({ isPaused: true });
+      write({ isPaused: true, hasFailedTurn: true });
     },
     lockInteraction: () => setLocked(true),
     unlockInteraction: () => setLocked(false),

@@ -82,7 +82,7 @@ export function DraftBox(props: CommandQueuePanelProps) {
       {queue.isPaused && (
         <p role="status" className={styles.paused}>
           <CirclePause size={14} aria-hidden />
-          {t('pausedAfterFailure')}
+          {t(queue.hasFailedTurn ? 'pausedAfterFailedTurn' : 'pausedAfterFailure')}
         </p>
       )}
       <SortableCommands {...props} isMobile={isMobile} />
