@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { showDirectionSigns } from '../../../common/direction-signs.ts';
 import {
   describeToolPermission,
   isFormRequest,
@@ -65,5 +66,11 @@ export function offerRequest(
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
-  return { kind: 'request', title, detail: detail?.text ?? reason, choices: [...answers, open] };
+  const told = detail?.text ?? reason;
+  return {
+    kind: 'request',
+    title: showDirectionSigns(title),
+    detail: told && showDirectionSigns(told),
+    choices: [...answers, open],
+  };
 }

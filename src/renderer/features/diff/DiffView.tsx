@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { showDirectionSigns } from '../../../common/direction-signs.ts';
 import styles from './DiffView.module.css';
 import type { DiffLine } from './unified-diff.ts';
 
@@ -8,7 +9,7 @@ export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
     <pre className={styles.diff} data-testid="diff-view">
       {[...runs.entries()].map(([place, { kind, text }]) => (
         <span key={place} data-kind={kind}>
-          {text}
+          {showDirectionSigns(text)}
         </span>
       ))}
     </pre>

@@ -103,6 +103,12 @@ test('a command is shown as it is where its signs are markup, and cannot end the
   assert.equal(block.replaceAll('\u200b', ''), `\nShell\n${command}\n`);
 });
 
+test('a command cannot turn the direction of writing to read as another one', () => {
+  const { requests, said } = ask({ title: 'Shell', command_type: 'echo "\u202e; touch a; echo \u2066#"' });
+  using _ = requests;
+  assert.match(said.join(), /echo "\[U\+202E\]; touch a; echo \[U\+2066\]#"/);
+});
+
 test('a command that is also the title is told once, since it runs once', () => {
   for (const hasMarkup of [false, true]) {
     const { requests, said } = ask({ title: 'make clean', command_type: 'make clean' }, { hasMarkup });

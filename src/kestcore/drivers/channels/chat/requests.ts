@@ -1,3 +1,4 @@
+import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/records/confirmation.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import { type Patience, startPatience } from '../../../base/waiting.ts';
@@ -138,7 +139,7 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
     // An agent may give the command as the title, too, and it does not run twice.
     const title = request.title === call ? undefined : request.title;
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
-    return lines(...told, 'Reply "yes" to allow it once, or "no".');
+    return showDirectionSigns(lines(...told, 'Reply "yes" to allow it once, or "no".'));
   }
   const { options = [] } = question;
   const choices = options.map(({ label, description }, index) =>

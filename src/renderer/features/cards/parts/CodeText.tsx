@@ -1,3 +1,4 @@
+import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { limitAccents } from '../../../base/values/text.ts';
 import card from './card.module.css';
 
@@ -6,7 +7,7 @@ export function CodeText({ label, children }: { label?: string; children: string
   return (
     <div>
       {label && <p className={card.caption}>{label}</p>}
-      <pre className={card.code}>{limitAccents(children)}</pre>
+      <pre className={card.code}>{limitAccents(showDirectionSigns(children))}</pre>
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import useSWRImmutable from 'swr/immutable';
+import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { limitAccents } from '../../../base/values/text.ts';
 import { getListedConversation } from '../../../state/conversations/conversation-list.ts';
 import { useMediaProfiles } from '../../../state/media/profiles.ts';
@@ -14,7 +15,7 @@ export function RequestFacts({ facts }: { facts: Fact[] }) {
     if (schedule) return <Times schedule={schedule} />;
     if (name === 'profileId') return <ModelName id={text} />;
     if (name === 'conversation_id') return getListedConversation(text)?.name ?? text;
-    return limitAccents(text);
+    return limitAccents(showDirectionSigns(text));
   }
   return <FactList facts={facts.map((fact) => ({ label: fact.label, content: draw(fact) }))} />;
 }
