@@ -46,8 +46,10 @@ const scrollList = (top: number) =>
 test('a file is written only after it was allowed, and a request is answered once', async () => {
   const chat = await openChat();
   const file = join(chat.workspace, 'a.txt');
-  await view.send('write a.txt no');
+  await view.send('write a.txt no\u202e');
   await button('Reject').waitFor();
+  // It would turn what stands behind it, so that a "yes" could be to something else than what was read.
+  await waitForText('no[U+202E]');
   // Else a screen reader would say nothing of it.
   await page.locator('main').getByRole('status').getByText('Waiting for your answer').waitFor();
   // It would take a message in mid-turn, but not now, so the way out must stay in sight.
