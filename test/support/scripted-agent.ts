@@ -43,7 +43,8 @@
  * With --tells-signed-out it opens sessions, and says that nobody is signed in. --release=VERSION is its version.
  * With --fails-once=FILE its first session is refused, and FILE remembers that.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
- * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken.
+ * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken. With --modes=NAME,… it has
+ * these modes, and begins with the first.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
 

@@ -3,8 +3,10 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type McpServer, RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk/unstable';
 
+const ownModes = process.argv.find((flag) => flag.startsWith('--modes='))?.split('=')[1];
+
 const CHOICES = {
-  mode: ['default', 'plan', 'yolo'],
+  mode: ownModes?.split(',') ?? ['default', 'plan', 'yolo'],
   model: ['small', 'large'],
   thought_level: ['low', 'high'],
   flavour: ['plain', 'spicy', 'ignored'],
@@ -22,7 +24,7 @@ export interface Session {
 }
 
 export function createSession(cwd: string): Session {
-  const options = { mode: 'default', model: 'small', thought_level: 'low', flavour: 'plain' };
+  const options = { mode: CHOICES.mode[0] ?? '', model: 'small', thought_level: 'low', flavour: 'plain' };
   return { id: randomUUID(), cwd, words: [], options, servers: [] };
 }
 

@@ -4,8 +4,8 @@ import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../../base/acp/kestrix-contract.ts';
 import { maskVariables } from '../../base/secrets/service.ts';
 import type { KnownAgent } from './known-agents.ts';
+import { findUnattendedMode } from './modes.ts';
 import type { AgentState } from './store.ts';
-import { findUnattendedMode } from './unattended-mode.ts';
 
 // Never what a session reported: a new conversation must not start in the mode that another one was left in.
 const KESTRIX_OPTIONS: ConfigOption[] = [

@@ -179,8 +179,8 @@ export function createConversationService(parts: ConversationParts): Conversatio
     database.transaction(() => {
       store.saveLaunch(id, { ...launch, model, mode, thoughtLevel });
       patchExtra(id, { current_model_id: model, session_mode: mode, thought_level: thoughtLevel });
-      // All members take over their leader's mode, which is no wish for their assistants' other chats.
-      const permission = extra.team_id ? undefined : choices.mode;
+      // Members take over their leader's mode, and bots get one that asks: no wishes for their assistants' other chats.
+      const permission = extra.team_id || extra.channel_chat_id ? undefined : choices.mode;
       const { model: usedModel, providerId: provider_id, thoughtLevel: thought_level } = choices;
       const used = { model: usedModel, provider_id, permission, thought_level };
       if (assistant) assistants.remember(assistant.id, launch.agentId, used);

@@ -8,7 +8,7 @@ import { SECRET, WRONG_SECRET } from '../../../../test/support/chat-platforms/st
 import { registerScriptedAgent } from '../../../../test/support/scripted-conversation.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiAuthorizedUser, ApiPairingRequest } from '../../../common/api/channel-mappers.ts';
-import type { Assistant } from '../../../common/records/assistant.ts';
+import type { Assistant, AssistantDetail } from '../../../common/records/assistant.ts';
 import { cutText } from './chat/text.ts';
 
 const greetAsSecond = (socket: WebSocket) => socket.send('{"type":"hello","num_connections":2}');
@@ -219,6 +219,14 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   bot.write({ text: 'say hello' });
   await bot.waitForText(/^hello$/);
   assert.equal((await bot.listConversations())[0]?.assistant?.id, assistant.id);
+
+  // In Codex's own first mode, a model answers what a person would be asked.
+  const codex = await registerScriptedAgent(backend, ['--modes=agent,read-only,workspace-write'], 'Like Codex');
+  await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: codex.assistant.id });
+  bot.write({ text: 'options' });
+  await bot.waitForText(/^[^{]*mode=workspace-write/);
+  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${codex.assistant.id}`);
+  assert.equal(preferences.last_permission_value, undefined);
 
   // Permissions that its owner has fixed for an assistant hold in a chat, too.
   const defaults = { permission: { mode: 'fixed', value: 'plan' } };

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { FileRef } from '../../../common/records/file.ts';
 import { type MemberAvailability, TEAM_ERROR_CODES, TEAM_USER_ID } from '../../../common/records/team.ts';
 import { ApiError } from '../../base/errors.ts';
-import { findModeOption } from '../../data/agents/unattended-mode.ts';
+import { findModeOption } from '../../data/agents/modes.ts';
 import type { StoredSlot } from '../../data/teams/store.ts';
 import type { Engine } from './engine.ts';
 import { findProviderModel, followMode } from './members.ts';

@@ -416,6 +416,8 @@ test('a member whose agent has other modes goes on unasked only under a leader t
     [followMode(modes, 'plan', 'yolo'), followMode(modes, 'plan', 'default'), followMode(modes, 'full-access', 'yolo')],
     ['default', undefined, undefined],
   );
+  const renamed = { ...modes, options: ['agent', 'workspace-write'].map((value) => ({ value, name: value })) };
+  assert.equal(followMode(renamed, 'auto', 'agent'), 'workspace-write');
 });
 
 test("the leader's mode holds for all members, and not for their assistants' other chats", async () => {

@@ -74,6 +74,23 @@ test('a chosen mode that the agent does not offer is told once, with the one in 
   assert.deepEqual(told, [{ mode: 'read-only', used: 'Default' }]);
 });
 
+for (const { wish, session_mode, mode, tips } of [
+  { wish: 'auto', mode: 'workspace-write', tips: 0 },
+  { wish: 'auto', session_mode: 'agent', mode: 'workspace-write', tips: 0 },
+  { wish: 'acceptEdits', mode: 'workspace-write', tips: 1 },
+  { wish: 'full-access', mode: 'agent-full-access', tips: 0 },
+  { wish: 'read-only', session_mode: 'agent', mode: 'agent', tips: 0 },
+  { wish: 'default', mode: 'agent', tips: 0 },
+]) {
+  test(`Codex starts in "${mode}" for who chose "${wish}"${session_mode ? ` and was then in "${session_mode}"` : ''}`, async () => {
+    const flags = ['--modes=agent,read-only,workspace-write,agent-full-access'];
+    const chat = await backend.openChat({ flags, overrides: { permission: wish } });
+    if (session_mode) await chat.call('PATCH', '', { extra: { session_mode }, merge_extra: true });
+    assert.match((await chat.talk('options')).text, new RegExp(`mode=${mode} `));
+    assert.equal(chat.framesOf('tips').length, tips);
+  });
+}
+
 for (const { flags, end } of [
   { flags: [], end: 'session_active' },
   { flags: ['--signed-out'], end: 'error' },

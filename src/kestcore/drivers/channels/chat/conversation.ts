@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { resolveChannelAssistant, resolveChannelModel } from '../../../../common/channel-assistant.ts';
 import type { ChannelPlatformSettings } from '../../../../common/records/channel.ts';
 import { toApiModelOptional } from '../../../../common/records/model.ts';
-import { findAskingMode, findModeOption, isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
+import { asksPerson, findAskingMode, findModeOption } from '../../../data/agents/modes.ts';
 import { chooseFirstMode } from '../../../data/assistants/defaults.ts';
 import { CATALOGUE } from '../catalogue.ts';
 import type { ChannelContext } from '../parts.ts';
@@ -64,10 +64,10 @@ function chooseAssistant({ assistants, providers }: ChannelContext, settings: Ch
   return { assistant, model };
 }
 
-/** The agent's own configuration may start it in that mode, or somebody may have chosen it in a window. */
+/** The agent may start in a mode in which nobody is asked, or somebody may have chosen one in a window. */
 async function leaveUnattendedMode({ sessions }: ChannelContext, id: string): Promise<void> {
   const mode = findModeOption((await sessions.ensure(id)).config_options);
-  if (!mode || !isUnattendedMode(mode.current_value)) return;
+  if (!mode || asksPerson(mode.current_value)) return;
   const asking = findAskingMode(mode);
   if (!asking) throw new Error('This assistant never asks before it acts, so it cannot be used from a chat.');
   await sessions.setOption(id, mode.id, asking);

@@ -1,6 +1,7 @@
+import { findMode } from '../../../../common/agent-modes.ts';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import { isAgentRefusal, type OptionCategory, type SessionOptions } from '../../../base/acp/service.ts';
-import { isUnattendedMode } from '../../../data/agents/unattended-mode.ts';
+import { asksPerson, findAskingMode } from '../../../data/agents/modes.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Reports } from './reports.ts';
@@ -19,8 +20,8 @@ export async function applyWishes(
   ];
   for (const [category, wish] of wishes) {
     const option = options.ofCategory(category);
-    const choice = option && findChoice(option, wish);
-    if (choice && option.current_value !== choice.value) await set(option.id, choice.value);
+    const value = option && (category === 'mode' ? chooseMode(option, wish) : findValue(option, wish));
+    if (value && option.current_value !== value) await set(option.id, value);
   }
 }
 
@@ -37,9 +38,7 @@ export function tellMissingWishes(
     reports.modelWithdrawn(wishes.model, model);
     conversations.recordChoices(launchable.conversation.id, { model: model.current_value });
   }
-  // "default" stands for whatever the agent begins with.
-  if (!wishes.mode || wishes.mode === 'default' || !mode?.options.length || mode.current_value === wishes.mode) return;
-  if (!findChoice(mode, wishes.mode)) reports.modeMissing(wishes.mode, mode);
+  if (mode && isMissing(mode, wishes.mode)) reports.modeMissing(wishes.mode, mode);
 }
 
 /** Whether the agent refuses this mode because it does not trust its folder. It has no other way to tell. */
@@ -58,11 +57,23 @@ export async function isRefusedForTrust(options: SessionOptions, refusedMode: st
 
 /** The agent may have left the chosen mode by itself, as when a plan is accepted. */
 function wishedMode({ conversation, launch }: LaunchableConversation): string | undefined {
-  return conversation.extra.session_mode ?? launch.mode;
+  const { session_mode = launch.mode } = conversation.extra;
+  // Where Codex had come to another adapter, chats that asked the person were once put into the mode that asks a model.
+  return session_mode === 'agent' && launch.mode === 'auto' ? launch.mode : session_mode;
 }
 
-/** An agent's adapters have different names for the mode in which it never asks. */
-function findChoice({ options }: ConfigOption, wish = '') {
-  const same = options.find(({ value }) => value === wish);
-  return same ?? (isUnattendedMode(wish) ? options.find(({ value }) => isUnattendedMode(value)) : undefined);
+/** In place of a mode that is gone, none in which the person is no longer asked. */
+function chooseMode(option: ConfigOption, wish: string | undefined): string | undefined {
+  if (!isMissing(option, wish)) return findMode(option.options, wish)?.value;
+  return asksPerson(option.current_value) ? undefined : findAskingMode(option);
+}
+
+/** "default" stands for whatever the agent begins with. */
+function isMissing({ options, current_value }: ConfigOption, wish: string | undefined): wish is string {
+  const isChoice = wish && wish !== 'default' && wish !== current_value;
+  return Boolean(isChoice && options.length > 0 && !findMode(options, wish));
+}
+
+function findValue({ options }: ConfigOption, wish: string | undefined): string | undefined {
+  return options.find(({ value }) => value === wish)?.value;
 }

@@ -46,6 +46,8 @@ test("a choice by hand wins over the assistant's default, and that over the agen
 test('what is not on offer is not chosen, unless the agent has not yet said what it offers', () => {
   const defaults = { modelId: 'gone', permissionMode: 'gone', thoughtLevel: 'gone', mcpIds: [] };
   assert.equal(summarize(OFFERS, defaults, { mode: 'gone too' }), 'one/small undefined ask medium []');
+  const renamed = { ...OFFERS, modes: { options: choices('read-only', 'workspace-write', 'agent') } };
+  assert.match(summarize(renamed, { mcpIds: [], permissionMode: 'auto' }, {}), / workspace-write /);
   const unknown = { providers: [], modelInfo: null, modes: { options: [] }, thoughtLevel: null };
   assert.equal(summarize(unknown, defaults, {}), 'undefined/undefined gone gone undefined []');
   assert.equal(summarize(unknown, defaults, { mode: 'plan' }), 'undefined/undefined gone plan undefined []');

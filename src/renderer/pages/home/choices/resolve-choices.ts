@@ -1,3 +1,4 @@
+import { findMode } from '../../../../common/agent-modes.ts';
 import { getPrimaryModels } from '../../../../common/models/capabilities.ts';
 import type { AssistantDefault, AssistantDetail } from '../../../../common/records/assistant.ts';
 import type { ModelChoice } from '../../../../common/records/model.ts';
@@ -102,7 +103,7 @@ function resolveProviderModel(
 
 /** No guess for an agent that has not told its modes yet: it would be remembered as the user's choice. */
 function resolveMode({ options, currentMode }: RuntimeModeOptions, chosen?: string, defaultMode?: string) {
-  const offered = findChoice(options, chosen) ?? findChoice(options, defaultMode ?? currentMode) ?? options[0];
+  const offered = findChoice(options, chosen) ?? findMode(options, defaultMode ?? currentMode ?? '') ?? options[0];
   return offered?.value ?? chosen ?? defaultMode;
 }
 
