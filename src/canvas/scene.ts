@@ -31,12 +31,14 @@ export interface OpenCanvas {
 }
 
 export async function openCanvas(id: string): Promise<OpenCanvas> {
-  const { name, scene, sourceMime } = await host.read<Scene>(id);
+  const { name, scene, sourceMime, isOwn } = await host.read<Scene>(id);
   if (!sourceMime) return { id, name, scene: scene ?? { elements: [], files: {} } };
 
   const content = new Blob([await host.readSource(id)], { type: sourceMime });
   const { source, elements, files } = await (sourceMime.startsWith('image/') ? placeImage : placeText)(content);
-  return { id, name, source, scene: { elements: scene?.elements ?? elements, files: { ...scene?.files, ...files } } };
+  // One's own canvas gives no next version, and is left like the others.
+  const shown = isOwn ? {} : { source };
+  return { id, name, ...shown, scene: { elements: scene?.elements ?? elements, files: { ...scene?.files, ...files } } };
 }
 
 /** Without the delivered picture, which the host has, and without pictures that are no longer on the canvas. */

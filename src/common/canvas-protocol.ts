@@ -12,8 +12,10 @@ export interface CanvasSummary {
   id: string;
   name: string;
   updatedAt: number;
-  /** Only of a canvas that was opened from a delivered picture or text. */
+  /** Only of a canvas that was opened from a picture or text. */
   sourceMime?: string;
+  /** The canvas belongs to the user all the same, and not to a conversation's delivered version. */
+  isOwn?: boolean;
 }
 
 export interface CanvasRecord extends CanvasSummary {

@@ -102,6 +102,12 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
     Boolean(response.writeHead(400).end('{"error":{"message":"Not allowed"}}'));
   await generate(page, 'Something else');
   await jobsIn(page, 'failed').getByText('The service answered 400: Not allowed').waitFor();
+
+  await jobsIn(page, 'completed').getByRole('button', { name: 'Add to canvas' }).first().click();
+  const canvas = page.frameLocator('iframe[title="Canvas"]');
+  await canvas.locator('canvas.interactive').waitFor();
+  await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
+  await canvas.getByText('A lighthouse').waitFor();
 });
 
 test('a video and a picture outlive a crash of the host and come by themselves, ordered once, and the video plays', async () => {

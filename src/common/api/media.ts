@@ -15,6 +15,7 @@ import type { ModelProvider } from '../records/provider.ts';
 import type { ById } from './params.ts';
 
 export type CanvasPlace = { partition: string; url: string };
+export type CanvasPicture = { path: string; name: string };
 export type CanvasArtifact = ArtifactVersionRef & { expected_revision: number };
 
 export const mediaStudio = {
@@ -47,6 +48,8 @@ export const mediaStudio = {
 export const canvasEngine = {
   open: okProvider<CanvasPlace, { providers: ModelProvider[] }>('canvas.engine.open'),
   openArtifact: okProvider<CanvasPlace, ArtifactVersionRef>('canvas.engine.open-artifact'),
+  /** Opens the person's own canvas with this picture on it. */
+  openPicture: okProvider<CanvasPlace, CanvasPicture>('canvas.engine.open-picture'),
   publishArtifact: okProvider<{ artifact: Artifact; unchanged: boolean }, CanvasArtifact>(
     'canvas.engine.publish-artifact',
   ),

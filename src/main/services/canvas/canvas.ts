@@ -9,7 +9,7 @@ import type { AccountWorkspaces } from '../account/workspace.ts';
 
 /** Answers the calls of the canvas, which starts at the first. Gives the function that stops it. */
 export function provideCanvas(workspaces?: AccountWorkspaces): () => Promise<void> {
-  const { open, openArtifact, publishArtifact } = ipcBridge.canvasEngine;
+  const { open, openArtifact, openPicture, publishArtifact } = ipcBridge.canvasEngine;
   let engine = onFirstUse(start);
 
   async function start() {
@@ -29,6 +29,7 @@ export function provideCanvas(workspaces?: AccountWorkspaces): () => Promise<voi
 
   provideOk(open, async () => (await engine.get()).openCanvasEngine());
   provideOk(openArtifact, async (ref) => (await engine.get()).openArtifactInCanvas(ref), 'CANVAS_RESULT_OPEN_FAILED');
+  provideOk(openPicture, async (picture) => (await engine.get()).openPictureInCanvas(picture));
   provideOk(
     publishArtifact,
     async (ref) => (await engine.get()).publishCanvasArtifact(ref),

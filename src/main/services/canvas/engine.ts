@@ -3,11 +3,12 @@ import { existsSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import type { CanvasArtifact, CanvasPlace } from '../../../common/api/media.ts';
+import type { CanvasArtifact, CanvasPicture, CanvasPlace } from '../../../common/api/media.ts';
 import type { Artifact, ArtifactVersionRef } from '../../../common/records/artifact.ts';
 import { createUnderFreeName } from '../../base/files/free-name.ts';
+import { previewImage } from '../media-studio/save.ts';
 import { startCanvasServer } from './server.ts';
-import { createCanvasStore } from './store.ts';
+import { createCanvasStore, MAX_NAME_LENGTH } from './store.ts';
 
 const PARTITION = 'persist:orvel-canvas';
 
@@ -27,6 +28,17 @@ export async function startCanvasEngine(pageFolder: string, dataFolder: string) 
     if (!(await store.find(id))) {
       const content = await ipcBridge.conversation.artifactContent.invoke(reference);
       await store.create({ id, name: artifact.payload.title, sourceMime: version.mime_type }, await content.bytes());
+    }
+    return { url: `${server.url}#${id}`, partition: PARTITION };
+  }
+
+  /** A picture has one canvas, too. */
+  async function openPictureInCanvas({ path, name }: CanvasPicture): Promise<CanvasPlace> {
+    const id = hash('sha256', path).slice(0, 32);
+    if (!(await store.find(id))) {
+      const picture = await (await fetch(await previewImage(path))).blob();
+      const fields = { id, name: name.slice(0, MAX_NAME_LENGTH), sourceMime: picture.type, isOwn: true };
+      await store.create(fields, await picture.bytes());
     }
     return { url: `${server.url}#${id}`, partition: PARTITION };
   }
@@ -60,7 +72,7 @@ export async function startCanvasEngine(pageFolder: string, dataFolder: string) 
     await store.whenWritten();
   }
 
-  return { openCanvasEngine, openArtifactInCanvas, publishCanvasArtifact, stop };
+  return { openCanvasEngine, openArtifactInCanvas, openPictureInCanvas, publishCanvasArtifact, stop };
 }
 
 async function findVersion({ conversation_id, artifact_id, version_id }: ArtifactVersionRef) {

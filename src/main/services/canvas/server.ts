@@ -4,14 +4,14 @@ import { z } from 'zod';
 import { parseJson } from '../../../common/values.ts';
 import { createPageFiles } from '../../base/http/page-files.ts';
 import { createToken, isSameToken, readBody, startLoopbackServer } from '../../base/http/server.ts';
-import { CANVAS_ID, type CanvasStore } from './store.ts';
+import { CANVAS_ID, type CanvasStore, MAX_NAME_LENGTH } from './store.ts';
 
 const MAX_BODY_BYTES = 100 * 1024 * 1024;
 /** The drawing library knows addresses outside, such as a second source of its fonts. */
 const CONTENT_POLICY =
   "default-src 'self' data: blob:; script-src 'self' 'wasm-unsafe-eval'; style-src 'self' 'unsafe-inline'";
 
-const changeSchema = z.object({ name: z.string().max(200), scene: z.unknown().default(null) });
+const changeSchema = z.object({ name: z.string().max(MAX_NAME_LENGTH), scene: z.unknown().default(null) });
 
 /** Serves the canvas page and its data. The token leads the path, so that every relative address carries it. */
 export async function startCanvasServer(pageFolder: string, store: CanvasStore) {

@@ -9,12 +9,14 @@ import { logFailure } from '../../base/log/failures.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 
 export const CANVAS_ID = /^[\w-]+$/;
+export const MAX_NAME_LENGTH = 200;
 
 const summarySchema = z.object({
   id: z.string(),
   name: z.string(),
   updatedAt: z.number(),
   sourceMime: z.string().optional(),
+  isOwn: z.boolean().optional(),
 });
 
 export type CanvasStore = ReturnType<typeof createCanvasStore>;
@@ -40,7 +42,9 @@ export function createCanvasStore(folder: string) {
       // One that cannot be read must not hide the others.
       const findReadable = (id: string) => find(id).catch(logFailure(`[Canvas] Left out ${id}:`));
       const summaries = (await Promise.all(ids.map(findReadable))).flatMap((summary) => summary ?? []);
-      return summaries.filter(({ sourceMime }) => !sourceMime).sort((a, b) => b.updatedAt - a.updatedAt);
+      return summaries
+        .filter(({ sourceMime, isOwn }) => isOwn || !sourceMime)
+        .sort((a, b) => b.updatedAt - a.updatedAt);
     },
 
     async create(fields: Omit<CanvasSummary, 'updatedAt'>, source?: Uint8Array): Promise<CanvasSummary> {

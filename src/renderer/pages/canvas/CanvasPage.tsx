@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
-import type { CanvasArtifact } from '../../../common/api/media.ts';
+import type { CanvasArtifact, CanvasPicture } from '../../../common/api/media.ts';
 import { isRecord } from '../../../common/values.ts';
 import { Alert, Button, toast } from '../../base/kit/index.ts';
 import { conversationPath } from '../../base/navigation/navigation.ts';
@@ -16,15 +16,22 @@ import { EmptyState, FailedState, LoadingState } from '../../base/widgets/states
 import styles from './CanvasPage.module.css';
 import { askCanvas, showCanvas } from './frame-link.ts';
 
-/** The user's own canvases, or the one of the delivered version that the navigation names. */
+/** The user's own canvases, or the one of the picture or delivered version that the navigation names. */
 export function CanvasPage() {
   const { t } = useTranslation();
-  const reference = parseReference(useLocation().state);
+  const { state } = useLocation();
+  const reference = parseReference(state);
+  const picture = parsePicture(state);
   if (!isDesktopApp()) return <EmptyState icon={Frame} text={t('settings.media.desktopOnly')} />;
-  return <Canvas key={reference?.version_id} reference={reference} />;
+  return <Canvas key={reference?.version_id ?? picture?.path} reference={reference} picture={picture} />;
 }
 
-function Canvas({ reference }: { reference: CanvasArtifact | undefined }) {
+interface Wanted {
+  reference: CanvasArtifact | undefined;
+  picture: CanvasPicture | undefined;
+}
+
+function Canvas({ reference, picture }: Wanted) {
   const { t } = useTranslation();
   const [slot, setSlot] = useState<HTMLElement | null>(null);
   const [frame, setFrame] = useState<HTMLIFrameElement>();
@@ -32,7 +39,7 @@ function Canvas({ reference }: { reference: CanvasArtifact | undefined }) {
     data: place,
     error,
     mutate,
-  } = useSWR(['canvas', reference], () => open(reference), { revalidateOnFocus: false });
+  } = useSWR(['canvas', reference ?? picture], () => open({ reference, picture }), { revalidateOnFocus: false });
   const url = place?.url;
   const title = t('settings.media.canvas');
   useLayoutEffect(() => {
@@ -96,9 +103,10 @@ function ResultBar({ reference, frame }: { reference: CanvasArtifact; frame: HTM
   );
 }
 
-async function open(reference: CanvasArtifact | undefined) {
-  const { open: openEngine, openArtifact } = ipcBridge.canvasEngine;
+async function open({ reference, picture }: Wanted) {
+  const { open: openEngine, openArtifact, openPicture } = ipcBridge.canvasEngine;
   if (reference) return unwrapBridgeResult(await openArtifact.invoke(reference));
+  if (picture) return unwrapBridgeResult(await openPicture.invoke(picture));
   return unwrapBridgeResult(await openEngine.invoke({ providers: await ipcBridge.mode.listProviders.invoke() }));
 }
 
@@ -112,4 +120,9 @@ function parseReference(state: unknown): CanvasArtifact | undefined {
     version_id: text('version_id'),
   };
   return { ...ids, expected_revision: Number(fields.expected_revision) };
+}
+
+function parsePicture(state: unknown): CanvasPicture | undefined {
+  const { path, name } = isRecord(state) && isRecord(state.picture) ? state.picture : {};
+  return typeof path === 'string' ? { path, name: firstText(name) ?? '' } : undefined;
 }

@@ -1,13 +1,15 @@
-import { Download, FolderDown, RotateCw, Square } from 'lucide-react';
+import { Download, FolderDown, Frame, RotateCw, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
 import { FailureDetail, Status, type Tone } from '../../../base/forms/Status.tsx';
 import { Button, toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
+import { globalNavigate } from '../../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { findDirection } from '../../../base/values/text.ts';
+import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { formatCreditCount } from '../../../state/account/credits.ts';
 import { saveManyMedia, saveMediaAs, tellWhereSaved } from '../../../state/media/save.ts';
 import { ImageGenerationBlock } from '../../pictures/ImageGenerationBlock.tsx';
@@ -47,8 +49,35 @@ export function JobCard({ job, onReference, onChanged }: Props) {
       .then(onChanged, (error: unknown) => toast.error(describeMediaFailure(error)));
 
   const pictures = (kind === 'image' ? paths : []).map((path, index): ImageSlot => {
-    const actions = offerAsReference(t('settings.media.reference'), () => onReference(path));
-    return { key: `${id}-${index}`, state: 'complete', src: toFileAddress(path), path, alt: prompt, ratio, ...actions };
+    const reference = offerAsReference(t('settings.media.reference'), () => onReference(path));
+    const toCanvas = isDesktopApp() && (
+      <IconButton
+        icon={Frame}
+        size="small"
+        label={t('settings.media.toCanvas')}
+        onClick={() => globalNavigate('/canvas', { state: { picture: { path, name: prompt } } })}
+      />
+    );
+    return {
+      key: `${id}-${index}`,
+      state: 'complete',
+      src: toFileAddress(path),
+      path,
+      alt: prompt,
+      ratio,
+      actions: (
+        <>
+          {reference.actions}
+          {toCanvas}
+        </>
+      ),
+      galleryActions: (closeGallery) => (
+        <>
+          {reference.galleryActions?.(closeGallery)}
+          {toCanvas}
+        </>
+      ),
+    };
   });
   // A job that has ended with nothing needs no empty frames: its words say it all.
   const slots = [...pictures, ...(isBusy || pictures.length > 0 ? listMissingSlots(job, t) : [])];
