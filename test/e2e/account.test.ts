@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -256,6 +256,16 @@ test('a sign-in outlasts a restart and a service that is away, and what is being
   await page.getByLabel('Signature').fill('Counts things');
   await button(page, 'Save changes').click();
   await waitFor('the profile', () => account.profile.signature === 'Counts things');
+  rmSync(opened);
+  await button(page, 'Change').click();
+  await waitFor('the page for a new password', () => existsSync(opened));
+  assert.match(readFileSync(opened, 'utf8'), /reset/);
+
+  await app.visit('/assistants');
+  await button(page, 'Create Assistant').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await page.getByText('Codex').first().waitFor();
+  assert.equal(await page.getByText('Unsaved Changes').count(), 0);
 
   await app.visit('/guid');
   await page.getByTestId('guid-input').fill('Half a thought');

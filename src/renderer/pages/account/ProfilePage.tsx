@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next';
 import useSWR from 'swr';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
-import { Section } from '../../base/forms/Section.tsx';
-import { Alert } from '../../base/kit/index.ts';
+import { Section, SettingRow } from '../../base/forms/Section.tsx';
+import { Alert, Button, toast } from '../../base/kit/index.ts';
 import { FailedState, Skeleton } from '../../base/widgets/states.tsx';
 import { CurrentSession } from '../../features/settings-frame/CurrentSession.tsx';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
@@ -17,6 +17,13 @@ export function ProfilePage() {
   const { data, error, mutate } = useSWR(remote ? null : 'account.profile', () =>
     ipcBridge.rezuAccount.settings.invoke({ kind: 'profile' }),
   );
+
+  /** On the service's own page, in the person's browser. */
+  async function changePassword(): Promise<void> {
+    const { code } = await ipcBridge.rezuAccount.open.invoke({ page: 'reset' });
+    if (code) toast.error(describeAccountFailure(t, code));
+  }
+
   const hasFailed = Boolean(error) || data?.success === false;
 
   return (
@@ -27,6 +34,13 @@ export function ProfilePage() {
         {hasFailed && <FailedState title={describeAccountFailure(t, data?.code)} onRetry={() => mutate()} />}
         {data?.profile && <ProfileForm saved={data.profile} onSaved={(answer) => void mutate(answer, false)} />}
       </Section>
+      {!remote && (
+        <Section title={t('settings.account.security')}>
+          <SettingRow label={t('settings.account.password')} description={t('settings.account.passwordHint')}>
+            <Button onClick={changePassword}>{t('settings.account.change')}</Button>
+          </SettingRow>
+        </Section>
+      )}
       <CurrentSession />
     </SettingsPageWrapper>
   );

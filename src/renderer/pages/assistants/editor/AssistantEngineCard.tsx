@@ -18,7 +18,7 @@ import { EditorFieldRow, EditorSectionCard, findPopupRoot } from './frame.tsx';
 import type { AssistantEditorModel } from './use-assistant-editor.ts';
 
 /** An account runs only its managed Codex, which a new assistant therefore starts with. */
-export function useAgentOptions({ form, activeAssistant, change }: AssistantEditorModel, localeKey: string) {
+export function useAgentOptions({ form, activeAssistant, preset }: AssistantEditorModel, localeKey: string) {
   const { commercial } = useAuth();
   const agents = useManagedAgents().filter(
     ({ backend, agent_source }) => !commercial || (backend === 'codex' && agent_source === 'builtin'),
@@ -27,8 +27,8 @@ export function useAgentOptions({ form, activeAssistant, change }: AssistantEdit
   const needsChoice = commercial && !activeAssistant && !options.some(({ id }) => id === form.editAgent);
   const firstId = needsChoice ? options[0]?.id : undefined;
   useEffect(() => {
-    if (firstId) change(changeAgent(form, firstId));
-  }, [firstId, form, change]);
+    if (firstId) preset(changeAgent(form, firstId));
+  }, [firstId, form, preset]);
   return options;
 }
 

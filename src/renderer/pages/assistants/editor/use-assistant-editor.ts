@@ -181,12 +181,18 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
     set({ form: { ...store.get().form, ...changes }, isChanged: true });
   }
 
+  /** For what the application chooses in the person's place: nothing would be lost with it. */
+  function preset(changes: Partial<AssistantForm>): void {
+    const { form, saved } = store.get();
+    set({ form: { ...form, ...changes }, saved: { ...saved, ...changes } });
+  }
+
   function forgetChanges(): void {
     forgetUnsaved(target);
     set({ isChanged: false });
   }
 
-  return { store, load, followLocale, handleSave, change, forgetChanges };
+  return { store, load, followLocale, handleSave, change, preset, forgetChanges };
 }
 
 /** Texts come as they are stored, but for an agent's own. The picture is the one that the lists show. */
