@@ -57,6 +57,18 @@ test("the next start has the window's place, zoom, language and close-to-tray, b
   assert.equal(await callHost(app.page, 'system-settings:get-close-to-tray'), true);
 });
 
+test('a start that fails is explained in the language that was chosen last', async () => {
+  using folder = createTemporaryFolder();
+  {
+    await using app = await startWithEmptyPage(folder.path);
+    await app.backend.call('PATCH', '/api/settings', { language: 'fa-IR' });
+    await waitFor('the copy', () => readConfig(app, 'language') === 'fa-IR');
+  }
+  const env = { KESTUI_DEBUG_BACKEND_STARTUP_FAILURE: 'backend_startup_failed' };
+  await using app = await startApplication({ userDataDir: join(folder.path, 'data'), env });
+  await app.page.locator('html[lang="fa-IR"]').waitFor();
+});
+
 test("open developer tools show the host's log, and an error in it does not echo", async () => {
   await using app = await startApplication();
   const lines: string[] = [];
@@ -77,8 +89,12 @@ test("open developer tools show the host's log, and an error in it does not echo
   );
 });
 
-function readSavedWidth({ userDataDir }: TestApplication): unknown {
-  const bounds = JsonFileBuilder(join(userDataDir, 'config', STORAGE_PATH.config)).getSync('window.bounds');
+function readConfig({ userDataDir }: TestApplication, key: string): unknown {
+  return JsonFileBuilder(join(userDataDir, 'config', STORAGE_PATH.config)).getSync(key);
+}
+
+function readSavedWidth(app: TestApplication): unknown {
+  const bounds = readConfig(app, 'window.bounds');
   return isRecord(bounds) && bounds.width;
 }
 

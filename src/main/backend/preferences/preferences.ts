@@ -24,6 +24,8 @@ export function createPreferences(
   ear.onJoined(() => answers.clear());
   ear.on('system-settings:client-changed', ({ keys }) => {
     for (const key of keys) answers.delete(key);
+    // After a start that fails, the copy is all there is to speak with.
+    if (keys.includes(LANGUAGE_KEY)) void follow(LANGUAGE_KEY);
   });
 
   /** Rejects while the backend cannot be asked. */
