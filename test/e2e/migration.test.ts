@@ -157,6 +157,7 @@ test('the old settings are handed over once, and what is changed afterwards stay
       },
       { id: 'b', name: 'B', platform: 'custom', enabled: false, contextLimit: null },
       { name: 'C', platform: 'custom' },
+      { id: 'd', name: 'D', platform: 'bedrock', bedrockConfig: { authMethod: 'profile', region: 'eu' } },
     ],
     assistants: [
       {
@@ -184,6 +185,7 @@ test('the old settings are handed over once, and what is changed afterwards stay
       { id: 'a', model_health: { m: { last_check: 5 } } },
       { id: 'b', enabled: false },
       { name: 'C' },
+      { id: 'd', enabled: false, bedrock_config: { region: 'eu' } },
     ]);
     const own = (await get<Assistant[]>('assistants')).filter(({ source }) => source === 'user');
     assert.deepEqual(

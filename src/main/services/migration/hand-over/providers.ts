@@ -86,7 +86,8 @@ function toCreationRequest(record: unknown, index: number) {
     ...rename(record, PROVIDER_FIELDS),
     // The backend takes none without a name.
     name: textOf(name)?.trim() ? name : platform,
-    enabled: enabled ?? true,
+    // Nothing here speaks to Bedrock, so its models would be offered in vain.
+    enabled: platform === 'bedrock' ? false : (enabled ?? true),
     bedrock_config: isRecord(bedrockConfig) ? rename(bedrockConfig, BEDROCK_FIELDS) : undefined,
     extras: { ...rename(record, EXTRA_FIELDS), model_health: transformModelHealth(modelHealth) },
   };
