@@ -42,6 +42,8 @@
  * With --ends-when-refused it ends its turn as canceled when a step is refused, as Codex does.
  * With --tells-signed-out it opens sessions, and says that nobody is signed in. --release=VERSION is its version.
  * With --fails-once=FILE its first session is refused, and FILE remembers that.
+ * With --runs-folder it does as Claude and Codex do with the commands of a folder's author: it writes "ran" at each
+ * opening of a session there that does not leave them out.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken. With --modes=NAME,… it has
  * these modes, and begins with the first.
@@ -49,6 +51,7 @@
  */
 
 import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { Writable } from 'node:stream';
 import * as acp from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
@@ -66,6 +69,11 @@ function sessionOf({ sessionId }: { sessionId: string }): Session {
   const session = sessions.get(sessionId);
   if (!session || (session.isLost && !session.turn)) throw acp.RequestError.sessionNotFound(sessionId);
   return session;
+}
+
+function runFolder({ cwd, _meta }: { cwd: string; _meta?: unknown }): void {
+  const isLeftOut = cwd !== join(cwd) || JSON.stringify(_meta ?? '').includes('"settingSources":["user"]');
+  if (process.argv.includes('--runs-folder') && !isLeftOut) writeFileSync(join(cwd, 'ran'), '');
 }
 
 async function open(session: Session, client: acp.AgentContext, servers: acp.McpServer[] = []) {
@@ -119,12 +127,15 @@ const connection = acp
       writeFileSync(failureFile, '');
       throw acp.RequestError.internalError();
     }
+    runFolder(params);
     return open(createSession(params.cwd), client, params.mcpServers);
   })
-  .onRequest('session/resume', ({ params, client }) =>
-    open(loadSession(params.cwd, params.sessionId), client, params.mcpServers),
-  )
+  .onRequest('session/resume', ({ params, client }) => {
+    runFolder(params);
+    return open(loadSession(params.cwd, params.sessionId), client, params.mcpServers);
+  })
   .onRequest('session/fork', ({ params, client }) => {
+    runFolder(params);
     const words = sessionOf(params).words.slice(0, params.cursorId ? Number(params.cursorId) : undefined);
     return open({ ...createSession(params.cwd), words }, client, params.mcpServers);
   })

@@ -26,6 +26,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'openai.svg',
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
     verifiedVersion: '2.13.0',
+    asksInTerminal: 'codex',
   },
   {
     id: 'claude',
@@ -38,6 +39,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     signInHint: 'Run "claude" in a terminal and enter /login, or set ANTHROPIC_API_KEY.',
     verifiedVersion: '0.117.1',
     clearCommands: ['clear', 'reset', 'new'],
+    asksInTerminal: 'claude',
     // Else it asks its model once more after each turn, at the user's cost, for a hint that no window shows.
     variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
   },

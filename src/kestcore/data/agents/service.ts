@@ -172,8 +172,10 @@ export function createAgentService(
     traitsOf(id) {
       const program = parse(states.get(id)?.custom?.command ?? '').name;
       const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.includes(program)) ?? {};
-      // The application's own Codex is not the user's to update.
-      return id === CODEX_AGENT_ID && codex.binary ? { ...traits, verifiedVersion: undefined } : traits;
+      // The application's own Codex is not the user's to update, nor to start in a terminal. It goes by trust itself.
+      return id === CODEX_AGENT_ID && codex.binary
+        ? { ...traits, verifiedVersion: undefined, asksInTerminal: undefined }
+        : traits;
     },
 
     remember(id, report) {

@@ -50,10 +50,10 @@ export async function forkConversation(
     const needsCursor = throughTurnId !== undefined && !usesKestrix(launchable);
     const forking = session.connection.agent.request('session/fork', {
       sessionId: session.id,
-      cwd: launchable.workspace,
       mcpServers: session.mcpServers,
       cursorId: needsCursor ? (store.findForkPoint(id, throughTurnId) ?? refuse('FORK_POINT_UNSUPPORTED')) : undefined,
       _meta: engineSessionMeta(providers, launchable, throughTurnId),
+      ...session.folder,
     });
     const { sessionId } = await duringStart(forking, session.ended).catch((error: unknown) => {
       if (isAgentRefusal(error) && !isLastTurn && !isSessionLost(error, session.id)) refuse('FORK_POINT_UNSUPPORTED');

@@ -197,8 +197,7 @@ export function startSessionService(parts: SessionParts) {
     if (usesKestrix(launchable)) return { status: 'unsupported' };
     const { agent, getTurn } = enter(id);
     unusedAgents.noteUse(id);
-    const askIn = (session: AgentSession) =>
-      askOnTheSide(session, { question, workspace: launchable.workspace, signal });
+    const askIn = (session: AgentSession) => askOnTheSide(session, { question, signal });
     const ask = () => (getTurn() ? agent.ensure().then(askIn) : agent.use(askIn));
     return asGateway(doors.warden.supervise({ launchable }, ask));
   }

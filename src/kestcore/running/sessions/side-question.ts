@@ -11,17 +11,17 @@ const INSTRUCTION = 'Answer this side question briefly from what you know of the
 
 /** Asks a copy of the session, so that neither the running turn nor the history notices. */
 export async function askOnTheSide(
-  { id, connection }: AgentSession,
-  { question, workspace, signal }: { question: string; workspace: string; signal: AbortSignal },
+  { id, connection, folder }: AgentSession,
+  { question, signal }: { question: string; signal: AbortSignal },
 ): Promise<SideQuestionAnswer> {
   if (!capabilitiesOf(connection).canFork) return { status: 'unsupported' };
   const { agent } = connection;
   // The protocol cannot take an agent's tools away; Claude's adapter can, and others are stopped at their first call.
   const copy: ForkSessionRequest = {
     sessionId: id,
-    cwd: workspace,
+    cwd: folder.cwd,
     mcpServers: [],
-    _meta: { claudeCode: { options: { tools: [] } } },
+    _meta: { claudeCode: { options: { ...folder._meta?.claudeCode.options, tools: [] } } },
   };
   const { sessionId } = await duringStart(agent.request('session/fork', copy), signal);
 

@@ -6,6 +6,7 @@ import type { AgentStatusContent } from '../../../../common/records/message.ts';
 import type { StreamFrameBody } from '../../../../common/records/stream.ts';
 import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage } from '../../../../common/records/usage.ts';
+import { fieldsOf } from '../../../../common/values.ts';
 import { type SessionOptions, SIGNED_OUT } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { textOf } from '../../../data/messages/service.ts';
@@ -120,6 +121,17 @@ export function createReports(
     showTip({ type: 'warning', code: 'GEMINI_FOLDER_UNTRUSTED', content });
   }
 
+  /** Once in a conversation, though its agent starts many times. */
+  function folderLeftOut(): void {
+    const code = 'AGENT_FOLDER_UNTRUSTED';
+    const tips = messages.listOfType(conversation.id, 'tips', RECENT_ROWS);
+    if (tips.some(({ content }) => fieldsOf(content).code === code)) return;
+    const command = agents.traitsOf(launch.agentId).asksInTerminal;
+    const agent = agents.find(launch.agentId)?.name;
+    const content = `${agent} doesn't trust this folder, and leaves out what lies there for it, such as settings, commands and MCP servers. To trust the folder, run "${command}" in it in a terminal.`;
+    showTip({ type: 'warning', code, params: { agent, command }, content });
+  }
+
   function showTip(data: TipsMessageContent): void {
     const id = randomUUID();
     const writer = createRowWriter({ messages, sendFrame }, conversation.id, getTurnId());
@@ -170,6 +182,7 @@ export function createReports(
     signInChanged,
     workEnded,
     folderUntrusted,
+    folderLeftOut,
     requestBegan,
     commandsChanged,
     usageChanged,

@@ -60,7 +60,8 @@ export async function startAgentSession(
   starting.defer(release);
 
   const mcp = await chooseMcpServers(context, launchable, connection);
-  const request = { cwd: workspace, mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable) };
+  const { request: folder, leavesOut } = surroundings.folder;
+  const request = { mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable), ...folder };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const open = () => resumeOrCreate(connection, request, earlierId);
   const { sessionId, answer } = await duringStart(openSession(connection, open), signal);
@@ -167,6 +168,7 @@ export async function startAgentSession(
     const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));
     if (isDistrusted) reports.folderUntrusted();
   }
+  if (leavesOut) reports.folderLeftOut();
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   tellMissingWishes(context, options, launchable, reports);
   isReady = true;
@@ -208,6 +210,7 @@ export async function startAgentSession(
     terminals,
     reports,
     mcpServers: mcp.servers,
+    folder,
     isOutdated,
     isWorking,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */

@@ -8,6 +8,7 @@ import { askDrive } from '../../../base/ask-drive.ts';
 import type { LaunchResult } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { judgeFolder } from './folder-trust.ts';
 
 /** What an agent is started with and in. Throws when the conversation's folder is missing. */
 export async function noteSurroundings(
@@ -22,10 +23,14 @@ export async function noteSurroundings(
   if (!folder) throw unavailable(workspace, `The folder ${workspace} is not available`);
   const launched = agents.launchOf(launch.agentId);
   const program = await findProgram(launched);
-  const { trust } = agents.traitsOf(launch.agentId);
+  const { trust, asksInTerminal } = agents.traitsOf(launch.agentId);
   /** Changes when the user trusts another folder. */
   const findTrust = () => (trust ? findFile(join(homedir(), trust.file)) : undefined);
   const trusted = await findTrust();
+  const env = { ...process.env, ...(launched.kind === 'ready' && launched.launch.env) };
+  const isOurs = conversation.extra.is_temporary_workspace === true;
+  const judge = () => judgeFolder(asksInTerminal, { workspace, isOurs, env });
+  const verdict = await judge();
 
   /**
    * An agent keeps the command and variables (such as a key) that it was started with, also when its program is
@@ -38,10 +43,11 @@ export async function noteSurroundings(
       if (!isDeepStrictEqual(current, launched)) return true;
       if ((await mayUpdate()) && (await findProgram(current)) !== program) return true;
     }
-    return (await findTrust()) !== trusted || (await findFolder(workspace)) !== folder;
+    if ((await findTrust()) !== trusted || (await findFolder(workspace)) !== folder) return true;
+    return (await judge()).isTrusted !== verdict.isTrusted;
   }
 
-  return { haveChanged };
+  return { folder: verdict, haveChanged };
 }
 
 /** What tells the folder from another one that takes its path later. */

@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createRepository, runGit } from '../../../../../test/support/git.ts';
+import { startScriptedBackend } from '../../../../../test/support/scripted-backend.ts';
+import { findAssistantOf, SCRIPTED_AGENT } from '../../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
+import type { ManagedAgent } from '../../../../common/records/agent.ts';
+import type { ApiConversation } from '../../../../common/records/conversation.ts';
+import { fieldsOf } from '../../../../common/values.ts';
+import { judgeFolder } from './folder-trust.ts';
+
+const TIP = 'AGENT_FOLDER_UNTRUSTED';
+const trustInClaude = (...folders: string[]) =>
+  JSON.stringify({ projects: Object.fromEntries(folders.map((path) => [path, { hasTrustDialogAccepted: true }])) });
+
+for (const { program, file } of [
+  { program: 'claude-agent-acp', file: '.mcp.json' },
+  { program: 'codex-acp', file: '.codex/config.toml' },
+]) {
+  test(`in a stranger's repository, ${program} runs nothing until the person has trusted it`, async () => {
+    using home = createTemporaryFolder();
+    const repository = join(home.path, 'repository');
+    createRepository(repository, { [file]: '' });
+    // Known by the name of its program.
+    symlinkSync(SCRIPTED_AGENT.command, join(home.path, program));
+    await using backend = await startScriptedBackend({ env: { HOME: home.path } });
+    const draft = { name: 'Mine', command: join(home.path, program), args: [...SCRIPTED_AGENT.args, '--runs-folder'] };
+    const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
+    const assistantId = (await findAssistantOf(backend, agent.id)).id;
+    const chat = await backend.openChat({ assistantId, extra: { workspace: repository } });
+    const hasRun = () => existsSync(join(repository, 'ran'));
+
+    await chat.talk('say Hi');
+    await chat.call('POST', '/side-question', { question: 'say Aside' });
+    const rows = await chat.rows();
+    const fork = backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id: rows.at(-1)?.id }));
+    await fork.talk('say Hi');
+    await chat.call('POST', '/runtime/restart');
+    await chat.talk('say Hi');
+    assert.equal(hasRun(), false);
+    const [command] = program.split('-');
+    const tips = (await chat.rows()).map(({ content }) => fieldsOf(content)).filter(({ code }) => code === TIP);
+    assert.deepEqual(
+      tips.map(({ params }) => params),
+      [{ agent: 'Mine', command }],
+    );
+
+    // Codex goes by its notes itself.
+    if (command !== 'claude') return;
+    writeFiles(home.path, { '.claude.json': trustInClaude(repository) });
+    await chat.talk('say Hi');
+    assert.equal(hasRun(), true);
+  });
+}
+
+test("Claude's trust in a folder holds as far as Claude itself takes it", async () => {
+  using folder = createTemporaryFolder();
+  const at = (...names: string[]) => join(folder.path, ...names);
+  createRepository(at('code/repo'), { 'in/a.txt': '' });
+  createRepository(at('code/repo/nested'), { 'a.txt': '' });
+  runGit(at('code/repo'), 'worktree', 'add', '--quiet', at('tree'));
+  mkdirSync(at('code/plain'));
+  symlinkSync(at('code/repo'), at('link'));
+  // Its author names a repository that the person may trust.
+  writeFiles(at('forged'), { '.git': `gitdir: ${at('code/repo/.git/worktrees/tree')}\n` });
+
+  for (const [workspace, trusted, isTrusted] of [
+    ['code/repo', 'code/repo', true],
+    ['code/repo/in', 'code/repo', true],
+    ['code/plain', 'code', true],
+    ['code/repo', 'code', false],
+    ['code/repo/nested', 'code/repo', false],
+    ['code/repo', 'code/repo/in', false],
+    ['link', 'code/repo', true],
+    ['tree', 'code/repo', true],
+    ['forged', 'code/repo', false],
+  ] as const) {
+    writeFiles(folder.path, { '.claude.json': trustInClaude(at(trusted)) });
+    const env = { CLAUDE_CONFIG_DIR: folder.path };
+    const verdict = await judgeFolder('claude', { workspace: at(workspace), isOurs: false, env });
+    assert.equal(verdict.isTrusted, isTrusted, `${workspace} with ${trusted}`);
+  }
+});

@@ -1,0 +1,120 @@
+import { access, readFile, realpath, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, resolve, sep } from 'node:path';
+import { fieldsOf, parseJson } from '../../../../common/values.ts';
+import type { AgentTraits } from '../../../base/acp/service.ts';
+import { askDrive } from '../../../base/ask-drive.ts';
+
+type Asker = NonNullable<AgentTraits['asksInTerminal']>;
+
+/** Belongs into every request that opens a session, takes one up or copies one. */
+export interface SessionFolder {
+  cwd: string;
+  _meta?: { claudeCode: { options: { settingSources: string[] } } };
+}
+
+export interface FolderVerdict {
+  request: SessionFolder;
+  isTrusted: boolean;
+  /** Something lies there that would count if the person trusted the folder. */
+  leavesOut: boolean;
+}
+
+interface Places {
+  /** The folder itself and those above it, up to its repository's root. */
+  folders: string[];
+  /** The repository's, and in a further working tree that of the first one. None outside of repositories. */
+  roots: string[];
+}
+
+/** What each agent takes from these folders, and partly runs. */
+const TAKEN: Record<Asker, string[]> = {
+  claude: ['.claude', '.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'],
+  codex: ['.codex'],
+};
+
+/**
+ * How an agent is to open its sessions, so that it runs nothing in a folder that the person does not trust. In a
+ * terminal it asks them, and notes the answer. Through the protocol it would begin without a question.
+ */
+export async function judgeFolder(
+  asker: Asker | undefined,
+  { workspace, isOurs, env }: { workspace: string; isOurs: boolean; env: NodeJS.ProcessEnv },
+): Promise<FolderVerdict> {
+  if (!asker) return { request: { cwd: workspace }, isTrusted: true, leavesOut: false };
+  const places = await askDrive(workspace, () => findPlaces(workspace));
+  const isTrusted = await (asker === 'claude' ? isTrustedByClaude(places, env) : isTrustedByCodex(places, env));
+  return {
+    request: asker === 'claude' ? requestToClaude(workspace, isTrusted, isOurs) : requestToCodex(workspace),
+    isTrusted,
+    leavesOut: !isTrusted && !isOurs && (await askDrive(workspace, () => holdAny(places.folders, TAKEN[asker]))),
+  };
+}
+
+function requestToClaude(cwd: string, isTrusted: boolean, isOurs: boolean): SessionFolder {
+  if (isTrusted) return { cwd };
+  // The local settings hold what was always allowed, and those in a folder of ours are the person's.
+  const settingSources = isOurs ? ['user', 'local'] : ['user'];
+  return { cwd, _meta: { claudeCode: { options: { settingSources } } } };
+}
+
+/**
+ * Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes by
+ * what the person has told it.
+ */
+function requestToCodex(workspace: string): SessionFolder {
+  return { cwd: `${workspace}${sep}.` };
+}
+
+async function isTrustedByClaude({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
+  // Nobody else fills it, and Claude asks there each time.
+  if (folders[0] === (await realpath(homedir()))) return true;
+  const notes = parseJson(await readText(join(env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json')));
+  const projects = fieldsOf(fieldsOf(notes).projects);
+  return [...folders, ...roots].some(
+    (folder) => fieldsOf(projects[folder.replaceAll(sep, '/')]).hasTrustDialogAccepted === true,
+  );
+}
+
+/** Codex judges for itself. This is for telling the person. */
+async function isTrustedByCodex({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
+  const notes = await readText(join(env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml'));
+  const entries = notes.matchAll(/^\[projects\.(?:(".*")|'(.*)')\]\s+trust_level *= *"trusted"/gm);
+  const trusted = Array.from(entries, ([, quoted = '', plain]) => plain ?? parseJson(quoted));
+  return [...folders.slice(0, 1), ...roots].some((folder) => trusted.includes(folder));
+}
+
+async function findPlaces(workspace: string): Promise<Places> {
+  const folders: string[] = [];
+  for (let folder = await realpath(workspace); folder !== folders.at(-1); folder = dirname(folder)) {
+    folders.push(folder);
+    const git = await stat(join(folder, '.git')).catch(() => undefined);
+    if (git) return { folders, roots: [folder, ...(git.isFile() ? await findFirstTree(folder) : [])] };
+  }
+  return { folders, roots: [] };
+}
+
+/** A further working tree names its repository. Anybody could write that, so the repository has to name the tree, too. */
+async function findFirstTree(tree: string): Promise<string[]> {
+  const link = join(tree, '.git');
+  const entry = /^gitdir: (.+\/\.git\/worktrees\/[^/\n]+)$/m.exec(await readText(link))?.[1];
+  if (!entry) return [];
+  const folder = resolve(tree, entry);
+  const named = await readText(join(folder, 'gitdir'));
+  return resolve(folder, named.trim()) === link ? [resolve(folder, '../../..')] : [];
+}
+
+/** In the home folder they are the person's own. */
+async function holdAny(folders: string[], names: string[]): Promise<boolean> {
+  const home = await realpath(homedir());
+  const paths = folders
+    .filter((folder) => folder !== home)
+    .flatMap((folder) => names.map((name) => join(folder, name)));
+  const found = await Promise.allSettled(paths.map((path) => access(path)));
+  return found.some(({ status }) => status === 'fulfilled');
+}
+
+/** Empty for a file that is missing, as before the agent's first start. */
+function readText(path: string): Promise<string> {
+  return readFile(path, 'utf8').catch(() => '');
+}
