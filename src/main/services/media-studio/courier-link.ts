@@ -28,7 +28,7 @@ export interface PlaceErrand extends ErrandFields {
 }
 
 /** To place an order, or to fetch what the host has ordered and leaves behind. */
-export type Errand = PlaceErrand | (ErrandFields & { taskId: string });
+export type Errand = PlaceErrand | (ErrandFields & { left: Outcome });
 
 /** The service's task, or the result: its address or Base64 text, or the file that holds it. */
 export type Outcome =

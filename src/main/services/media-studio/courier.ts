@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { json } from 'node:stream/consumers';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import { honourProxyVariables } from '../../../common/proxy.ts';
 import { errorMessage } from '../../../common/values.ts';
@@ -11,13 +12,14 @@ import { switchLanguage, translate } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 import { toRefusal } from '../model-gateway/upstream.ts';
 import { type Errand, isRunning, LONGEST_ERRAND_MS, type Outcome, type PlaceErrand } from './courier-link.ts';
-import { awaitTask, isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
+import { awaitTask, insist, isWebAddress, openResult, placeOrder, ServiceFailure } from './driver.ts';
 import { readReference, storeResult } from './media-files.ts';
 
 /** For the largest answer, and the picture in it. */
 const ROOM_BYTES = 100 * 1024 * 1024;
 
 const LOOK_INTERVAL_MS = 1_000;
+const LONGEST_QUIT_MS = 60_000;
 
 const host = process.ppid;
 
@@ -48,7 +50,8 @@ async function fetchResult({ profile, kind, answerPath }: Errand, wanted: Outcom
     const source = 'taskId' in wanted ? await awaitTask(profile, wanted.taskId, signal) : wanted.source;
     if (!isWebAddress(source)) return;
     const stem = answerPath.replace(/\.json$/, '');
-    const { path: file } = await storeResult(stem, kind, await openResult(profile, source, signal));
+    const fetchOnce = async () => storeResult(stem, kind, await openResult(profile, source, signal));
+    const { path: file } = await insist(fetchOnce, signal);
     await (existsSync(answerPath) ? keep({ file }) : rm(file));
   } finally {
     clearInterval(watch);
@@ -82,12 +85,19 @@ allowSlowAnswers();
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
 const keep = (answer: Outcome) => WriteFile(errand.answerPath, JSON.stringify(answer));
-const isLeftBehind = 'taskId' in errand;
-const outcome: Outcome = isLeftBehind ? { taskId: errand.taskId } : await carry(errand);
+const isLeftBehind = 'left' in errand;
+const outcome = isLeftBehind ? errand.left : await carry(errand);
 if (!isLeftBehind) await keep(outcome);
 
-// An address may be good for an hour only, and the person be back tomorrow. A host that is there fetches it by itself.
-if (isLeftBehind || process.ppid !== host || !isRunning(host)) {
+const isWanted = () => existsSync(errand.answerPath);
+const isHostThere = () => process.ppid === host && isRunning(host);
+// A host takes the answer at once and fetches the result by itself, but not any more while it quits.
+for (let waitedMs = 0; waitedMs < LONGEST_QUIT_MS && !isLeftBehind && isWanted() && isHostThere(); ) {
+  await sleep(LOOK_INTERVAL_MS);
+  waitedMs += LOOK_INTERVAL_MS;
+}
+// An address may be good for an hour only, and the person be back tomorrow.
+if (isWanted() && (isLeftBehind || !isHostThere())) {
   await fetchResult(errand, outcome).catch(() => {
     // The next host tries it, and says what is wrong.
   });

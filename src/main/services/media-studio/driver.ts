@@ -15,6 +15,9 @@ const LONGEST_POLL_MS = 5_000;
 /** Half an hour at least: a line that is gone for minutes is no end of a video that is paid for. */
 const MAX_FAILED_POLLS = 360;
 const LONGEST_WAIT_MS = 2 * 60 * 60_000;
+const FIRST_PAUSE_MS = 500;
+/** The pause doubles each time: a result is given up after some two minutes. */
+const MAX_DOWNLOADS = 9;
 const MAX_DETAIL_LENGTH = 400;
 const TASK_ID_FIELD = 'task_id|id|data.task_id|data.id|output.task_id';
 const MESSAGE_FIELD = 'error.message|error|message|fail_reason|data.fail_reason';
@@ -77,7 +80,7 @@ export async function awaitTask(profile: KeyedProfile, taskId: string, signal: A
       failures = 0;
     } catch (error) {
       failures += 1;
-      if (!(error instanceof ServiceFailure && error.isPassing) || failures >= MAX_FAILED_POLLS) throw error;
+      if (!isPassing(error) || failures >= MAX_FAILED_POLLS) throw error;
     }
   }
   throw new Error(translate('settings.media.failures.stillWorking'));
@@ -100,6 +103,18 @@ export async function openResult(service: Service, source: string, signal: Abort
     throw Object.assign(new ServiceFailure(`Download failed (${status})`), { isPassing: mayPass(status) });
   }
   return { chunks: explainCut(body), length: Number(response.headers.get('content-length')) };
+}
+
+/** Fetches again after a failure that may pass: an agent whose job fails would order, and pay, again. */
+export async function insist<Result>(fetchOnce: () => Promise<Result>, signal: AbortSignal): Promise<Result> {
+  for (let count = 1; ; count += 1) {
+    try {
+      return await fetchOnce();
+    } catch (error) {
+      if (!isPassing(error) || count === MAX_DOWNLOADS) throw error;
+      await sleep(FIRST_PAUSE_MS * 2 ** (count - 1), undefined, { signal });
+    }
+  }
 }
 
 async function* explainCut(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
@@ -148,6 +163,7 @@ function readPause({ headers }: Response): number {
   return seconds > 0 ? seconds * 1000 : USUAL_PAUSE_MS;
 }
 
+const isPassing = (error: unknown) => error instanceof ServiceFailure && error.isPassing;
 const mayPass = (status: number) => status >= 500 || status === 429;
 
 function explainNoAnswer(error: unknown): never {

@@ -8,14 +8,10 @@ import { getTextLanguage, translate } from '../../base/language/translator.ts';
 import { logFailure } from '../../base/log/failures.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
 import { awaitOutcome, callCourier, LONGEST_ERRAND_MS } from './courier-link.ts';
-import { awaitTask, isWebAddress, openResult, ServiceFailure } from './driver.ts';
+import { awaitTask, insist, isWebAddress, openResult } from './driver.ts';
 import type { Courier, JobStore, Order, StoredJob } from './jobs.ts';
 import { type ResultContent, storeResult } from './media-files.ts';
 import type { KeyedProfile } from './profiles.ts';
-
-const FIRST_PAUSE_MS = 500;
-/** The pause doubles each time: a result is given up after some two minutes. */
-const MAX_DOWNLOADS = 9;
 
 /** The service takes no more orders in this minute. */
 class LimitReached extends Error {
@@ -166,17 +162,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       }
     }
 
-    /** An agent whose job fails would order, and pay, again. */
-    async function download(url: string): Promise<void> {
-      for (let count = 1; ; count += 1) {
-        try {
-          return await keep(url, signal);
-        } catch (error) {
-          if (!isPassing(error) || count === MAX_DOWNLOADS) throw error;
-          await sleep(FIRST_PAUSE_MS * 2 ** (count - 1), undefined, { signal });
-        }
-      }
-    }
+    const download = (url: string) => insist(() => keep(url, signal), signal);
 
     await orderInTurn();
     const placed = job.orders[index];
@@ -188,17 +174,18 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
     }
   }
 
-  /** The link to a video is good for a day after it is made, and the person may be back later. */
+  /** The link to a result is good for a day at most, and the person may be back later. */
   async function leaveToCouriers(job: StoredJob, profile: KeyedProfile): Promise<void> {
     for (const [index, order] of job.orders.entries()) {
-      if (order.stage !== 'accepted') continue;
+      if (order.stage !== 'accepted' && order.stage !== 'ready') continue;
+      const left = order.stage === 'ready' ? { source: order.url } : { taskId: order.taskId };
       const { courier, send } = await callCourier();
       const answerPath = answerPathOf(job, index);
       // Written first, or the task would be forgotten when something ends between the two.
-      await WriteFile(answerPath, JSON.stringify({ taskId: order.taskId }));
+      await WriteFile(answerPath, JSON.stringify(left));
       job.orders[index] = { stage: 'sent', courier };
       await store.save();
-      await send({ kind: job.kind, profile, taskId: order.taskId, answerPath });
+      await send({ kind: job.kind, profile, left, answerPath });
     }
   }
 
@@ -220,11 +207,9 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       await Promise.allSettled([...stopped, ...placements.values()]);
       // An account's key goes with the sign-in.
       const leaving = policy ? [] : left.map(({ job, profile }) => leaveToCouriers(job, profile));
-      await Promise.all(leaving).catch(logFailure('[MediaStudio] Failed to leave a video to be fetched:'));
+      await Promise.all(leaving).catch(logFailure('[MediaStudio] Failed to leave a result to be fetched:'));
       // The end of a job that is no longer among the runs may still be on its way to the disk.
       await Promise.allSettled([store.save()]);
     },
   };
 }
-
-const isPassing = (error: unknown) => error instanceof ServiceFailure && error.isPassing;

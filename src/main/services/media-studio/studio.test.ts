@@ -235,32 +235,63 @@ for (const isAnsweredMeanwhile of [true, false]) {
   });
 }
 
-test('a picture that comes as an address after the application has ended is there when its address is no longer good', async (t) => {
-  const { folder, service, profile } = await setUp(t);
-  const answer = Promise.withResolvers<void>();
-  service.state.hold = answer.promise;
-  let isExpired = false;
+for (const end of ['SIGKILL', 'SIGTERM'] as const) {
+  const name = `a picture that comes as an address after ${end} is there when its address is no longer good`;
+  test(name, async (t) => {
+    const { folder, service, profile } = await setUp(t);
+    const answer = Promise.withResolvers<void>();
+    service.state.hold = answer.promise;
+    let isExpired = false;
+    service.state.intercept = ({ url }, response) => {
+      if (url !== '/a.png') return Boolean(reply({ data: [{ url: new URL('/a.png', service.baseUrl) }] })(response));
+      return Boolean(isExpired ? reply({}, 403)(response) : response.end(createPng(4, 4)));
+    };
+    const order = `const { createMediaStudio } = await import(${JSON.stringify(import.meta.resolve('./studio.ts'))});
+    const studio = await createMediaStudio(${JSON.stringify(folder)});
+    // The backend and others end after the studio.
+    process.once('SIGTERM', () => studio.dispose().then(() => console.log('closed')));
+    setInterval(() => {}, 1_000);
+    await studio.generate({ profileId: ${JSON.stringify(profile.id)}, prompt: 'A cat' });`;
+    const host = spawn(process.execPath, ['--input-type=module', '--eval', order], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    await waitFor('the order', () => service.orders.length > 0);
+    host.kill(end);
+    await once(host.stdout, end === 'SIGKILL' ? 'close' : 'data');
+    answer.resolve();
+    await waitFor('the answer', () => globSync(`${folder}/results/*/answer-1.json`).length > 0);
+    // Time for the courier to see that its host is still there.
+    await sleep(500);
+    host.kill('SIGKILL');
+    await waitForFetched(folder);
+    isExpired = true;
+
+    const reopened = await createMediaStudio(folder);
+    const [job] = reopened.jobs();
+    assert.ok(job);
+    await reopened.resume(job.id);
+    await reopened.whenEnded(job.id);
+    assert.deepEqual([reopened.findJob(job.id).status, service.orders.length], ['completed', 1]);
+  });
+}
+
+test('a picture whose download a quit has cut off is there when its address is no longer good', async (t) => {
+  const { folder, service, studio, start } = await setUp(t);
+  const downloads: ServerResponse[] = [];
   service.state.intercept = ({ url }, response) => {
     if (url !== '/a.png') return Boolean(reply({ data: [{ url: new URL('/a.png', service.baseUrl) }] })(response));
-    return Boolean(isExpired ? reply({}, 403)(response) : response.end(createPng(4, 4)));
+    return Boolean(downloads.push(response) > 1 && response.end(createPng(4, 4))) || true;
   };
-  const order = `const { createMediaStudio } = await import(${JSON.stringify(import.meta.resolve('./studio.ts'))});
-    const studio = await createMediaStudio(${JSON.stringify(folder)});
-    await studio.generate({ profileId: ${JSON.stringify(profile.id)}, prompt: 'A cat' });`;
-  const host = spawn(process.execPath, ['--input-type=module', '--eval', order], { stdio: 'inherit' });
-  await waitFor('the order', () => service.orders.length > 0);
-  host.kill('SIGKILL');
-  await once(host, 'exit');
-  answer.resolve();
+  const { id } = await start();
+  await waitFor('the download', () => downloads.length === 1);
+  await studio.dispose();
   await waitForFetched(folder);
-  isExpired = true;
+  service.state.intercept = (_, response) => Boolean(reply({}, 403)(response));
 
   const reopened = await createMediaStudio(folder);
-  const [job] = reopened.jobs();
-  assert.ok(job);
-  await reopened.resume(job.id);
-  await reopened.whenEnded(job.id);
-  assert.deepEqual([reopened.findJob(job.id).status, service.orders.length], ['completed', 1]);
+  await reopened.fetchLeftJobs();
+  await reopened.whenEnded(id);
+  assert.equal(reopened.findJob(id).status, 'completed');
 });
 
 test('what was ordered when the studio closed is fetched when it opens, and nothing is ordered anew', async (t) => {
