@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { chmodSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../../test/support/temporary-folder.ts';
@@ -35,4 +44,26 @@ test('a write that fails half-way leaves the old content and nothing else', onPo
 
   assert.match(String(stderr), /EFBIG/);
   assert.deepEqual([readdirSync(folder.path), readFileSync(path, 'utf8')], [['notes.txt'], 'old']);
+});
+
+test("a colleague's file stays with its group", {
+  skip: process.getuid?.() !== 0 && 'only root can be two people',
+}, () => {
+  using folder = createTemporaryFolder();
+  const path = join(folder.path, 'plan.txt');
+  const [colleague, me, group] = [2001, 2002, 2003];
+  chmodSync(folder.path, 0o777);
+  writeFileSync(path, 'old');
+  chownSync(path, colleague, group);
+  chmodSync(path, 0o664);
+  const script = `
+    const { replaceFile } = await import(${JSON.stringify(import.meta.resolve('./replace-file.ts'))});
+    process.setgroups([${group}]);
+    process.setgid(${me});
+    process.setuid(${me});
+    replaceFile(${JSON.stringify(path)}, 'new');`;
+  const { stderr } = spawnSync(process.execPath, ['--input-type=module', '--eval', script]);
+
+  const { gid, mode } = statSync(path);
+  assert.deepEqual([readFileSync(path, 'utf8'), gid, mode & 0o777], ['new', group, 0o664], String(stderr));
 });

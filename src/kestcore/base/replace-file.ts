@@ -67,8 +67,9 @@ function finalTargetOf(path: string): string {
 }
 
 function copyRights({ uid, gid, mode }: Stats, path: string): void {
-  // The owner goes first, because changing it clears some bits of the mode.
-  for (const copy of [() => chownSync(path, uid, gid), () => chmodSync(path, mode)]) {
+  // The mode goes last, because changing owner or group clears some bits of it. Whoever may not give the file away may
+  // still leave it to its group, or colleagues could no longer write it.
+  for (const copy of [() => chownSync(path, -1, gid), () => chownSync(path, uid, -1), () => chmodSync(path, mode)]) {
     try {
       copy();
     } catch (error) {
