@@ -96,16 +96,20 @@ test('a conversation starts with the wish, else the fixed value, else what this 
   assert.deepEqual(await startWith({}), [undefined, 'auto_edit']);
 });
 
-test('a picked picture is served for as long as any assistant shows it', async () => {
+test('a picked picture is served for as long as any assistant or chat shows it', async () => {
   using folder = createTemporaryFolder();
   const picture = join(folder.path, 'face.png');
   writeFileSync(picture, 'pixels');
   const { id, avatar = '' } = await create({ avatar: picture });
   const copy = await create({ avatar });
+  const chat = await createConversation(backend, { assistant: { id: copy.id } });
   folder.remove();
   await backend.call('DELETE', pathOf(id));
   assert.equal(await (await backend.request(avatar)).text(), 'pixels');
   await update(copy.id, { avatar: '🤖' });
+  assert.equal(await (await backend.request(avatar)).text(), 'pixels');
+  await backend.call('DELETE', `/api/conversations/${chat.id}`);
+  await update(copy.id, { avatar: '🐈' });
   assert.equal((await backend.request(avatar)).status, 404);
   await assert.rejects(create({ avatar: '/etc/passwd' }), { status: 400 });
 });

@@ -75,12 +75,12 @@ export function createAssistantStore({ sql, transaction }: Database) {
       sql('INSERT OR IGNORE INTO assistant_avatars VALUES (?, ?)').run(name, bytes);
     },
 
-    /** A copied assistant shares its original's picture, so a picture goes only when nobody shows it. */
+    /** Copied assistants and former chats show the same picture, so it goes only when nobody does. */
     removeUnusedAvatars(): void {
       sql(
         `DELETE FROM assistant_avatars WHERE NOT EXISTS (
            SELECT 1 FROM assistants WHERE instr(coalesce(changes ->> 'avatar', definition ->> 'avatar'), name) > 0
-         )`,
+         ) AND NOT EXISTS (SELECT 1 FROM conversations WHERE instr(record, name) > 0)`,
       ).run();
     },
   };
