@@ -484,6 +484,54 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await waitForText('half a thought');
 });
 
+test('a look through former prompts costs nothing of what was being written', async () => {
+  const chat = await openNewChat();
+  await enter('say one');
+  await waitForTranscript(chat, 'say one', 'one');
+  const own = 'say first line\nsecond line\nthird line';
+  const picture = composer.getByLabel('Remove picture.png');
+  await text.fill(own);
+  await text.evaluate((area) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['x'], 'picture.png', { type: 'image/png' }));
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await picture.waitFor();
+
+  async function leaf(): Promise<void> {
+    await text.press('ControlOrMeta+Home');
+    await text.press('ArrowUp');
+    await waitForText('say one');
+    await picture.waitFor({ state: 'detached' });
+  }
+
+  // Held down, the key only leads to the top.
+  for (let line = 0; line < 8; line += 1) await page.keyboard.down('ArrowUp');
+  await page.keyboard.up('ArrowUp');
+  assert.equal(await text.inputValue(), own);
+
+  await leaf();
+  await page.reload();
+  await waitForText(own);
+  await picture.waitFor();
+
+  await leaf();
+  await text.press('Enter');
+  await waitForTranscript(chat, 'say one', 'one', 'say one', 'one');
+  await waitForText(own);
+  await picture.waitFor();
+
+  await leaf();
+  await text.press('ControlOrMeta+z');
+  await waitForText(own);
+  await picture.waitFor();
+  // The Enter that sent the prompt may have been a double one.
+  await text.press('End');
+  await text.press('Enter');
+  await waitForText('');
+  await picture.waitFor({ state: 'detached' });
+});
+
 test('who writes on while a side question is answered keeps both, and a question without an answer comes back', async () => {
   await openNewChat((await findAssistantOf(backend, 'claude')).id);
   await enter('say Hello');

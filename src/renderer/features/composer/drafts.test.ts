@@ -4,9 +4,11 @@ import { updateAuth } from '../../base/auth/session.ts';
 import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../state/files/file-ref.ts';
 import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
 import {
+  bringBackShelved,
   getSendBoxDraft,
   removeDraftAttachments,
   restoreToDraft,
+  showFormerPrompt,
   suggestDraftText,
   updateSendBoxDraft,
 } from './drafts.ts';
@@ -63,4 +65,23 @@ test("a suggested text takes the place of another one, and never of the person's
   updateSendBoxDraft('leader', () => ({ content: 'The pears are' }));
   suggestDraftText('leader', 'Hold a debate');
   assert.equal(getSendBoxDraft('leader').content, 'The pears are\nHold a debate');
+});
+
+test('what was being written comes back beside what has been made of a former prompt', () => {
+  const own = { content: 'own', atPath: ['/own.txt'], uploadFile: ['/up/own.png'], sessions: [], quote: 'Why?' };
+  const prompt = { content: 'former', atPath: ['/former.txt'], uploadFile: [], sessions: [] };
+  for (const [made, content, atPath] of [
+    ['former', 'own', ['/own.txt']],
+    // Undo has brought the words back.
+    ['own', 'own', ['/own.txt']],
+    ['former, but', 'former, but\n\nown', ['/own.txt', '/former.txt']],
+  ] as const) {
+    updateSendBoxDraft(made, () => own);
+    showFormerPrompt(made, prompt, own);
+    assert.deepEqual(getSendBoxDraft(made), { ...prompt, quote: undefined, shelved: { ...own, prompt: 'former' } });
+    updateSendBoxDraft(made, () => ({ content: made, uploadFile: ['/up/new.png'] }));
+    bringBackShelved(made);
+    const uploadFile = ['/up/own.png', '/up/new.png'];
+    assert.deepEqual(getSendBoxDraft(made), { ...own, content, atPath, uploadFile, shelved: undefined });
+  }
 });

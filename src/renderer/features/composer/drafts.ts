@@ -16,8 +16,7 @@ import {
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { splitChatFileRefs } from './send-files.ts';
 
-/** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
-export interface SendBoxDraft {
+export interface DraftMessage {
   content: string;
   /** Files and folders chosen on this machine. */
   atPath: SelectedFileItem[];
@@ -26,8 +25,14 @@ export interface SendBoxDraft {
   sessions: SelectedSession[];
   /** What the message answers, as the person has marked it. */
   quote?: string;
+}
+
+/** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
+export interface SendBoxDraft extends DraftMessage {
   /** The message that was sent last, until its answer comes. See `sendNamed`. */
-  outgoing?: Omit<SendBoxDraft, 'outgoing'> & { id: string };
+  outgoing?: DraftMessage & { id: string };
+  /** What was being written when this earlier prompt took its place. It can be had nowhere else. */
+  shelved?: DraftMessage & { prompt: string };
 }
 
 export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessions?: SelectedSession[] };
@@ -38,7 +43,9 @@ const drafts = createWrittenStore<Readonly<Record<string, SendBoxDraft>>>('orvel
   Object.fromEntries(
     Object.entries(fieldsOf(left))
       .map(([id, draft]) => [id, readDraft(draft)] as const)
-      .filter(([, { outgoing: _sent, ...draft }]) => Object.values(draft).some((part) => part?.length)),
+      .filter(
+        ([, { outgoing: _sent, shelved, ...draft }]) => shelved || Object.values(draft).some((part) => part?.length),
+      ),
   ),
 );
 
@@ -62,6 +69,7 @@ export function dropDraft(conversationId: string): void {
 
 /** For whoever leaves a conversation that is gone. */
 export function takeDraftText(conversationId: string): string {
+  bringBackShelved(conversationId);
   const { content } = getSendBoxDraft(conversationId);
   dropDraft(conversationId);
   return content;
@@ -126,6 +134,37 @@ export function restoreToDraft(
   }));
 }
 
+/** Takes the place of what was being written, which waits for `bringBackShelved`. */
+export function showFormerPrompt(conversationId: string, prompt: DraftMessage, own: DraftMessage): void {
+  updateSendBoxDraft(conversationId, ({ uploadFile }) => {
+    // What was attached without any words was meant for the prompt.
+    if (!own.content.trim() || own.content === prompt.content) {
+      return { ...joinAttachments({ ...own, uploadFile }, prompt), content: prompt.content, shelved: undefined };
+    }
+    const added = uploadFile.filter((path) => !own.uploadFile.includes(path));
+    return { quote: undefined, ...prompt, uploadFile: added, shelved: { ...own, prompt: prompt.content } };
+  });
+}
+
+/** Beside whatever the person has made of the prompt meanwhile. Answers whether something was waiting. */
+export function bringBackShelved(
+  conversationId: string,
+  shelved: SendBoxDraft['shelved'] = getSendBoxDraft(conversationId).shelved,
+): boolean {
+  if (!shelved) return false;
+  const { prompt, ...own } = shelved;
+  updateSendBoxDraft(conversationId, (draft) => {
+    const isLeft = draft.content === prompt || draft.content === own.content;
+    return {
+      ...joinAttachments(own, isLeft ? { ...draft, atPath: [], sessions: [] } : draft),
+      content: isLeft ? own.content : [draft.content, own.content].filter(Boolean).join('\n\n'),
+      quote: own.quote ?? draft.quote,
+      shelved: undefined,
+    };
+  });
+  return true;
+}
+
 function joinAttachments(first: Required<Attachments>, second: Required<Attachments>): Required<Attachments> {
   return {
     atPath: mergeSelectedFiles(first.atPath, second.atPath),
@@ -149,8 +188,9 @@ export function appendDraftText(draft: string, text: string): string {
 }
 
 function readDraft(value: unknown): SendBoxDraft {
-  const { content, atPath, uploadFile, sessions, quote, outgoing } = fieldsOf(value);
+  const { content, atPath, uploadFile, sessions, quote, outgoing, shelved } = fieldsOf(value);
   const outgoingId = textOf(fieldsOf(outgoing).id);
+  const prompt = textOf(fieldsOf(shelved).prompt);
   return {
     content: textOf(content) ?? '',
     atPath: itemsOf(atPath).filter(isSelectedFileItem),
@@ -158,6 +198,7 @@ function readDraft(value: unknown): SendBoxDraft {
     sessions: itemsOf(sessions).filter(isSelectedSession),
     quote: textOf(quote),
     outgoing: outgoingId ? { ...readDraft(outgoing), id: outgoingId } : undefined,
+    shelved: prompt ? { ...readDraft(shelved), prompt } : undefined,
   };
 }
 

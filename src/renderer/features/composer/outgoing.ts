@@ -3,14 +3,12 @@ import { whenComposed } from '../../base/keyboard/composition.ts';
 import { nameOrder } from '../../base/transport/name-order.ts';
 import { hasArrived } from '../../state/conversations/turn-requests.ts';
 import {
+  type DraftMessage,
   getSendBoxDraft,
   removeDraftAttachments,
   removeSentText,
-  type SendBoxDraft,
   updateSendBoxDraft,
 } from './drafts.ts';
-
-type SentDraft = Omit<SendBoxDraft, 'outgoing'>;
 
 /** The names of the messages that this page has sent and waits for. */
 const awaited = new Set<string>();
@@ -21,7 +19,7 @@ const awaited = new Set<string>();
  */
 export async function sendNamed(
   conversationId: string,
-  sent: SentDraft,
+  sent: DraftMessage,
   send: (msgId: string) => Promise<boolean>,
 ): Promise<boolean> {
   const { outgoing } = getSendBoxDraft(conversationId);
@@ -39,7 +37,7 @@ export async function sendNamed(
 }
 
 /** For when somebody has it. What was written and attached since stays. */
-async function takeSent(conversationId: string, sent: SentDraft): Promise<void> {
+async function takeSent(conversationId: string, sent: DraftMessage): Promise<void> {
   updateSendBoxDraft(conversationId, () => ({ outgoing: undefined }));
   await whenComposed();
   removeDraftAttachments(conversationId, sent);
@@ -68,6 +66,6 @@ async function settleOutgoing(conversationId: string): Promise<void> {
   if (getSendBoxDraft(conversationId).outgoing === outgoing) await takeSent(conversationId, outgoing);
 }
 
-function describe({ content, atPath, uploadFile, sessions, quote }: SentDraft): unknown[] {
+function describe({ content, atPath, uploadFile, sessions, quote }: DraftMessage): unknown[] {
   return [content, atPath, uploadFile, sessions, quote];
 }

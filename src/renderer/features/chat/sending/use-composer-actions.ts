@@ -37,7 +37,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     deliver: (message: Pick<QueuedCommand, 'id' | 'files' | 'sessions'>) => Promise<boolean>,
     isForLater = false,
   ): Promise<boolean> {
-    const { outgoing: _former, quote, ...draft } = getSendBoxDraft(id);
+    const { outgoing: _former, shelved: _own, quote, ...draft } = getSendBoxDraft(id);
     const files = mergeSendFileRefs(draft.uploadFile, draft.atPath);
     const sessions = draft.sessions.length > 0 ? draft.sessions : undefined;
     const sent = { ...draft, content, quote: isForLater ? undefined : quote };

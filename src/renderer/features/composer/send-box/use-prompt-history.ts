@@ -1,6 +1,6 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { mergeSelectedFiles } from '../../../state/files/selected-file.ts';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
+import { bringBackShelved, type DraftMessage, getSendBoxDraft, showFormerPrompt } from '../drafts.ts';
 import { editText } from '../edit-text.ts';
 import { listUserPrompts, type Prompt } from '../message-texts.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
@@ -10,46 +10,46 @@ import { type Recall, stepPromptHistory } from './prompt-history.ts';
 const DEAF_MS = 2_000;
 
 /** The arrow keys bring back earlier prompts, with the files and conversations that went along. */
-export function usePromptHistory(props: SendBoxProps) {
+export function usePromptHistory({ conversationId, value, onChange }: SendBoxProps) {
   // Read at the key press: a subscription would draw the composer again for every streamed piece.
   const getMessages = useMessageSnapshotGetter();
-  const [recall, setRecall] = useState<Recall<Prompt>>();
-  /** What was being written before. It can be had nowhere else, so it comes back as soon as the composer is empty. */
-  const [shelved, setShelved] = useState<Prompt>();
+  const [recall, setRecall] = useState<Recall<DraftMessage>>();
   const putBackAt = useRef(Number.NEGATIVE_INFINITY);
   // Any other text, typed or cleared by a send, ends the recall.
-  if (recall && recall.prompts[recall.index]?.text !== props.value) setRecall(undefined);
+  if (recall && recall.prompts[recall.index]?.content !== value) setRecall(undefined);
 
-  const putBack = useEffectEvent(() => {
-    if (!shelved) return;
-    setShelved(undefined);
-    putBackAt.current = performance.now();
-    props.onChange((text) => [recall ? '' : text, shelved.text].filter(Boolean).join('\n\n'));
-    props.onSelectedWorkspaceItemsChange(shelved.files);
-    props.onSelectedSessionsChange(shelved.sessions);
-  });
+  const isRecalling = recall !== undefined;
   useEffect(() => {
-    if (props.value === '') putBack();
-  }, [props.value]);
-  useEffect(() => () => putBack(), []);
+    // Undo, too, brings back what was being written.
+    const isFree = value === '' || value === getSendBoxDraft(conversationId).shelved?.content;
+    if (isFree && !isRecalling && bringBackShelved(conversationId) && value === '') {
+      putBackAt.current = performance.now();
+    }
+  }, [conversationId, value, isRecalling]);
+  useEffect(() => {
+    // The page may have been loaded anew in the midst of a recall.
+    bringBackShelved(conversationId);
+    return () => void bringBackShelved(conversationId);
+  }, [conversationId]);
 
-  function step(key: string, from: Recall<Prompt>, area: HTMLTextAreaElement): boolean {
+  function step(key: string, from: Recall<DraftMessage>, area: HTMLTextAreaElement): boolean {
     const next = stepPromptHistory(key, from);
     if (!next) return false;
-    const { text, files, sessions } = next.shown;
+    const { content } = next.shown;
     setRecall(next.recall);
-    setShelved(next.recall && from.saved.text.trim() ? from.saved : undefined);
-    editText(area, { text, caret: text.length }, props.onChange);
-    props.onSelectedWorkspaceItemsChange(mergeSelectedFiles(from.saved.files, files));
-    props.onSelectedSessionsChange(sessions);
+    editText(area, { text: content, caret: content.length }, onChange);
+    if (next.recall) showFormerPrompt(conversationId, next.shown, from.saved);
+    else bringBackShelved(conversationId, { ...from.saved, prompt: content });
     area.scrollTop = area.scrollHeight;
     return true;
   }
 
   function begin(area: HTMLTextAreaElement): boolean {
-    const saved = { text: area.value, files: props.selectedWorkspaceItems, sessions: props.selectedSessions };
-    const prompts = listUserPrompts(getMessages());
-    return prompts.length > 0 && step('ArrowUp', { prompts, index: -1, saved }, area);
+    const prompts = listUserPrompts(getMessages()).map(toMessage);
+    if (prompts.length === 0) return false;
+    bringBackShelved(conversationId);
+    const { outgoing: _sent, shelved: _none, ...saved } = getSendBoxDraft(conversationId);
+    return step('ArrowUp', { prompts, index: -1, saved }, area);
   }
 
   /** True when the history took the key. */
@@ -62,6 +62,8 @@ export function usePromptHistory(props: SendBoxProps) {
     // Whoever goes on writing has seen it.
     putBackAt.current = Number.NEGATIVE_INFINITY;
     if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
+    // Held down, the key is on its way to the top of a long text.
+    if (!recall && event.repeat) return false;
     if (!recall && key === 'ArrowUp' && area.selectionEnd > 0) {
       beginUnlessCaretMoves(area);
       return false;
@@ -80,5 +82,9 @@ export function usePromptHistory(props: SendBoxProps) {
     });
   }
 
-  return { isRecalling: recall !== undefined, onKeyDown };
+  return { isRecalling, onKeyDown };
+}
+
+function toMessage({ text, files, sessions }: Prompt): DraftMessage {
+  return { content: text, atPath: files, uploadFile: [], sessions };
 }
