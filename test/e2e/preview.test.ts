@@ -282,9 +282,10 @@ test('a change and a table of a reply open in tabs, whose menu closes them', asy
 
 test('diagrams in a reply are drawn and run nothing, and a broken one stays code', async () => {
   const chat = await openChat({});
-  const hostile = `['tspan', { onclick: 'alert(1)' }, ['script', 'alert(1)'], 'Title']`;
+  const foreign = `['use', { 'xlink:href': '/foreign.svg#x', fill: 'url(/foreign.svg#y)' }]`;
+  const hostile = `['tspan', { onclick: 'alert(1)' }, ['script', 'alert(1)'], ${foreign}, 'Title']`;
   const sources = {
-    mermaid: 'graph TD\nStart-->End\nclick Start "#/guid"',
+    mermaid: 'graph TD\nStart-->End\nclick Start "#/guid"\nEnd@{ img: "/foreign.png", w: 9, h: 9 }',
     wavedrom: `{ signal: [{ name: 'clk', wave: 'p....' }, { name: 'bus', wave: 'x3.4x', data: 'a b' }], head: { text: ${hostile} } }`,
     wavejson: '[1]',
   };
@@ -300,6 +301,10 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
   const diagrams = messages.locator('[data-diagram]');
   await diagrams.nth(1).locator('svg text').getByText('clk').waitFor();
   assert.equal(await diagrams.locator('script, [onclick]').count(), 0);
+  // Firefox runs what stands in the file that a drawing takes a part from.
+  const addresses = await diagrams.locator('svg').evaluateAll((drawings) => drawings.map((svg) => svg.outerHTML));
+  assert.doesNotMatch(addresses.join(), /foreign/);
+  assert.match(addresses.join(), /href="#/);
   await diagrams.nth(2).locator('pre').getByText('1').waitFor();
   await diagrams.nth(3).locator('pre').getByText('100000000').waitFor();
 

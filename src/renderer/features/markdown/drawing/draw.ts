@@ -1,4 +1,5 @@
 import { fitSvgToWidth } from '../diagrams/svg-size.ts';
+import { keepToItself } from './keep-to-itself.ts';
 import type { News, Order } from './order.ts';
 
 /** Null for what can't be drawn or takes too long; nothing when it is no longer wanted, or a library did not arrive. */
@@ -28,11 +29,11 @@ export async function draw(order: Order, isWanted: () => boolean): Promise<Answe
       }
       case 'mermaid': {
         const svg = await drawDiagram(order, isWanted);
-        return svg && fitSvgToWidth(svg);
+        return svg && fitSvgToWidth(keepToItself(svg));
       }
       case 'wavedrom': {
         const svg = await drawDiagram(order, isWanted);
-        return svg && fitSvgToWidth((await import('./clean-svg.ts')).cleanSvg(svg));
+        return svg && fitSvgToWidth(keepToItself((await import('./clean-svg.ts')).cleanSvg(svg)));
       }
     }
   } catch (error) {
