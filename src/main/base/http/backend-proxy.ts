@@ -88,12 +88,18 @@ export function createBackendProxy(options: ProxyOptions) {
 
 /**
  * The backend also serves files that an agent wrote. Shown as a document, such a file gets an origin of its own, and
- * with it neither our storage nor our calls. The browser shows no PDF in a sandbox, but keeps it apart by itself.
+ * with it neither our storage nor our calls. The browser shows no PDF in a sandbox, but keeps it apart by itself. And a page at
+ * another port of the same address may load none of it: such a page would learn what a script file holds.
  */
 function confine(headers: IncomingHttpHeaders): OutgoingHttpHeaders {
   const isPdf = headers['content-type'] === 'application/pdf';
   const policies = [headers['content-security-policy'] ?? [], isPdf ? [] : 'sandbox allow-scripts'].flat().join(', ');
-  return { ...headers, 'content-security-policy': policies, 'x-content-type-options': 'nosniff' };
+  return {
+    ...headers,
+    'content-security-policy': policies,
+    'cross-origin-resource-policy': 'same-origin',
+    'x-content-type-options': 'nosniff',
+  };
 }
 
 export function omit(headers: IncomingHttpHeaders, names: readonly string[]): IncomingHttpHeaders {

@@ -84,6 +84,8 @@ test('a call goes through with nothing added, and fails plainly without a backen
   assert.deepEqual(seen, { cookie: 'a=b', host: `127.0.0.1:${echo.port}`, connection: 'keep-alive' });
   // A file that an agent wrote must not run with the session of whoever opens it.
   assert.match(answer, /content-security-policy: sandbox/);
+  // Nor be read by a page at another port, whose requests carry that session, too.
+  assert.match(answer, /cross-origin-resource-policy: same-origin/);
 
   echo.stop();
   const failure = await fetch(`${front.url}/api/x`);
