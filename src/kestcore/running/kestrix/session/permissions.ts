@@ -57,7 +57,8 @@ async function lastingChoices(reach: Reach): Promise<Choice[]> {
     case 'read':
       return always(ALWAYS, grantToRead(reach.path));
     case 'edit':
-      if (await steersCommands(reach.path)) return [];
+      // Shells, Git and the desktop start what the settings in the home folder name.
+      if (reach.isHomeSetting || (await steersCommands(reach.path))) return [];
       // All files of the workspace, which a button on the card of one of them has to say.
       return reach.isInWorkspace ? always(ALWAYS_WRITE, 'edit') : always(ALWAYS, `edit:${reach.path}`);
     case 'command':

@@ -14,12 +14,14 @@ export async function locate(workspace: string, given: string) {
     workspace,
     given.replace(/^~(?=[\\/]|$)/, () => homedir()),
   );
-  const [root, path] = await Promise.all([followLinks(workspace), followLinks(wanted)]);
+  const [root, path, home] = await Promise.all([followLinks(workspace), followLinks(wanted), followLinks(homedir())]);
   const isInWorkspace = isInside(root, path);
+  // Such as ".bashrc" and ".config/autostart". A project that lies below one of these is an ordinary workspace.
+  const isHomeSetting = isInside(root, home) && /^\.[^.]/.test(relative(home, path));
   const way = isInWorkspace ? relative(root, path) : path;
   const name = basename(root);
   const shown = way || (isTemporaryWorkspaceName(name) ? 'the workspace' : name);
-  return { root, place: { path, isInWorkspace }, way, shown };
+  return { root, place: { path, isInWorkspace, isHomeSetting }, way, shown };
 }
 
 export async function readText(path: string): Promise<EncodedText> {
