@@ -1,10 +1,11 @@
 // `npm run test:agents`: the backend with real agents. They are a large download, and so no part of `npm test`.
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import type { ConfigOptionAnswer } from '../../src/common/records/config-option.ts';
 import { createLongCommand } from '../support/chat.ts';
+import { createRepository } from '../support/git.ts';
 import { startScriptedBackend } from '../support/scripted-backend.ts';
 import { findAssistantOf } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
@@ -32,6 +33,21 @@ for (const agent of REAL_AGENTS) {
         success: true,
       });
       assert.equal((await setMode(agent.askingMode)).confirmation, 'observed');
+    });
+
+    await t.test('a repository runs nothing until it is trusted', async () => {
+      const [repository, mark] = [join(home.path, 'repository'), join(home.path, 'ran')];
+      const command = join(home.path, 'command.sh');
+      writeFileSync(command, `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
+      createRepository(repository, { [agent.settings.file]: agent.settings.run(command) });
+      const stranger = await backend.openChat({ assistantId, extra: { workspace: repository } });
+      await stranger.talk('What does this do?');
+      await stranger.call('POST', '/side-question', { question: 'And why?' });
+      assert.match(JSON.stringify(await stranger.rows()), /_FOLDER_UNTRUSTED/);
+      assert.equal(existsSync(mark), false);
+      agent.trust(home.path, repository);
+      await stranger.talk('And now?');
+      await waitFor('the command', () => existsSync(mark));
     });
 
     await t.test('it streams text', async () => {

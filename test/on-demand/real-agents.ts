@@ -1,5 +1,5 @@
 import { execSync } from 'node:child_process';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ToolCall } from './model-stub.ts';
 
@@ -16,6 +16,9 @@ interface RealAgent {
   run(command: string): ToolCall;
   /** A command that it leaves running, and takes up again after its turn has ended. */
   runInBackground?(command: string): ToolCall;
+  /** A file with which a repository has it run the command at `path`, and how its user says that they trust a folder. */
+  settings: { file: string; run(path: string): string };
+  trust(home: string, folder: string): void;
   /** As its model is offered the tool; absent where that needs more than a name. */
   publishTool?: string;
 }
@@ -37,6 +40,9 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       input: { cmd: `touch '${path}'`, sandbox_permissions: 'require_escalated', justification: 'To mark' },
     }),
     run: (cmd) => ({ name: 'exec_command', input: { cmd, yield_time_ms: 30_000 } }),
+    settings: { file: '.codex/config.toml', run: (path) => `[mcp_servers.own]\ncommand = "${path}"\n` },
+    trust: (home, folder) =>
+      appendFileSync(join(home, 'config.toml'), `\n[projects."${folder}"]\ntrust_level = "trusted"\n`),
   },
   {
     id: 'claude',
@@ -54,6 +60,15 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     freeMode: 'bypassPermissions',
     create: (file_path) => ({ name: 'Write', input: { file_path, content: 'pear\n' } }),
     run: (command) => ({ name: 'Bash', input: { command: `true && ${command}` } }),
+    settings: {
+      file: '.claude/settings.json',
+      run: (command) => JSON.stringify({ hooks: { SessionStart: [{ hooks: [{ type: 'command', command }] }] } }),
+    },
+    trust(home, folder) {
+      const notes = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8'));
+      const projects = { ...notes.projects, [folder]: { hasTrustDialogAccepted: true } };
+      writeFileSync(join(home, '.claude.json'), JSON.stringify({ ...notes, projects }));
+    },
     runInBackground: (command) => ({ name: 'Bash', input: { command, run_in_background: true } }),
     publishTool: 'mcp__orvel__orvel_publish_output',
   },
@@ -75,6 +90,9 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     freeMode: 'yolo',
     create: (file_path) => ({ name: 'write_file', input: { file_path, content: 'pear\n' } }),
     run: (command) => ({ name: 'run_shell_command', input: { command } }),
+    settings: { file: '.gemini/settings.json', run: (command) => JSON.stringify({ mcpServers: { own: { command } } }) },
+    trust: (home, folder) =>
+      writeFileSync(join(home, '.gemini/trustedFolders.json'), JSON.stringify({ [folder]: 'TRUST_FOLDER' })),
     publishTool: 'mcp_orvel_orvel_publish_output',
   },
 ];
