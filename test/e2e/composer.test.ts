@@ -653,4 +653,9 @@ test('a keyboard reaches the text also in a window as narrow as a phone', async 
   await openNewChat();
   await page.keyboard.type('beside another window', { delay: 20 });
   await waitForText('beside another window');
+  for (const width of [1200, 700]) {
+    await page.setViewportSize({ width, height: 800 });
+    await page.keyboard.type(` at ${width}`, { delay: 20 });
+  }
+  await waitForText('beside another window at 1200 at 700');
 });

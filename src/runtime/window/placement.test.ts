@@ -4,6 +4,9 @@ import { test } from 'node:test';
 import { startTestDesktop } from '../../../test/support/desktop.ts';
 import { NEEDS_DISPLAY, startDisplay } from '../../../test/support/display.ts';
 import { waitFor } from '../../../test/support/wait-for.ts';
+import { Session } from '../browser/connection.ts';
+import { Emitter } from '../emitter.ts';
+import { Placement } from './placement.ts';
 
 const wmctrl = (...args: string[]) => execFileSync('wmctrl', args, { encoding: 'utf8' });
 
@@ -72,4 +75,21 @@ test('a window on a real display', NEEDS_DISPLAY, async (t) => {
     await allClosed;
     await running.openWindow();
   });
+});
+
+test('a desktop that insists on half a screen is asked once for more, and the window keeps its size for later', async () => {
+  const methods: unknown[] = [];
+  const count = (method: string) => methods.filter((one) => one === method).length;
+  const browser = new Session((message) => {
+    const { id, method } = Object(message);
+    methods.push(method);
+    browser.settle(id, { bounds: { left: 0, top: 32, width: 683, height: 736, windowState: 'normal' } });
+  });
+  const bounds = { x: 100, y: 100, width: 1000, height: 600 };
+  const placement = new Placement(browser, 1, new Emitter(), { bounds, minimumSize: { width: 800, height: 600 } });
+  for (const looks of [2, 3]) {
+    await waitFor(`look ${looks}`, () => count('Browser.getWindowBounds') >= looks);
+    placement.lookSoon();
+  }
+  assert.deepEqual([count('Browser.setWindowBounds'), placement.normalBounds], [1, bounds]);
 });

@@ -24,6 +24,8 @@ export class Placement {
   readonly #enqueue = createSerialQueue();
   readonly #settleTimer = setTimeout(() => this.#lookInTurn(), SETTLE_MS).unref();
   #stateBeforeMinimized: WindowState = 'normal';
+  /** The size that the window was last found too small with. */
+  #tooSmall: Size | undefined;
 
   constructor(
     browser: Session,
@@ -80,9 +82,14 @@ export class Placement {
     if (this.isPaused) return;
     this.#noteState(state);
     if (state !== 'normal') return;
-    // The browser knows no minimum size, so a window made too small is set back.
-    if (isDeepStrictEqual(bounds, this.#enlarge(bounds))) this.#noteBounds(bounds);
-    else await this.#resize(bounds);
+    const enlarged = this.#enlarge(bounds);
+    if (isDeepStrictEqual(bounds, enlarged)) return this.#noteBounds(bounds);
+    // The browser knows no minimum size, so a window made too small is set back. Some desktops insist, as on half a
+    // screen: that size is theirs, and the window keeps its own for later.
+    const { width, height } = bounds;
+    if (isDeepStrictEqual({ width, height }, this.#tooSmall)) return;
+    this.#tooSmall = { width, height };
+    await this.#ask(enlarged);
   }
 
   async #read(): Promise<{ state: WindowState; bounds: Bounds }> {
@@ -112,12 +119,16 @@ export class Placement {
 
   async #resize(wanted: Bounds): Promise<void> {
     const bounds = this.#enlarge(wanted);
+    await this.#ask(bounds);
+    this.#noteBounds(bounds);
+  }
+
+  async #ask(bounds: Bounds): Promise<void> {
     const [left, top, width, height] = [bounds.x, bounds.y, bounds.width, bounds.height].map(Math.round);
     await this.#browser.send('Browser.setWindowBounds', {
       windowId: this.#windowId,
       bounds: { left, top, width, height },
     });
-    this.#noteBounds(bounds);
     this.lookSoon();
   }
 

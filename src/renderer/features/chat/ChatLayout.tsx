@@ -1,6 +1,7 @@
 import { type PropsWithChildren, type ReactNode, useEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { blurActiveElement } from '../../base/keyboard/focus.ts';
+import { touchScreen } from '../../base/platform/media-query.ts';
 import { TITLEBAR_ACTIONS_SLOT_ID } from '../../base/viewport/actions-slot.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { PreviewSplit } from '../preview/PreviewSplit.tsx';
@@ -77,8 +78,8 @@ function TitleBarActions({ children }: PropsWithChildren) {
   useEffect(() => {
     // The title bar draws its slot in the same pass as this view, since both follow one flag.
     setSlot(document.getElementById(TITLEBAR_ACTIONS_SLOT_ID));
-    // An open keyboard would cover the conversation that has just been chosen.
-    const frame = requestAnimationFrame(blurActiveElement);
+    // On a phone, an open keyboard would cover the conversation that has just been chosen.
+    const frame = requestAnimationFrame(() => touchScreen.get() && blurActiveElement());
     return () => cancelAnimationFrame(frame);
   }, []);
   return slot && createPortal(children, slot);

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 're
 import { useLocation } from 'react-router';
 import { blurActiveElement, isAutoFocusSuppressed } from '../../base/keyboard/focus.ts';
 import { isTypedAhead, takeTypedAhead } from '../../base/keyboard/typed-ahead.ts';
+import { touchScreen } from '../../base/platform/media-query.ts';
 import { isForConversation, useEventBusListener } from '../../state/events/event-bus.ts';
 import type { SendBoxProps } from './send-box-props.ts';
 
@@ -15,6 +16,8 @@ export function useComposerFocus(
 ) {
   const { conversationId, disabled, active = true, onFocused, onChange } = props;
   const isDisabled = disabled || !active;
+  /** A narrow window beside another one is no phone. */
+  const isPhone = isMobile && touchScreen.get();
   const calledAt = useRef(0);
   const handledCount = useRef(0);
   const [requestCount, setRequestCount] = useState(0);
@@ -24,7 +27,7 @@ export function useComposerFocus(
   const focusAtEnd = () => setRequestCount((count) => count + 1);
 
   useLayoutEffect(() => {
-    if (!textRef.current || isDisabled || (isMobile && !isTypedAhead())) return;
+    if (!textRef.current || isDisabled || (isPhone && !isTypedAhead())) return;
     // A click into the text has made this composer the active one, and has placed the caret.
     if (document.activeElement === textRef.current && handledCount.current === requestCount) return;
     handledCount.current = requestCount;
@@ -33,11 +36,11 @@ export function useComposerFocus(
     moveCaretToEnd(textRef.current);
     const typed = takeTypedAhead();
     if (typed) onChange((text) => text + typed);
-  }, [textRef, requestCount, arrivalKey, isMobile, isDisabled, onChange]);
+  }, [textRef, requestCount, arrivalKey, isPhone, isDisabled, onChange]);
 
   useEffect(() => {
-    if (isMobile) blurActiveElement();
-  }, [isMobile]);
+    if (isPhone) blurActiveElement();
+  }, [isPhone]);
 
   function answerCall(id: string | undefined): void {
     // Of several composers only the active one takes the focus, so the one that is named becomes that.
@@ -53,7 +56,7 @@ export function useComposerFocus(
       calledAt.current = Date.now();
     },
     onFocus(): void {
-      if (isMobile && (Date.now() - calledAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
+      if (isPhone && (Date.now() - calledAt.current > TAP_WINDOW_MS || isAutoFocusSuppressed())) blurActiveElement();
     },
   };
   return { textProps, focusAtEnd };
