@@ -209,14 +209,20 @@ describe('crashes', { concurrency: true }, () => {
   }
 });
 
-test('a backend that dies again before it is back is started once more', async (t) => {
-  const isSecondRun = "fs.readFileSync('runs', 'utf8').split('\\n').length === 3";
-  const script = `if (${isSecondRun}) process.exit(1); ${READY}`;
-  const { supervisor, dataDir, runs, pidOfRun } = setUp(t, script, { firstRestartDelayMs: 5 });
-  await supervisor.start({ dataDir });
-  process.kill(await pidOfRun(1), 'SIGKILL');
-  await waitFor('the third run', () => runs().length === 3 && supervisor.status === 'running');
-});
+for (const { when, secondRun } of [
+  { when: 'before it is back', secondRun: 'process.exit(1);' },
+  { when: 'when its restart has taken too long', secondRun: `${SLOW} setTimeout(() => process.exit(1), 1_000);` },
+]) {
+  test(`a backend that dies again ${when} is started once more`, async (t) => {
+    const isSecondRun = "fs.readFileSync('runs', 'utf8').split('\\n').length === 3";
+    const script = `if (${isSecondRun}) { ${secondRun} } else { ${READY} }`;
+    const timing = { firstRestartDelayMs: 5, healthLimitMs: 100 };
+    const { supervisor, dataDir, runs, pidOfRun } = setUp(t, script, timing);
+    await supervisor.start({ dataDir, options: { allowPendingOnHealthTimeout: true } });
+    process.kill(await pidOfRun(1), 'SIGKILL');
+    await waitFor('the third run', () => runs().length === 3 && supervisor.status === 'running');
+  });
+}
 
 describe('stopping', { concurrency: true }, () => {
   test('a backend that ignores the request is killed with its children', async (t) => {

@@ -30,6 +30,8 @@ export type SupervisorTiming = typeof DEFAULT_TIMING;
 /** Everything from one call of `start`, crash restarts included, until `signal` says that it was stopped. */
 interface Supervision extends StartRequest {
   signal: AbortSignal;
+  /** The first start went well, so whatever ends from now on has crashed. */
+  isRestart?: boolean;
 }
 
 /** Starts the backend, brings it back after a crash, and stops it together with its agents. */
@@ -206,8 +208,10 @@ export class BackendLifecycleManager {
     const outcome = await backend.waitUntilReady(Number.POSITIVE_INFINITY);
     if (run.signal.aborted) return;
     if (outcome.kind === 'exited' || outcome.kind === 'not-started') {
-      this.#status = 'error';
       const error = describeEnd(backend, outcome, 'kestcore exited after startup health timeout');
+      const { exitCode, signal } = error.details;
+      if (run.isRestart) return this.#handleCrash(run, { exitCode, signal });
+      this.#status = 'error';
       await logFailure('pending exit handler failed', () => run.options?.onPendingExit?.(error));
       return;
     }
@@ -244,7 +248,7 @@ export class BackendLifecycleManager {
     console.warn('[kestcore] child exited unexpectedly; scheduling restart', { ...context, delayMs });
     await pause(delayMs, run.signal);
     try {
-      const port = await this.#startWithRetries(run, restart.port);
+      const port = await this.#startWithRetries({ ...run, isRestart: true }, restart.port);
       if (this.#status === 'running') await logFailure('ready handler failed', () => run.options?.onReady?.(port));
     } catch (error) {
       if (run.signal.aborted) return;

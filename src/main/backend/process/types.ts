@@ -17,7 +17,7 @@ export interface StartOptions {
   /** Keep a backend that is slow to answer, and resolve with the status still "starting". */
   allowPendingOnHealthTimeout?: boolean;
   onHealthTimeout?(error: BackendStartupError): unknown;
-  /** A backend that was kept after a health timeout has ended. */
+  /** A first backend that was kept after a health timeout has ended. */
   onPendingExit?(error: BackendStartupError): unknown;
   /** A slow backend has become ready after all, or a crashed one is back. Not called for an ordinary start. */
   onReady?(port: number): unknown;
