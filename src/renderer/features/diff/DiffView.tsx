@@ -1,18 +1,30 @@
 import { useMemo } from 'react';
+import { useTranslation } from 'react-i18next';
 import { showDirectionSigns } from '../../../common/direction-signs.ts';
 import styles from './DiffView.module.css';
+import { type DiffRun, joinRuns } from './runs.ts';
 import type { DiffLine } from './unified-diff.ts';
 
 export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
   const runs = useMemo(() => joinRuns(lines), [lines]);
   return (
     <pre className={styles.diff} data-testid="diff-view">
-      {[...runs.entries()].map(([place, { kind, text }]) => (
-        <span key={place} data-kind={kind}>
-          {showDirectionSigns(text)}
-        </span>
+      {[...runs.entries()].map(([place, run]) => (
+        <Run key={place} {...run} />
       ))}
     </pre>
+  );
+}
+
+function Run({ kind, text: written, movedCount }: DiffRun) {
+  const { t } = useTranslation();
+  const text = showDirectionSigns(written);
+  if (!movedCount) return <span data-kind={kind}>{text}</span>;
+  return (
+    <details data-kind={kind}>
+      <summary>{t('messages.movedLines', { count: movedCount })}</summary>
+      {text}
+    </details>
   );
 }
 
@@ -23,15 +35,4 @@ export function DiffCounts({ insertions, deletions }: { insertions: number; dele
       {deletions > 0 && <span className={styles.deletions}>-{deletions}</span>}
     </span>
   );
-}
-
-/** One element for neighbouring lines of a kind: a new file may have many thousands. */
-function joinRuns(lines: readonly DiffLine[]): DiffLine[] {
-  const runs: DiffLine[] = [];
-  for (const { kind, text } of lines) {
-    const last = runs.at(-1);
-    if (last?.kind === kind) last.text += `\n${text}`;
-    else runs.push({ kind, text });
-  }
-  return runs;
 }

@@ -1,4 +1,4 @@
-import { createTwoFilesPatch } from 'diff';
+import { compareTexts } from '../../../common/compare-texts.ts';
 import { getDisplayFileName, getLastSegment } from '../../state/files/file-names.ts';
 
 const UNKNOWN_FILE = 'Unknown file';
@@ -31,9 +31,7 @@ export function parseUnifiedDiff(diff: string, fallbackPath?: string): FileDiffI
 
 export function diffTexts(path: string, oldText: string, newText: string, context = 3): FileDiffItem {
   const name = getLastSegment(path) || path || UNKNOWN_FILE;
-  const patch =
-    createTwoFilesPatch(name, name, oldText, newText, '', '', { context, timeout: COMPARISON_LIMIT_MS }) ??
-    replaceAll(name, markAll(oldText, '-'), markAll(newText, '+'));
+  const patch = compareTexts(name, oldText, newText, { context, limitMs: COMPARISON_LIMIT_MS });
   return toItem(path, parseUnifiedDiff(patch).lines, patch);
 }
 
@@ -117,14 +115,4 @@ function readBody(lines: string[]): DiffLine[] {
     if (text.startsWith('\\') || (!isInHunk && /^(---|\+\+\+|[^-+ ]|$)/.test(text))) return [];
     return { kind: text.startsWith('+') ? 'added' : text.startsWith('-') ? 'removed' : 'kept', text };
   });
-}
-
-function markAll(text: string, sign: string): string[] {
-  return (text ? text.replace(/\n$/, '').split('\n') : []).map((line) => sign + line);
-}
-
-function replaceAll(name: string, removed: string[], added: string[]): string {
-  return [`--- ${name}`, `+++ ${name}`, `@@ -1,${removed.length} +1,${added.length} @@`, ...removed, ...added, ''].join(
-    '\n',
-  );
 }

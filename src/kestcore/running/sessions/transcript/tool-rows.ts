@@ -1,6 +1,6 @@
 import type { ImageContent, ToolCallContent, ToolCallStatus, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
-import { createPatch } from 'diff/lib/patch/create.js';
 import { BUILTIN_BROWSER_MCP_NAME } from '../../../../common/browser-control.ts';
+import { compareTexts } from '../../../../common/compare-texts.ts';
 import type {
   AcpToolCallItem,
   AcpToolCallUpdate,
@@ -91,13 +91,11 @@ export function pictureIn({ content }: ToolCallUpdate): ImageContent | undefined
   return content?.flatMap((item) => (item.type === 'content' && item.content.type === 'image' ? item.content : []))[0];
 }
 
-/** Leaves out a change that is too large to compare in time. */
 export function fileChangesIn({ content }: ToolCallUpdate): FileChange[] {
   return (content ?? []).flatMap((item) => {
     if (item.type !== 'diff') return [];
     const { path, oldText, newText } = item;
-    const patch = createPatch(path, oldText ?? '', newText, undefined, undefined, { timeout: DIFF_LIMIT_MS });
-    return patch === undefined ? [] : { file_name: path, file_diff: patch };
+    return { file_name: path, file_diff: compareTexts(path, oldText ?? '', newText, { limitMs: DIFF_LIMIT_MS }) };
   });
 }
 
