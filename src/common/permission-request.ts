@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
 import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
-import { isRecord, withoutAbsent } from './values.ts';
+import { isRecord, textOf, withoutAbsent } from './values.ts';
 
 /** Requests with such an id are answered one by one: they offer no lasting choice. */
 export const ONE_TIME_PREFIX = 'codex:';
@@ -28,6 +28,8 @@ export interface PermissionRequest {
   /** Our own words. */
   description?: string;
   operationKind: OperationKind;
+  /** Says where a command runs, unless that is the conversation's own folder. */
+  directory?: string;
   detail?: { label: string; text: string };
   options: { value: string; label: string }[];
 }
@@ -71,6 +73,7 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
     title,
     reason: description === title ? undefined : description,
     operationKind,
+    directory: wordDirectory(content.directory, t),
     detail: command_type
       ? { label: t(isWholeInput ? 'messages.requestDetails' : 'messages.command'), text: command_type }
       : undefined,
@@ -79,11 +82,41 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
       // Of the servers of our own tools, the user knows nothing.
       .filter(({ value }) => !(own_tool && value === 'proceed_always_server'))
       .map(({ value, label, params }, index) => {
-        const known = own_tool && value === 'proceed_always_tool' ? 'messages.confirmation.yesAllowAlways' : label;
+        const known = own_tool && value === 'proceed_always_tool' ? wordAlways(own_tool) : label;
         return { value, label: known ? translateLabel(known, params, t) : numberedLabel(index, t) };
       }),
     ...(own_tool && { ...describeOwnTool(own_tool, content.raw_input, t), reason: undefined }),
   };
+}
+
+/** Many agents make the command its own title, where a script would be a wall of bold type. */
+export function wordTitle(title: string, command: string | undefined, t: TFunction): string {
+  return command && title.includes(command.trim()) ? t('messages.permissionSummary.commandTitle') : title;
+}
+
+export function wordDirectory(path: string | undefined, t: TFunction): string | undefined {
+  return path && t('messages.permissionSummary.directory', { path });
+}
+
+/** What a surface that shows plain text says of a file which the agent names without its lines. */
+interface ScopeWords {
+  directory: string | undefined;
+  untoldChange: string;
+}
+
+/** All that a "yes" covers, as plain text: the command with its folder, each file with its lines, or the whole input. */
+export function tellScope(content: PermissionContent, words: ScopeWords): string {
+  const { action, command_type, description = '', raw_input = {}, file_changes = [] } = content;
+  const isToldByLines = action === 'edit' && file_changes.length > 0 && !('command' in raw_input);
+  const input = isToldByLines ? '' : (textOf(raw_input.plan) ?? command_type ?? '');
+  const changes = file_changes.map(({ old_name, file_name, file_diff }) => {
+    // The lines before the first "@@" repeat the name.
+    const lines = file_diff.includes('\n@@') ? file_diff.slice(file_diff.indexOf('\n@@') + 1).trimEnd() : '';
+    const name = old_name ? `${old_name} → ${file_name}` : file_name;
+    return [name, lines || (file_diff === '' && words.untoldChange)].filter(Boolean).join('\n');
+  });
+  const reason = input.includes(description) ? '' : description;
+  return [reason, input, words.directory, ...changes].filter(Boolean).join('\n');
 }
 
 export function toToolPermissionAnswer(content: PermissionContent, value: string) {
@@ -96,6 +129,11 @@ export function toToolPermissionAnswer(content: PermissionContent, value: string
 
 export function isFormRequest(input: unknown): input is Record<string, unknown> {
   return isRecord(input) && (input.mode === 'form' || input.mode === 'openai/form');
+}
+
+/** Who allows a picture would not expect that videos, which cost far more, go along. */
+function wordAlways(tool: OwnTool): string {
+  return `messages.confirmation.${tool === 'generate_media' ? 'yesAllowMediaAlways' : 'yesAllowAlways'}`;
 }
 
 /** A label is a key of the locale tables or plain text, and plain text such as "settings" may name a whole table. */

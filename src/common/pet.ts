@@ -15,6 +15,8 @@ export interface BubbleChoice {
   beginsGroup?: boolean;
   /** Names the group that begins here. */
   heading?: string;
+  /** Nobody may approve what is out of sight: offered only where the title and the detail are shown whole. */
+  needsWholeText?: boolean;
 }
 
 /** In the person's language already. */
@@ -23,6 +25,8 @@ export interface BubbleContent {
   serial: number;
   kind: 'menu' | 'request';
   direction: 'ltr' | 'rtl';
+  /** The conversation that asks. */
+  asker?: string;
   title?: string;
   /** What the agent wants to run or touch. */
   detail?: string;

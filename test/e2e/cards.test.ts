@@ -119,9 +119,9 @@ test('the answers to a question outlast scrolling away, another page and a reloa
   await card.waitFor();
   await page.reload();
   await button('Submit').click();
-  await waitForText(/"other_colour": "teal"/);
+  await waitForText(/"colour_other": "teal"/);
   assert.deepEqual((await chat.rows()).at(-1)?.content, {
-    content: JSON.stringify({ action: 'accept', content: { other_colour: 'teal', sizes: ['S', 'L'] } }),
+    content: JSON.stringify({ action: 'accept', content: { colour_other: 'teal', sizes: ['S', 'L'] } }),
   });
 });
 

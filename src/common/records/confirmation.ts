@@ -38,6 +38,8 @@ export interface PermissionContent {
   raw_input?: Record<string, unknown>;
   /** What the call would do to files. */
   file_changes?: FileChange[];
+  /** Where the command would run, unless that is the conversation's own folder. */
+  directory?: string;
 }
 
 export interface AcpPermissionOption {
@@ -54,6 +56,7 @@ export interface AcpPermissionContent {
   description?: string;
   options: AcpPermissionOption[];
   file_changes?: FileChange[];
+  directory?: string;
 }
 
 export interface AskQuestion {
@@ -65,6 +68,8 @@ export interface AskQuestion {
   is_secret?: boolean;
   /** False hides the free-text choice. */
   is_other?: boolean;
+  /** It can be left without an answer. */
+  is_optional?: boolean;
 }
 
 export interface AskContent {

@@ -15,8 +15,13 @@ export type ToolConfirmationDetails = { title?: string } & (
   | { type: 'mcp'; server_name: string; tool_name: string; tool_display_name?: string }
 );
 
-/** `file_diff` is a unified diff. */
-export type FileChange = { file_name: string; file_diff: string };
+export type FileChange = {
+  file_name: string;
+  /** A unified diff; empty where the agent names the file and keeps to itself what it does there. */
+  file_diff: string;
+  /** Where a file that moves is now. */
+  old_name?: string;
+};
 
 export type ToolResultDisplay = string | FileChange | { img_url: string; relative_path?: string; text?: string };
 

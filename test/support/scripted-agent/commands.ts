@@ -136,6 +136,16 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       await call.end('completed');
       await say(`You chose ${outcome.outcome === 'selected' ? outcome.optionId : 'nothing'}.`);
     },
+    async replay(...words) {
+      const recorded = JSON.parse(words.join(' ').replaceAll('WORKSPACE', session.cwd));
+      for (const update of recorded.before ?? []) await tell(update);
+      const { elicitation, request } = recorded;
+      const answer = elicitation
+        ? client.request('elicitation/create', { sessionId, ...elicitation })
+        : client.request('session/request_permission', { sessionId, ...request });
+      for (const update of recorded.after ?? []) await tell(update);
+      await say(JSON.stringify(await answer));
+    },
     read: async (file = '') =>
       say((await client.request('fs/read_text_file', { sessionId, path: join(session.cwd, file) })).content),
     ask: async () => say(JSON.stringify(await elicit('A few questions', CHOICES))),

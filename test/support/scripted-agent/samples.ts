@@ -41,7 +41,7 @@ export const CHOICES: ElicitationSchema = {
         { const: 'blue', title: 'Blue', description: 'Cool' },
       ],
     },
-    other_colour: { type: 'string', title: 'Other' },
+    colour_other: { type: 'string', title: 'Other' },
     sizes: { type: 'array', description: 'Which sizes?', items: { type: 'string', enum: ['S', 'M', 'L'] } },
   },
 };

@@ -131,7 +131,7 @@ const answers = (...labels: string[][]) => ({ answers: labels.map((chosen) => ({
 
 for (const { name, body, expected } of [
   { name: 'choices', body: answers(['Blue'], ['S', 'L']), expected: { colour: 'blue', sizes: ['S', 'L'] } },
-  { name: 'free text', body: answers(['teal'], ['M']), expected: { other_colour: 'teal', sizes: ['M'] } },
+  { name: 'free text', body: answers(['teal'], ['M']), expected: { colour_other: 'teal', sizes: ['M'] } },
   { name: 'a refusal', body: { decline: true }, expected: undefined },
 ]) {
   test(`questions are answered with ${name}`, async () => {

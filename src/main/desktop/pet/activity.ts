@@ -20,6 +20,7 @@ const TURN_ENDS = new Map<unknown, 'turn-stopped' | 'turn-failed'>([
 
 export interface OpenRequest {
   conversationId: string;
+  conversationName?: string;
   confirmation: Confirmation;
 }
 
@@ -33,7 +34,7 @@ interface ActivityListener {
 
 /** Hears what the agents do. Returns the function that ends the listening. */
 export function watchActivity({ ear, listRunning, onEvent, onRequests }: ActivityListener): () => void {
-  const requests = new Map<string, Confirmation[]>();
+  const requests = new Map<string, OpenRequest[]>();
   // In turns, so that an older answer never replaces a newer one.
   const enqueue = createSerialQueue();
   let isStopped = false;
@@ -47,12 +48,15 @@ export function watchActivity({ ear, listRunning, onEvent, onRequests }: Activit
     const open = await ipcBridge.conversation.confirmation.list
       .invoke({ conversation_id: conversationId })
       .catch(() => []);
-    if (open.length > 0) requests.set(conversationId, open);
-    else if (!requests.delete(conversationId)) return;
-    if (!isStopped)
-      onRequests(
-        [...requests].flatMap(([id, all]) => all.map((confirmation) => ({ conversationId: id, confirmation }))),
+    if (open.length > 0) {
+      const conversation = await ipcBridge.conversation.get.invoke({ id: conversationId }).catch(() => undefined);
+      const place = { conversationId, conversationName: conversation?.name };
+      requests.set(
+        conversationId,
+        open.map((confirmation) => ({ ...place, confirmation })),
       );
+    } else if (!requests.delete(conversationId)) return;
+    if (!isStopped) onRequests([...requests.values()].flat());
   }
 
   async function catchUp(): Promise<void> {

@@ -5,9 +5,12 @@ import {
   describeToolPermission,
   isFormRequest,
   isMediaQuote,
+  tellScope,
   toToolPermissionAnswer,
+  wordTitle,
 } from '../../../common/permission-request.ts';
 import { type BubbleChoice, type BubbleContent, PET_SIZES } from '../../../common/pet.ts';
+import { textOf } from '../../../common/values.ts';
 import type { OpenRequest } from './activity.ts';
 
 /** What the bubble shows, with what each choice does. */
@@ -44,11 +47,12 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
 
 /** A question, a form, a price, a plan or what our own tools ask needs more than the bubble can show, and so only leads to its conversation. */
 export function offerRequest(
-  { conversationId, confirmation }: OpenRequest,
+  { conversationId, conversationName, confirmation }: OpenRequest,
   openChat: (id: string) => void,
   t: TFunction,
 ): Offer {
-  const { title, reason, detail, options } = describeToolPermission(confirmation, t);
+  const { title, reason, directory, options } = describeToolPermission(confirmation, t);
+  const request = { kind: 'request', asker: conversationName } as const;
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
   const isLong = reason?.trim().includes('\n');
   if (
@@ -56,21 +60,24 @@ export function offerRequest(
     isLong ||
     isFormRequest(confirmation.raw_input) ||
     isMediaQuote(confirmation) ||
+    confirmation.action === 'switch_mode' ||
     confirmation.own_tool
   ) {
-    return { kind: 'request', title: confirmation.questions?.[0]?.question ?? title, choices: [open] };
+    return { ...request, title: confirmation.questions?.[0]?.question ?? title, choices: [open] };
   }
   const call = { conversation_id: conversationId, call_id: confirmation.call_id, msg_id: confirmation.id };
   const answers = options.map(({ value, label }) => ({
     label,
+    needsWholeText: true,
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
-  const told = detail?.text ?? reason;
+  const scope = tellScope(confirmation, { directory, untoldChange: t('messages.permissionSummary.untoldChange') });
+  const command = textOf(confirmation.raw_input?.command);
   return {
-    kind: 'request',
-    title: showDirectionSigns(title),
-    detail: told && showDirectionSigns(told),
+    ...request,
+    title: showDirectionSigns(wordTitle(title, command, t)),
+    detail: scope === title ? undefined : showDirectionSigns(scope),
     choices: [...answers, open],
   };
 }

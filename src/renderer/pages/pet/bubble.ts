@@ -7,13 +7,16 @@ export function showBubble(host: PetHost): void {
   host.on('pet:bubble', (content) => {
     const box = drawContent(content, (index) => host.invoke('pet:choose', { serial: content.serial, index }));
     document.body.replaceChildren(box);
+    if ([...box.querySelectorAll('h1, pre')].some((text) => text.scrollHeight > text.clientHeight + 1)) {
+      for (const answer of box.querySelectorAll('[data-needs-whole-text]')) answer.remove();
+    }
     const { width, height } = box.getBoundingClientRect();
     void host.invoke('pet:bubble-drawn', { serial: content.serial, aspect: height / width });
   });
 }
 
 function drawContent(content: BubbleContent, choose: (index: number) => Promise<unknown>): HTMLElement {
-  const { kind, direction, title, detail, failure, choices } = content;
+  const { kind, direction, asker, title, detail, failure, choices } = content;
   const isMenu = kind === 'menu';
   const box = Object.assign(document.createElement('fieldset'), {
     className: kind,
@@ -25,17 +28,19 @@ function drawContent(content: BubbleContent, choose: (index: number) => Promise<
     box.append(Object.assign(document.createElement(tag), { textContent, dir: tag === 'pre' ? 'ltr' : 'auto' }));
 
   if (!isMenu) {
+    addText('h2', asker);
     addText('h1', title);
     addText('pre', detail);
     addText('p', failure);
     armWhenQuiet(box);
   }
-  for (const [index, { label, isChecked, beginsGroup, heading }] of choices.entries()) {
+  for (const [index, { label, isChecked, beginsGroup, heading, needsWholeText }] of choices.entries()) {
     addText('h2', heading);
     const button = Object.assign(document.createElement('button'), {
       textContent: label,
       className: beginsGroup ? 'apart' : '',
     });
+    if (needsWholeText) button.dataset.needsWholeText = '';
     if (isMenu)
       Object.assign(
         button,

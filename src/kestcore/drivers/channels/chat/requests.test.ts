@@ -49,14 +49,32 @@ test('a permission that nobody answers is denied after ten minutes, and a late "
   assert.match(said.join('|'), /rm a\.txt.*\|There was no answer/s);
 });
 
-test('only the beginning of a long file is told before it may be written, but a long command is told whole', () => {
-  const text = `${'x'.repeat(30_000)} end`;
-  const file = ask({ action: 'edit', raw_input: { content: text, path: 'index.html' }, command_type: text });
-  const command = ask({ action: 'exec', raw_input: { command: text }, command_type: text });
-  using _file = file.requests;
-  using _command = command.requests;
-  assert.match(file.said.join(), /x… \(29004 more characters can be read in Orvel Rure\).*index\.html/s);
-  assert.ok(command.said.join().includes(text));
+test('what is too long to be read in a chat can be refused there, but not allowed', () => {
+  for (const request of [
+    { title: 'Write index.html', action: 'edit', command_type: 'x'.repeat(30_000) },
+    {
+      title: 'Write index.html',
+      action: 'edit',
+      file_changes: [{ file_name: '/w/a', file_diff: `\n@@${'x'.repeat(30_000)}` }],
+    },
+  ]) {
+    const { requests, replies, said } = ask(request);
+    using _ = requests;
+    assert.match(said.join(), /^Write index\.html.*only be answered in Orvel Rure/s);
+    requests.take('yes');
+    assert.deepEqual(replies, []);
+    requests.take('no');
+    assert.deepEqual(replies, ['cancel']);
+  }
+  const page = 'x'.repeat(9_000);
+  const { requests, said } = ask({
+    action: 'exec',
+    raw_input: { command: page },
+    command_type: page,
+    directory: '/other',
+  });
+  using _ = requests;
+  assert.ok(said.join().includes(`${page}\nIn the folder /other`));
 });
 
 test('what would be written is told also where only the diff has it', () => {

@@ -1,4 +1,5 @@
 import { showDirectionSigns } from '../../../../common/direction-signs.ts';
+import { tellScope } from '../../../../common/permission-request.ts';
 import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/records/confirmation.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import { type Patience, startPatience } from '../../../base/waiting.ts';
@@ -6,8 +7,8 @@ import type { Reply, SessionService } from '../../../running/sessions/service.ts
 import { toCodeBlock } from './text.ts';
 
 const PATIENCE_MS = 10 * 60_000;
-/** Of a text that would be written into a file. A whole page would fill the chat, and platforms slow that down. */
-const MAX_WRITTEN_LENGTH = 1_000;
+/** A few messages. More would fill the chat, and platforms slow that down. */
+const MAX_SCOPE_LENGTH = 16_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
 export const isYesOrNo = (text: string) => YES.test(text) || NO.test(text);
@@ -94,7 +95,7 @@ export function followRequests(
 
     if (!isAsking(repliesTo)) ask(asked, 'Your answer was to something else, and was not passed on.');
     else if (!labels && NO.test(text)) settle(request, 'cancel');
-    else if (!labels && (!YES.test(text) || request.options.length === 0)) {
+    else if (!labels && (!YES.test(text) || request.questions || !isAnswerable(request))) {
       ask(asked, 'This is no answer, and was not passed on.');
     } else if (!asked.messageIds) ask(asked, 'Your answer came before this could be read.');
     else if (question && labels) {
@@ -124,20 +125,25 @@ export function followRequests(
   };
 }
 
-/** A form does not fit into a chat, and a secret does not belong there. */
-function isAnswerable({ options, questions }: Confirmation): boolean {
-  return questions ? !questions.some(({ is_secret }) => is_secret) : options.length > 0;
+/** A form does not fit into a chat, a secret does not belong there, and nobody may approve what he cannot read. */
+function isAnswerable(request: Confirmation): boolean {
+  const { options, questions } = request;
+  if (questions) return !questions.some(({ is_secret, is_optional }) => is_secret || is_optional);
+  return options.length > 0 && describeScope(request).length <= MAX_SCOPE_LENGTH;
 }
 
 function describe(request: Confirmation, questionIndex: number, hasMarkup?: boolean): string {
   const lines = (...texts: (string | false | undefined)[]) => texts.filter(Boolean).join('\n');
-  if (!isAnswerable(request))
-    return lines(request.title, 'This can only be answered in Orvel Rure. Reply "no" to decline.');
+  if (!isAnswerable(request)) {
+    const files = request.file_changes?.map(({ file_name }) => file_name) ?? [];
+    return lines(request.title, ...files, 'This can only be answered in Orvel Rure. Reply "no" to decline.');
+  }
   const question = request.questions?.[questionIndex];
   if (!question) {
-    const [lead, call] = ['The assistant asks for permission:', describeCall(request)];
-    // An agent may give the command as the title, too, and it does not run twice.
-    const title = request.title === call ? undefined : request.title;
+    const [lead, call] = ['The assistant asks for permission:', describeScope(request)];
+    const { title: given, command_type } = request;
+    // An agent may give the command in the title, too, and it does not run twice.
+    const title = given === call || (command_type && given?.includes(command_type)) ? undefined : given;
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
     return showDirectionSigns(lines(...told, 'Reply "yes" to allow it once, or "no".'));
   }
@@ -150,24 +156,9 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
   return lines(question.question, ...choices, choices.length > 0 && how);
 }
 
-/** A command is told whole, since its end may do the harm; so are the names of files. */
-function describeCall({ action, command_type, description, raw_input, file_changes = [] }: Confirmation) {
-  const isFileEdit = action === 'edit' && !(raw_input && 'command' in raw_input);
-  if (isFileEdit && file_changes.length > 0) {
-    // Some agents tell only here what they would write. The lines before the first "@@" repeat the name.
-    const linesOf = (diff: string) => shorten(diff.replace(/^.*?(?=^@@)/ms, ''));
-    return file_changes.map(({ file_name, file_diff }) => `${file_name}\n${linesOf(file_diff)}`).join('\n');
-  }
-  if (isFileEdit && raw_input) {
-    return JSON.stringify(raw_input, (_name, value) => (typeof value === 'string' ? shorten(value) : value), 2);
-  }
-  return typeof raw_input?.plan === 'string' ? raw_input.plan : (command_type ?? description);
-}
-
-function shorten(text: string): string {
-  const rest = text.length - MAX_WRITTEN_LENGTH;
-  if (rest <= 0) return text;
-  return `${text.slice(0, MAX_WRITTEN_LENGTH)}… (${rest} more characters can be read in Orvel Rure)`;
+function describeScope(request: Confirmation): string {
+  const directory = request.directory && `In the folder ${request.directory}`;
+  return tellScope(request, { directory, untoldChange: 'The assistant does not show this change.' });
 }
 
 function readLabels({ options = [], multi_select, is_other }: AskQuestion, text: string): string[] | undefined {

@@ -9,12 +9,13 @@ const choicesSchema = z.object({
   oneOf: z.array(titledSchema).nullish(),
   anyOf: z.array(titledSchema).nullish(),
 });
+const secretSchema = z.object({ isSecret: z.boolean().optional() });
 const fieldSchema = choicesSchema.extend({
   type: z.enum(['string', 'array']),
   title: z.string().nullish(),
   description: z.string().nullish(),
   items: choicesSchema.optional(),
-  _meta: z.object({ isSecret: z.boolean().optional() }).nullish(),
+  _meta: secretSchema.extend({ codex: secretSchema.optional() }).nullish(),
 });
 const questionnaireSchema = z.object({
   properties: z.record(z.string(), fieldSchema),
@@ -73,20 +74,25 @@ function readQuestions(message: string, schema: unknown): Question[] | undefined
     const source = field.items ?? field;
     const choices = source.oneOf ?? source.anyOf ?? source.enum?.map((value) => ({ const: value, title: value })) ?? [];
     const previous = questions.at(-1);
-    // A schema cannot say "one of these, or something else", so agents put an optional text after the choice.
-    if (choices.length === 0 && !required?.includes(name) && previous?.choices.length && !previous.otherName) {
+    const isOptionalText = choices.length === 0 && !required?.includes(name);
+    // A schema cannot say "one of these, or something else", so agents put a text such as "fruit_note" after "fruit".
+    if (isOptionalText && previous?.choices.length && name.startsWith(`${previous.name}_`) && !previous.otherName) {
       previous.otherName = name;
       previous.card.is_other = true;
       continue;
     }
+    const { isSecret, codex } = field._meta ?? {};
+    // Codex has the question in the title, and a heading in the description.
+    const [header, question] = codex ? [field.description, field.title] : [field.title, field.description];
     const card: AskQuestion = {
       id: name,
-      header: field.title ?? undefined,
-      question: field.description ?? message,
+      header: header ?? undefined,
+      question: question ?? message,
       options: choices.length > 0 ? choices.map(toCardOption) : undefined,
       multi_select: field.type === 'array',
-      is_secret: field._meta?.isSecret,
+      is_secret: isSecret ?? codex?.isSecret,
       is_other: choices.length === 0,
+      is_optional: isOptionalText,
     };
     questions.push({ name, card, choices });
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
 import type {
   PermissionOption,
   PermissionOptionKind,
@@ -9,6 +10,7 @@ import type {
 import { z } from 'zod';
 import { stockOptionKey } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, Confirmation, OwnTool } from '../../../../common/records/confirmation.ts';
+import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { isRecord } from '../../../../common/values.ts';
 import type { Consent, Question } from '../doors.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
@@ -25,18 +27,26 @@ const KIND_BY_COMMON_VALUE = new Map<string | undefined, PermissionOptionKind>([
 
 const paramsSchema = z.record(z.string(), z.string());
 
+interface Asker {
+  isKestrix: boolean;
+  /** The conversation's own folder. */
+  workspace: string;
+  own_tool?: OwnTool;
+}
+
 export function permissionRequest(
   id: string,
   call: ToolCallUpdate,
-  options: readonly PermissionOption[],
-  isKestrix: boolean,
-  own_tool?: OwnTool,
+  offered: readonly PermissionOption[],
+  { isKestrix, workspace, own_tool }: Asker,
 ): OpenRequest<RequestPermissionResponse> {
+  const options = putOnceFirst(offered);
   const title = call.title ?? undefined;
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
-  const file_changes = fileChangesIn(call);
+  const file_changes = listChanges(call, input);
   const description = textIn(call);
+  const directory = findDirectory(input, workspace);
   const confirmation: Confirmation = {
     id,
     call_id: id,
@@ -47,6 +57,7 @@ export function permissionRequest(
     command_type: detailOf(input),
     raw_input: input,
     file_changes,
+    directory,
     options: options.map(({ name, kind, optionId, _meta }) => ({
       label: stockOptionKey(name, kind) ?? name,
       value: optionId,
@@ -58,6 +69,7 @@ export function permissionRequest(
     own_tool,
     description,
     file_changes,
+    directory,
     options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
   };
   const cancelled: RequestPermissionResponse = { outcome: { outcome: 'cancelled' } };
@@ -89,7 +101,11 @@ export function consentRequest({
     { optionId: values.yes, kind: 'allow_once', name: 'messages.confirmation.yesAllowOnce' },
     { optionId: values.no, kind: 'reject_once', name: 'mcp.reject' },
   ];
-  const request = permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, true, tool);
+  const request = permissionRequest(id, { toolCallId: id, title, rawInput: input }, options, {
+    isKestrix: true,
+    workspace: '',
+    own_tool: tool,
+  });
   return {
     ...request,
     cancelled: false,
@@ -100,6 +116,35 @@ export function consentRequest({
       return outcome.outcome === 'selected' && outcome.optionId === values.yes && { timeZone };
     },
   };
+}
+
+/** Whoever takes the first button, as with most agents, allows no more than what the card shows. */
+function putOnceFirst(options: readonly PermissionOption[]): PermissionOption[] {
+  const isYes = ({ kind }: PermissionOption) => kind.startsWith('allow');
+  const yes = options.filter(isYes).sort((a, b) => Number(b.kind === 'allow_once') - Number(a.kind === 'allow_once'));
+  return options.map((option) => (isYes(option) && yes.shift()) || option);
+}
+
+/** Codex tells a file that moves only under its new name, and keeps very large changes to itself. */
+function listChanges(call: ToolCallUpdate, input: unknown): FileChange[] {
+  const changes = fileChangesIn(call);
+  // Without any change, the input tells what will happen.
+  if (call.kind !== 'edit' || (changes.length === 0 && input)) return changes;
+  const places = new Set(call.locations?.map(({ path }) => path));
+  const moved = changes.filter(({ file_name }) => !places.delete(file_name));
+  const untold = [...places];
+  if (untold.length !== moved.length)
+    return [...changes, ...untold.map((path) => ({ file_name: path, file_diff: '' }))];
+  return changes.map((change) => (moved.includes(change) ? { ...change, old_name: untold.shift() } : change));
+}
+
+/** Each agent has a name of its own for it. */
+function findDirectory(input: Record<string, unknown> = {}, workspace: string): string | undefined {
+  const { command, cwd, workdir, directory } = input;
+  const named = [cwd, workdir, directory].find((path) => typeof path === 'string' && path !== '');
+  if (command === undefined || typeof named !== 'string') return undefined;
+  const path = resolve(workspace, named);
+  return path === resolve(workspace) ? undefined : path;
 }
 
 /** Exactly what the user would allow: the command, or else the whole input. */

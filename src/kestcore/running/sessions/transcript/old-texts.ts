@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import { isRecord } from '../../../../common/values.ts';
 import { readWhole } from '../../../data/files/content.ts';
 
 /**
@@ -10,6 +11,24 @@ export async function readOldTexts({ content }: ToolCallUpdate): Promise<ToolCal
   if (!content?.some(lacksOldText)) return undefined;
   return Promise.all(
     content.map(async (item) => (lacksOldText(item) ? { ...item, oldText: await readAnyText(item.path) } : item)),
+  );
+}
+
+/**
+ * Some agents name only the words that they replace. What they would do is told with whole lines, in their places and
+ * among their neighbours, and for each place where the words stand.
+ */
+export function widenPassages({ content, rawInput }: ToolCallUpdate): Promise<ToolCallContent[]> {
+  const isForAll = isRecord(rawInput) && rawInput.replace_all === true;
+  return Promise.all(
+    (content ?? []).map(async (item) => {
+      if (item.type !== 'diff' || !item.oldText) return item;
+      const { path, oldText, newText } = item;
+      const parts = (await readAnyText(path))?.split(oldText) ?? [];
+      // Of several places, nobody says which one is meant.
+      if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
+      return { ...item, oldText: parts.join(oldText), newText: parts.join(newText) };
+    }),
   );
 }
 

@@ -14,7 +14,7 @@ import type { AcpTerminalOutputContent } from '../../../../common/records/tool-c
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { createOutputCollector } from './command-output.ts';
 import { keepOldTexts } from './old-texts.ts';
-import { callIn, errorRowId, overlay, RETRYING, toErrorTip } from './row-changes.ts';
+import { callIn, errorRowId, overlay, RETRYING, toErrorTip, withKnownInput } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
 import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem, withTellingTitle } from './tool-rows.ts';
@@ -121,7 +121,8 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     // A command that goes on in the background prints into later turns, which never heard its name.
     const isOfEarlierTurn = !isAsking && !rowIds.has(id) && typeof reported.title !== 'string';
     if (refusedCallIds.has(id) || isOfEarlierTurn) return { id, call: reported };
-    const changes = keepOldTexts(withTellingTitle(withOutput(reported)), openCalls.get(id));
+    const told = isAsking ? withKnownInput(reported, openCalls.get(id)) : reported;
+    const changes = keepOldTexts(withTellingTitle(withOutput(told)), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);

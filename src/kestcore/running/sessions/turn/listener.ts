@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CursorUpdate, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import { fieldsOf, isRecord } from '../../../../common/values.ts';
+import { allowTime } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
 import { findOwnTool } from '../agent/own-tools.ts';
@@ -7,10 +9,14 @@ import type { TurnListener } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
 import { isGranted, permissionRequest } from '../requests/permission.ts';
+import { qwenQuestionRequest } from '../requests/qwen-questions.ts';
 import { createRequestDesk } from '../requests/request-desk.ts';
-import { readOldTexts } from '../transcript/old-texts.ts';
+import { readOldTexts, widenPassages } from '../transcript/old-texts.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
 import { createTranscript } from '../transcript/transcript.ts';
+
+/** OpenCode asks before it has told what a tool of an MCP server, or a skill, will get. */
+const LATE_INPUT_MS = 500;
 
 /** Hears the agent during one turn: its output goes to the transcript, its requests to the desk. */
 export function createTurnListener(
@@ -37,6 +43,7 @@ export function createTurnListener(
     },
   });
   const askedCallIds = new Set<string>();
+  const awaited = new Map<string, () => void>();
   let runningTerminalCount = 0;
 
   function noteForkPoint({ cursorId, capabilities, anchor }: CursorUpdate): void {
@@ -59,6 +66,13 @@ export function createTurnListener(
     }
   }
 
+  /** Resolves when the agent tells more of the call. */
+  function hearMore(callId: string): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    awaited.set(callId, resolve);
+    return promise;
+  }
+
   const listener: TurnListener = {
     turnId: turn.id,
     update(update) {
@@ -66,15 +80,25 @@ export function createTurnListener(
       if (update.sessionUpdate === 'cursor_update') noteForkPoint(update);
       else if (turn.stopping.aborted && isFailedCall(update)) transcript.recordCall(update, { isCancelled: true });
       else transcript.record(update);
-      if (update.sessionUpdate === 'tool_call' || update.sessionUpdate === 'tool_call_update') void addOldTexts(update);
+      if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return;
+      void addOldTexts(update);
+      awaited.get(update.toolCallId)?.();
     },
     async requestPermission(request, withdrawn) {
       const { toolCall, options } = request;
-      if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
+      const cancelled = { outcome: { outcome: 'cancelled' } } as const;
+      if (turn.stopping.aborted) return cancelled;
       let { id, call } = transcript.recordCall(toolCall, { isAsking: true });
+      if (!isKestrix && isEmptyInput(call)) {
+        await allowTime(hearMore(toolCall.toolCallId), LATE_INPUT_MS);
+        if (turn.stopping.aborted) return cancelled;
+        ({ id, call } = transcript.recordCall(toolCall, { isAsking: true }));
+      }
       const content = await readOldTexts(call);
-      if (turn.stopping.aborted) return { outcome: { outcome: 'cancelled' } };
+      if (turn.stopping.aborted) return cancelled;
       if (content) ({ id, call } = transcript.recordCall({ ...toolCall, content }, { isAsking: true }));
+      const proposed = { ...call, content: await widenPassages(call) };
+      if (turn.stopping.aborted) return cancelled;
       const once = options.find(({ kind }) => kind === 'allow_once');
       const ownTool = findOwnTool(context.doors.gather(conversation).ownTools, call);
       if (once && ownTool === 'unasked') return { outcome: { outcome: 'selected', optionId: once.optionId } };
@@ -82,7 +106,12 @@ export function createTurnListener(
       const requestId = askedCallIds.has(id) ? randomUUID() : id;
       askedCallIds.add(id);
       const answer = await requests.ask(
-        permissionRequest(requestId, call, options, isKestrix, ownTool === 'unasked' ? undefined : ownTool),
+        qwenQuestionRequest(requestId, call, options) ??
+          permissionRequest(requestId, proposed, options, {
+            isKestrix,
+            workspace: launchable.workspace,
+            own_tool: ownTool === 'unasked' ? undefined : ownTool,
+          }),
         withdrawn,
       );
       // The engine tells by itself what was refused. What an agent asks no more may run all the same.
@@ -91,6 +120,11 @@ export function createTurnListener(
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };
+      // Codex says such a question in the chat, too, and goes on. The next message answers it, also after the turn.
+      if (fieldsOf(request._meta?.codex).delivery === 'async') {
+        await new Promise((resolve) => withdrawn.addEventListener('abort', resolve, { once: true }));
+        return { action: 'cancel' };
+      }
       return requests.ask(elicitationRequest(randomUUID(), request.message, request.requestedSchema), withdrawn);
     },
     watchTerminal() {
@@ -109,4 +143,8 @@ export function createTurnListener(
 
 function isFailedCall(update: SessionUpdate): update is SessionUpdate & { sessionUpdate: 'tool_call_update' } {
   return update.sessionUpdate === 'tool_call_update' && update.status === 'failed';
+}
+
+function isEmptyInput({ rawInput }: ToolCallUpdate): boolean {
+  return isRecord(rawInput) && Object.keys(rawInput).length === 0;
 }

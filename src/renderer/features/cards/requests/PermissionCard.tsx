@@ -1,6 +1,6 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { PermissionRequest } from '../../../../common/permission-request.ts';
+import { type PermissionRequest, wordTitle } from '../../../../common/permission-request.ts';
 import type { OwnTool } from '../../../../common/records/confirmation.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
@@ -36,14 +36,12 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
 }
 
 export function PermissionCard(props: PermissionCardProps) {
-  const { requestKey, testIdPrefix, reason, description, operationKind, detail } = props;
+  const { requestKey, testIdPrefix, reason, description, operationKind, directory, detail } = props;
   const { command, changes, input, tool, onConfirm, children } = props;
   const { t } = useTranslation();
   const isToldOtherwise = Boolean(children || changes?.length || (command && operationKind === 'execute'));
   const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
-  // Many agents make the command its own title, where a script would be a wall of bold type.
-  const title =
-    command && props.title.includes(command.trim()) ? t('messages.permissionSummary.commandTitle') : props.title;
+  const title = wordTitle(props.title, command, t);
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
@@ -74,6 +72,11 @@ export function PermissionCard(props: PermissionCardProps) {
           <Proposal>
             <RequestFacts facts={facts} />
           </Proposal>
+        )}
+        {directory && (
+          <p className={card.text}>
+            <bdi>{directory}</bdi>
+          </p>
         )}
         {command && (
           <Proposal>

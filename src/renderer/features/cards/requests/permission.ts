@@ -7,10 +7,11 @@ import {
   type OperationKind,
   type PermissionRequest,
   stockOptionKey,
+  wordDirectory,
 } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, AcpPermissionOption } from '../../../../common/records/confirmation.ts';
 import { asText, firstText } from '../../../base/values/fields.ts';
-import { formatValue, joinLines } from '../parts/format.ts';
+import { formatValue } from '../parts/format.ts';
 
 const SUMMARIES = new Map<string | undefined, { name: string; operationKind: OperationKind }>([
   ['CommandExecution', { name: 'command', operationKind: 'execute' }],
@@ -25,17 +26,12 @@ export function describeAcpPermission(content: AcpPermissionContent, t: TFunctio
     ? t(`messages.permissionSummary.${summary.name}Title`)
     : (firstText(tool_call.title, given) ?? t('messages.permissionRequest'));
   const reason = content.description ?? asText(summary ? input.reason : given);
-  const description =
-    summary &&
-    joinLines(
-      reason === undefined && t(`messages.permissionSummary.${summary.name}Body`),
-      typeof input.cwd === 'string' && t('messages.permissionSummary.directory', { path: input.cwd }),
-    );
   const isOneTime = tool_call.tool_call_id?.startsWith(ONE_TIME_PREFIX);
   return {
     title,
     reason: reason === title ? undefined : reason,
-    description,
+    description: summary && reason === undefined ? t(`messages.permissionSummary.${summary.name}Body`) : undefined,
+    directory: wordDirectory(content.directory ?? (summary && asText(input.cwd)), t),
     operationKind: summary?.operationKind ?? OPERATIONS.get(tool_call.kind) ?? 'tool',
     detail: describeInput(input, t),
     ...(own_tool && { ...describeOwnTool(own_tool, input, t), reason: undefined }),

@@ -36,7 +36,7 @@ export function readQuestionFlags(
   };
 }
 
-/** Nothing while a question is still open. */
+/** Nothing while a question is still open that needs an answer. */
 export function toAskAnswers(
   questions: readonly AskQuestion[],
   states: Readonly<Record<number, QuestionAnswerState>>,
@@ -46,5 +46,5 @@ export function toAskAnswers(
     const typed = otherSelected ? other.trim() : '';
     return { ...(id && { id }), question, labels: typed ? [...labels, typed] : labels };
   });
-  return answers.every(({ labels }) => labels.length > 0) ? answers : undefined;
+  return answers.every(({ labels }, index) => labels.length > 0 || questions[index]?.is_optional) ? answers : undefined;
 }

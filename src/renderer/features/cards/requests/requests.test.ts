@@ -69,7 +69,8 @@ test('options are worded, and those of Codex last for one request', () => {
   assert.deepEqual(describeAcpPermission(acp, t), {
     title: 'Local operation needs approval',
     reason: 'Why',
-    description: 'Working directory: /w',
+    description: undefined,
+    directory: 'Working directory: /w',
     operationKind: 'execute',
     detail: { label: 'Command:', text: 'ls' },
     options: [
@@ -111,7 +112,7 @@ test('all that a tool will be sent is told, in our own words where the tool is o
     { call_id: 'a', own_tool: 'generate_media', title: 'generate_media', options },
     t,
   );
-  assert.deepEqual([order.title, labelsOf(order)], ['Order a picture', ['Yes, allow always']]);
+  assert.deepEqual([order.title, labelsOf(order)], ['Order a picture', ['Yes, always allow pictures and videos']]);
   assert.match(String(order.description), /costs money/);
   const deletion = describeOwnTool('delete_task', { takesFiles: true }, t);
   assert.match(String(deletion.description), /conversations .+ Files kept with a chat/);
