@@ -98,10 +98,13 @@ export function wordDirectory(path: string | undefined, t: TFunction): string | 
   return path && t('messages.permissionSummary.directory', { path });
 }
 
-/** What a surface that shows plain text says of a file which the agent names without its lines. */
 interface ScopeWords {
+  /** Where a command runs. */
   directory: string | undefined;
+  /** Of a file that the agent names without its lines. */
   untoldChange: string;
+  /** Shortens the path of a file. */
+  nameFile?(path: string): string;
 }
 
 /** All that a "yes" covers, as plain text: the command with its folder, each file with its lines, or the whole input. */
@@ -112,8 +115,8 @@ export function tellScope(content: PermissionContent, words: ScopeWords): string
   const changes = file_changes.map(({ old_name, file_name, file_diff }) => {
     // The lines before the first "@@" repeat the name.
     const lines = file_diff.includes('\n@@') ? file_diff.slice(file_diff.indexOf('\n@@') + 1).trimEnd() : '';
-    const name = old_name ? `${old_name} → ${file_name}` : file_name;
-    return [name, lines || (file_diff === '' && words.untoldChange)].filter(Boolean).join('\n');
+    const names = [old_name, file_name].flatMap((path) => (path ? (words.nameFile?.(path) ?? path) : []));
+    return [names.join(' → '), lines || (file_diff === '' && words.untoldChange)].filter(Boolean).join('\n');
   });
   const reason = input.includes(description) ? '' : description;
   return [reason, input, words.directory, ...changes].filter(Boolean).join('\n');

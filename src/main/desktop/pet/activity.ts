@@ -1,5 +1,6 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { Confirmation } from '../../../common/records/confirmation.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
 import type { ResponseStreamEvent } from '../../../common/records/stream.ts';
 import type { TurnCompletedEvent } from '../../../common/records/turn.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
@@ -20,7 +21,7 @@ const TURN_ENDS = new Map<unknown, 'turn-stopped' | 'turn-failed'>([
 
 export interface OpenRequest {
   conversationId: string;
-  conversationName?: string;
+  conversation?: Conversation;
   confirmation: Confirmation;
 }
 
@@ -50,10 +51,9 @@ export function watchActivity({ ear, listRunning, onEvent, onRequests }: Activit
       .catch(() => []);
     if (open.length > 0) {
       const conversation = await ipcBridge.conversation.get.invoke({ id: conversationId }).catch(() => undefined);
-      const place = { conversationId, conversationName: conversation?.name };
       requests.set(
         conversationId,
-        open.map((confirmation) => ({ ...place, confirmation })),
+        open.map((confirmation) => ({ conversationId, conversation, confirmation })),
       );
     } else if (!requests.delete(conversationId)) return;
     if (!isStopped) onRequests([...requests.values()].flat());

@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next';
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { absoluteToRelativePath } from '../../../common/api/workspace.ts';
 import { showDirectionSigns } from '../../../common/direction-signs.ts';
 import {
   describeToolPermission,
@@ -47,12 +48,13 @@ export function offerMenu({ size, dnd }: { size: number; dnd: boolean }, actions
 
 /** A question, a form, a price, a plan or what our own tools ask needs more than the bubble can show, and so only leads to its conversation. */
 export function offerRequest(
-  { conversationId, conversationName, confirmation }: OpenRequest,
+  { conversationId, conversation, confirmation }: OpenRequest,
   openChat: (id: string) => void,
   t: TFunction,
 ): Offer {
   const { title, reason, directory, options } = describeToolPermission(confirmation, t);
-  const request = { kind: 'request', asker: conversationName } as const;
+  const command = textOf(confirmation.raw_input?.command);
+  const request = { kind: 'request', asker: conversation?.name } as const;
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
   const isLong = reason?.trim().includes('\n');
   if (
@@ -72,8 +74,11 @@ export function offerRequest(
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
-  const scope = tellScope(confirmation, { directory, untoldChange: t('messages.permissionSummary.untoldChange') });
-  const command = textOf(confirmation.raw_input?.command);
+  const scope = tellScope(confirmation, {
+    directory,
+    untoldChange: t('messages.permissionSummary.untoldChange'),
+    nameFile: (path) => absoluteToRelativePath(path, conversation?.extra.workspace ?? ''),
+  });
   return {
     ...request,
     title: showDirectionSigns(wordTitle(title, command, t)),
