@@ -88,6 +88,20 @@ test('a file is written only after it was allowed, and a request is answered onc
   assert.match(await messages.getByTestId('diff-view').innerText(), /^\+yes$/m);
 });
 
+for (const { choice, answer } of [
+  { choice: 'Reject', answer: 'Quince' },
+  { choice: 'Allow once', answer: 'I wrote a.txt.' },
+]) {
+  test(`what was typed beside "${choice}" stays out of the composer`, async () => {
+    await openChat();
+    await view.send('write a.txt no');
+    await messages.getByLabel(/instead/).fill('say Quince');
+    await button(choice).click();
+    await messages.getByText(answer, { exact: true }).waitFor();
+    assert.equal(await view.input.inputValue(), '');
+  });
+}
+
 test('a restored request has one card, which goes when the request is answered elsewhere', async () => {
   const chat = await openChat();
   await view.send('write b.txt hello');

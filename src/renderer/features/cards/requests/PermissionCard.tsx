@@ -14,7 +14,7 @@ import { Details } from '../parts/Disclosure.tsx';
 import { Label, Note } from '../parts/marks.tsx';
 import { listFacts } from './facts.ts';
 import { ProposedChange } from './ProposedChange.tsx';
-import { RefusalReason } from './RefusalReason.tsx';
+import { RefusalReason, useReason } from './RefusalReason.tsx';
 import { RequestFacts } from './RequestFacts.tsx';
 import styles from './requests.module.css';
 import { useAnswer } from './use-answer.ts';
@@ -32,12 +32,12 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
   /** Absent where there is nothing to explain. */
-  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown> };
+  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown>; plainValue?: string };
 }
 
 export function PermissionCard(props: PermissionCardProps) {
   const { requestKey, testIdPrefix, reason, description, operationKind, directory, detail } = props;
-  const { command, changes, input, tool, onConfirm, children } = props;
+  const { command, changes, input, tool, onConfirm, refusal, children } = props;
   const { t } = useTranslation();
   const isToldOtherwise = Boolean(children || changes?.length || (command && operationKind === 'execute'));
   const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
@@ -46,6 +46,14 @@ export function PermissionCard(props: PermissionCardProps) {
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
   const arm = useArmed(requestKey);
+  const [typed, , reply] = useReason(refusal?.requestId ?? '');
+
+  /** What was typed beside the buttons goes along with a "no", and is beside the point after a "yes". */
+  function confirm(value: string): Promise<void> {
+    return reply(() =>
+      refusal && value === refusal.plainValue && typed.trim() ? refusal.onRefuse(typed) : onConfirm(value),
+    );
+  }
 
   return (
     <section
@@ -109,16 +117,14 @@ export function PermissionCard(props: PermissionCardProps) {
                 disabled={isSending}
                 loading={isSending && answer.choice === id && { icon: <Spinner /> }}
                 data-testid={`${testIdPrefix}-option-${value || `option_${index}`}`}
-                {...arm(() => answer.send(id, () => onConfirm(value)))}
+                {...arm(() => answer.send(id, () => confirm(value)))}
               >
                 {label}
               </Button>
             ))}
             {options.length === 0 && <p className={card.secondary}>{t('messages.noOptionsAvailable')}</p>}
           </div>
-          {props.refusal && (
-            <RefusalReason {...props.refusal} onSend={(request) => void answer.send('reason', request)} />
-          )}
+          {refusal && <RefusalReason {...refusal} onSend={(request) => void answer.send('reason', request)} />}
         </fieldset>
       )}
       {answer.phase === 'failed' && (

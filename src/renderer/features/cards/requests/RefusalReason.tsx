@@ -7,7 +7,7 @@ import card from '../parts/card.module.css';
 import { createBegunAnswer } from './begun-answer.ts';
 import styles from './requests.module.css';
 
-const useReason = createBegunAnswer('', {
+export const useReason = createBegunAnswer('', {
   key: 'orvel.refusal-reasons',
   read: (left) => asText(left) ?? '',
   toText: (reason) => reason,

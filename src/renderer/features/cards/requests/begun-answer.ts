@@ -33,7 +33,8 @@ export function createBegunAnswer<State>(initial: State, writing?: Writing<State
     },
     () => [written, secret].some((answers) => Object.keys(answers.get()).length > 0),
   );
-  const replied = new Set<string>();
+  /** The requests that this window is answering, with what gives the words back should that fail. */
+  const replied = new Map<string, () => void>();
   let isFollowing = false;
 
   function follow(): void {
@@ -41,8 +42,11 @@ export function createBegunAnswer<State>(initial: State, writing?: Writing<State
     isFollowing = true;
     ipcBridge.conversation.confirmation.remove.on(({ conversation_id, id }) => {
       const begun = written.get()[id];
-      const text = begun && !replied.has(id) ? writing?.toText(begun) : '';
-      if (text) updateSendBoxDraft(conversation_id, ({ content }) => ({ content: appendDraftText(content, text) }));
+      const text = begun && writing?.toText(begun);
+      const giveBack = () =>
+        text && updateSendBoxDraft(conversation_id, ({ content }) => ({ content: appendDraftText(content, text) }));
+      if (replied.has(id)) replied.set(id, giveBack);
+      else giveBack();
       for (const answers of [written, secret]) drop(answers, id);
     });
   }
@@ -55,10 +59,11 @@ export function createBegunAnswer<State>(initial: State, writing?: Writing<State
 
     async function reply(send: () => Promise<unknown>): Promise<void> {
       // The end of the request is told before its answer comes.
-      replied.add(requestId);
+      replied.set(requestId, () => {});
       try {
         await send();
       } catch (error) {
+        replied.get(requestId)?.();
         replied.delete(requestId);
         throw error;
       }

@@ -29,7 +29,7 @@ export function ToolPermissionCard({ message }: { message: ChatMessage<'permissi
       onConfirm={(value) =>
         ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(content, value) })
       }
-      refusal={isMediaQuote(content) ? undefined : refusalOf(call)}
+      refusal={isMediaQuote(content) ? undefined : refusalOf(call, 'cancel')}
     >
       {isMediaQuote(content) && <MediaQuoteDetails quote={content.raw_input} />}
     </PermissionCard>
@@ -55,13 +55,14 @@ export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permi
       requestKey={requestKey}
       testIdPrefix="message-acp-permission"
       onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}
-      refusal={refusalOf(call)}
+      refusal={refusalOf(call, content.options?.find(({ kind }) => kind === 'reject_once')?.option_id)}
     />
   );
 }
 
-function refusalOf(call: { conversation_id: string; call_id: string; msg_id: string }) {
+/** `plainValue` is that of the button which refuses without a word. */
+function refusalOf(call: { conversation_id: string; call_id: string; msg_id: string }, plainValue?: string) {
   const onRefuse = (reason: string) =>
     ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { value: 'cancel', reason } });
-  return { requestId: call.call_id, onRefuse };
+  return { requestId: call.call_id, onRefuse, plainValue };
 }
