@@ -165,6 +165,24 @@ test('a permission is asked in the chat and taken only from the user whose turn 
   await bot.waitForText(/I left b.txt alone/);
 });
 
+test('who asked in a chat gets what came of it after a window had refused a step and said what to do instead', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'say First ; write a.txt pear' });
+  await bot.readMessage(/Write a.txt/);
+  const [conversation] = await bot.listConversations();
+  const path = `/api/conversations/${conversation?.id}/confirmations`;
+  const [request] = await bot.getBackend().call<Confirmation[]>('GET', path);
+  const data = { value: 'cancel', reason: 'write b.txt plum' };
+  await bot.getBackend().call('POST', `${path}/${request?.id}/confirm`, { data });
+  await bot.readMessage(/Write b.txt/);
+  bot.write({ text: 'yes' });
+  assert.match(await bot.waitForText(/I wrote b.txt/), /^First/);
+  assert.equal(
+    bot.posts.some(({ text }) => text.includes('was stopped')),
+    false,
+  );
+});
+
 test("who writes while a window's request waits for its answer is told so, once, and answered after it", async () => {
   await using bot = await startPairedBot();
   bot.write({ text: 'say hello' });

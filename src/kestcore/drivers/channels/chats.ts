@@ -26,7 +26,7 @@ const INTERRUPTED = 'The answer was interrupted because Orvel Rure stopped. Writ
 interface Work {
   user: UserRow;
   message: IncomingMessage;
-  turn?: { conversationId: string; turnId: string };
+  turn?: { conversationId: string; turnId: string; saidBefore?: string };
   /** What is left to send of the answer. */
   parts?: string[];
 }
@@ -206,14 +206,22 @@ export function createChats(context: ChannelContext, send: Send) {
           // The user was revoked, or said "stop", in the very moment in which the turn began.
           if (signal.aborted) sessions.cancel(conversationId, turnId);
         },
+        onCorrected(turnId) {
+          const saidBefore = work.turn && wordAnswer(work.turn, '');
+          save(work, { turn: { conversationId, turnId, saidBefore } });
+        },
       },
     );
     const remark = outcome.state === 'error' ? outcome.error.message : outcome.state === 'stopped' ? STOPPED : '';
-    return wordAnswer({ conversationId, turnId }, remark) || 'The assistant finished without a word.';
+    return (
+      wordAnswer({ conversationId, turnId, saidBefore: work.turn?.saidBefore }, remark) ||
+      'The assistant finished without a word.'
+    );
   }
 
-  function wordAnswer({ conversationId, turnId }: NonNullable<Work['turn']>, remark: string): string {
-    return [withoutThinking(readReply(messages, conversationId, turnId)), remark].filter(Boolean).join('\n\n');
+  function wordAnswer({ conversationId, turnId, saidBefore }: NonNullable<Work['turn']>, remark: string): string {
+    const said = withoutThinking(readReply(messages, conversationId, turnId));
+    return [saidBefore, said, remark].filter(Boolean).join('\n\n');
   }
 
   /** Stops serving these users at once: their turns end, and what waits is dropped. */

@@ -82,9 +82,9 @@ export function createPost(parts: PostParts) {
     }
   }
 
-  async function goOnAfter({ conversationId, outcome }: TurnEnd): Promise<void> {
+  async function goOnAfter({ conversationId, isStop }: TurnEnd): Promise<void> {
     // A letter that was still under way would start again what the user has just stopped.
-    if (outcome.state === 'stopped') waiting.removeOf(conversationId);
+    if (isStop) waiting.removeOf(conversationId);
     await deliverNext(conversationId);
   }
 

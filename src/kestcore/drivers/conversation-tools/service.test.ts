@@ -141,6 +141,26 @@ test('a message reaches only a mentioned conversation, waits while that is busy,
   assert.match(lastResultOf(mine), /switched messages between conversations off/);
 });
 
+for (const { name, goOn } of [
+  { name: 'another order', goOn: ['confirm', { value: 'cancel', reason: 'Do that instead' }] },
+  { name: 'a new start of its agent', goOn: ['restart'] },
+] as const) {
+  test(`a message that waits for a busy conversation outlasts ${name}`, async () => {
+    using mine = await startProviderStub();
+    using theirs = await startProviderStub();
+    const [from, to] = [await openChat(mine), await openChat(theirs, 'Notes', 'default')];
+    theirs.reply({ toolCalls: [write('a.md', 'one')] });
+    await to.send('Work');
+    const request = await to.waitForRequest();
+    mine.reply(tell(to.id, 'Hello'));
+    await from.talk('Greet them', { sessions: [{ id: to.id }] });
+    if (goOn[0] === 'confirm') await to.confirm(request, goOn[1]);
+    else await to.call('POST', '/runtime/restart');
+    await waitFor('the message', async () => /KEST_SESSION_MESSAGE.*Hello/.test(JSON.stringify(await to.rows())));
+    await waitFor('the last turn', async () => !(await to.read()).runtime?.is_processing);
+  });
+}
+
 test('messages that wait for a busy conversation outlast a crash, and arrive once and in order', async () => {
   using folder = createTemporaryFolder();
   using mine = await startProviderStub();

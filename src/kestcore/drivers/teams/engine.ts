@@ -106,7 +106,7 @@ export function createEngine(parts: TeamParts, teamId: string) {
     return { senderName: nameOf(slotId), senderAgentType, senderConversationId };
   }
 
-  function noteEnd(slot: StoredSlot, { turnId, outcome }: TurnEnd): void {
+  function noteEnd(slot: StoredSlot, { turnId, outcome, nextTurnId }: TurnEnd): void {
     const { slot_id: slotId, conversation_id } = slot;
     const turn = ledger.findSlot(slotId)?.turn;
     if (turn?.id !== turnId) return;
@@ -129,6 +129,8 @@ export function createEngine(parts: TeamParts, teamId: string) {
       events: [
         { type: 'runtime', slotId, status },
         { type: 'turnEnded', slotId, hasFailed },
+        // What the user wants instead of a refused step goes before all mail.
+        ...(nextTurnId ? [{ type: 'turnOpened', slotId, turnId: nextTurnId, entries: [] } as const] : []),
       ],
       letters,
     });

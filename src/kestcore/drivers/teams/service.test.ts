@@ -209,6 +209,20 @@ test('a message that is sent again under its name reaches its member once', asyn
   assert.deepEqual(await team.listReplies('Ann'), ['Done']);
 });
 
+test('what to do instead of a refused step reaches a leader for whom a report waits', async () => {
+  await using team = await openTeam();
+  const { conversation_id } = team.slot('Lead');
+  const lead = backend.join(await call<ApiConversation>('GET', `/api/conversations/${conversation_id}`));
+  await team.send('Lead', `${mailTo('Ann', 'say Done')} ; write a.txt pear`);
+  const request = await lead.waitForRequest();
+  await waitFor('the report', async () =>
+    (await team.listMail()).some((mail) => mail.msg_type === 'idle_notification'),
+  );
+  await lead.confirm(request, { value: 'cancel', reason: 'say Quince' });
+  await team.waitUntilDone();
+  assert.deepEqual((await team.listReplies('Lead')).slice(-2), ['Quince', 'Noted.']);
+});
+
 test('an interruption goes first, and the queue follows', async () => {
   await using team = await openTeam();
   for (const text of ['wait', 'say one', 'say two']) await team.send('Ann', text);

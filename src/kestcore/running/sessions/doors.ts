@@ -18,7 +18,9 @@ export interface TurnEnd {
   /** Of the message that began the turn. */
   origin: Origin;
   outcome: Outcome;
-  /** The turn that has already begun for a message that came too late for this one. Without it all is idle. */
+  /** The user wants the work to end. They don't when they say what to do instead, or start the agent anew. */
+  isStop: boolean;
+  /** The turn that has already begun for a message that this one did not take. Without it all is idle. */
   nextTurnId?: string;
 }
 

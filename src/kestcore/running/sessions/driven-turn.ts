@@ -12,14 +12,16 @@ interface DriveOptions {
   /** Another turn goes first. */
   onWaiting?(): void;
   onBegin?(turn: { turnId: string; messageId: string }): void;
+  /** The user has refused a step and said what to do instead, which is done in this turn. */
+  onCorrected?(turnId: string): void;
 }
 
-/** Sends a message as soon as the conversation is free, and resolves at the end of its turn. */
+/** Sends a message as soon as the conversation is free, and resolves at the end of its turn or the last correction. */
 export async function driveTurn(
   sessions: Pick<SessionService, 'send' | 'onTurnEnded'>,
   conversationId: string,
   draft: Draft,
-  { signal, onWaiting, onBegin }: DriveOptions,
+  { signal, onWaiting, onBegin, onCorrected }: DriveOptions,
 ): Promise<TurnEnd> {
   for (;;) {
     signal.throwIfAborted();
@@ -41,10 +43,16 @@ export async function driveTurn(
     if (sent) onBegin?.({ turnId: sent.turn_id, messageId: sent.msg_id });
     else onWaiting?.();
     // Refused, it waits for the end of any turn and tries again.
-    const findEnd = () => ends.find(({ turnId }) => !sent || turnId === sent.turn_id);
-    while (!findEnd()) await untilAborted(heard.promise, signal);
-    const end = findEnd();
-    if (sent && end) return end;
+    let awaitedId = sent?.turn_id;
+    const findEnd = () => ends.find(({ turnId }) => !awaitedId || turnId === awaitedId);
+    for (let end = findEnd(); awaitedId || !end; end = findEnd()) {
+      if (!end) await untilAborted(heard.promise, signal);
+      else if (end.outcome.state !== 'stopped' || !end.nextTurnId) return end;
+      else {
+        awaitedId = end.nextTurnId;
+        onCorrected?.(awaitedId);
+      }
+    }
   }
 }
 

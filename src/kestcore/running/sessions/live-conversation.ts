@@ -17,6 +17,7 @@ import { setUserMessageStatus, storeUserMessage, type UserMessage } from './turn
 
 // Time for an agent to write its own history down before its process is ended.
 const WIND_DOWN_MS = 500;
+const REFUSAL_GRACE_MS = 2_000;
 
 export const IDLE: ConversationRuntimeState = {
   state: 'idle',
@@ -95,6 +96,16 @@ export function createLiveConversation(context: SessionContext, connections: Con
     return { turn_id: receiver.id, runtime: describe(), msg_id: message.id };
   }
 
+  /** Ends the turn, within which the user has refused a step, and begins the next one with what they want instead. */
+  async function correct(refused: Turn, message: UserMessage): Promise<void> {
+    userSpokeAtMs = Date.now();
+    refused.keepForNext(message);
+    // Codex ends its turn by itself: it would lose a message sent into it, but keeps what it runs in the background.
+    if (describe().supports_midturn_delivery) await allowTime(turnsEnded, REFUSAL_GRACE_MS);
+    // Others would go on without knowing what is wanted.
+    if (turn === refused) refused.cancel({ isCorrection: true });
+  }
+
   /** What an agent does by itself is a turn like any other: stored, shown, and ended by Stop. */
   function findListener(): TurnListener | undefined {
     const session = agent.getSession();
@@ -132,6 +143,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
             turnId: next.id,
             origin,
             outcome,
+            isStop: !next.goesOn() && !halting,
             nextTurnId: turn?.id,
           });
         }
@@ -143,16 +155,23 @@ export function createLiveConversation(context: SessionContext, connections: Con
   function complete(ended: Turn, state: Outcome['state'], unread: UserMessage[]): void {
     turn = undefined;
     agent.keepAlive();
-    const goesOn = state !== 'error' && !ended.isStopping();
+    const goesOn = state !== 'error' && ended.goesOn();
     const [message, ...following] = goesOn ? unread : [];
     for (const dropped of goesOn ? [] : unread) setUserMessageStatus(context, id, dropped.id, 'error');
     if (message) setUserMessageStatus(context, id, message.id, 'finish');
     const end = describeEnd(ended, state);
     closer.close(ended.id, ended.getWriteFailure());
     flush();
-    context.broadcast('turn.completed', end);
-    conversations.touch(id);
-    if (!message) return;
+    try {
+      if (message) beginWaiting(message, following);
+    } finally {
+      // Told that it is idle, a window would send what waits in its queue.
+      context.broadcast('turn.completed', { ...end, runtime: describe() });
+      conversations.touch(id);
+    }
+  }
+
+  function beginWaiting(message: UserMessage, following: UserMessage[]): void {
     const next = openTurn();
     messages.update(id, message.id, { backend_turn_id: next.id });
     begin(next, message, following);
@@ -218,9 +237,9 @@ export function createLiveConversation(context: SessionContext, connections: Con
     optionChanges,
     describe,
     send,
+    correct,
     halt,
     getTurn: () => turn,
-    awaitTurn: () => turnsEnded,
     getHalting: () => halting,
     getUserSpokeAtMs: () => userSpokeAtMs,
   };

@@ -5,7 +5,6 @@ import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignI
 import type { Database } from '../../base/database/database.ts';
 import { ApiError, ConversationBusyError } from '../../base/errors.ts';
 import type { Lifetime } from '../../base/start.ts';
-import { allowTime } from '../../base/waiting.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
@@ -34,8 +33,6 @@ export type { Reply } from './requests/open-request.ts';
 export { RETRYING } from './transcript/row-changes.ts';
 export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
-
-const REFUSAL_GRACE_MS = 2_000;
 
 type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> &
   Pick<Lifetime, 'wasClosed'> & { database: Database };
@@ -168,15 +165,11 @@ export function startSessionService(parts: SessionParts) {
 
   /** Refuses a request, and tells the agent what to do instead. */
   async function correct(id: string, requestId: string, content: string): Promise<void> {
+    const message = await resolveDraft(context, id, { content });
     const live = peek(id);
     const turn = live?.getTurn();
     answer(id, requestId, 'cancel');
-    // Codex ends its turn by itself: it would lose a message sent into it, but keeps what it runs in the background.
-    if (live?.describe().supports_midturn_delivery) await allowTime(live.awaitTurn(), REFUSAL_GRACE_MS);
-    // Others would go on without knowing what is wanted.
-    turn?.cancel();
-    await live?.awaitTurn();
-    await send(id, { content });
+    if (turn) await live?.correct(turn, message);
   }
 
   /** For a tool of the backend that needs the user's consent, whatever mode the agent is in. */

@@ -197,6 +197,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   }
 
   function cancel(by: Cut = {}): void {
+    // Who stops it now wants nothing instead, either.
+    if (!by.isCorrection) cut.isCorrection = false;
     if (stopping.signal.aborted) return;
     cut = by;
     stopping.abort();
@@ -220,6 +222,13 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     steering.send(prompted, message);
   }
 
+  /** For the next turn, which begins before anybody else hears of this one's end. */
+  function keepForNext(message: UserMessage): void {
+    transcript.endBlock();
+    storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
+    steering.send(undefined, message);
+  }
+
   return {
     id,
     run: (message: UserMessage) => seeThrough(converse(message)),
@@ -231,8 +240,11 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     },
     cancel,
     steer,
+    keepForNext,
     requests,
     isStopping: () => stopping.signal.aborted,
+    /** What the user has said in it still counts. */
+    goesOn: () => !stopping.signal.aborted || cut.isCorrection === true,
     /** Why rows of this turn are missing in the database. */
     getWriteFailure: () => writeFailure,
   };
