@@ -156,6 +156,12 @@ for (const { version, codes } of [
   });
 }
 
+test('a mode that Gemini tells as a piece of its reply is shown as its mode, and not in the reply', async () => {
+  const chat = await backend.openChat();
+  const { text } = await chat.talk('say [MODE_UPDATE] yolo ; say Hello');
+  assert.deepEqual([text, (await chat.read()).extra.session_mode], ['Hello', 'yolo']);
+});
+
 test('Codex’s attempts to reconnect become one tip for each request', async () => {
   const chat = await backend.openChat();
   await chat.send('reconnect 1 ; reconnect 2 ; reconnect 1 ; wait');

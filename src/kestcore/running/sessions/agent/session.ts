@@ -29,6 +29,7 @@ import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
 import { createReports } from './reports.ts';
+import { hearSpokenMode } from './spoken-mode.ts';
 import { noteSurroundings } from './surroundings.ts';
 import { applyWishes, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
@@ -96,7 +97,8 @@ export async function startAgentSession(
   });
   starting.defer(terminals.killAll);
 
-  function update(change: SessionUpdate): void {
+  function update(reported: SessionUpdate): void {
+    const change = hearSpokenMode(reported);
     if (context.doors.warden.isAside(change)) return;
     options.observe(change);
     liveFiles.observe(change);
