@@ -106,6 +106,15 @@ for (const agent of REAL_AGENTS) {
       assert.equal((await chat.outcomeOf(sent)).state, 'ai_waiting_input');
     });
 
+    await t.test('"/plan" says whether it now plans', { skip: agent.id !== 'codex' }, async () => {
+      const told: unknown[] = [];
+      for (const _time of ['on', 'off']) {
+        const { turn_id } = await chat.talk('/plan');
+        told.push(...chat.framesOf('tips', turn_id).map(({ data }) => data.code));
+      }
+      assert.deepEqual(told, ['PLAN_MODE_ON', 'PLAN_MODE_OFF']);
+    });
+
     await t.test('after a restart it resumes its session, and the replayed history adds no row', async () => {
       const rowCount = (await chat.rows()).length;
       await chat.call('POST', '/runtime/restart');

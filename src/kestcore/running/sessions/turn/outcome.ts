@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import type { PromptResponse, StopReason, Usage } from '@agentclientprotocol/sdk/unstable';
+import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import type { ApiConversation } from '../../../../common/records/conversation.ts';
 import { withoutUploadSuffix } from '../../../../common/records/file.ts';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
@@ -70,6 +71,20 @@ export function unreadablePictureTip(path: string): TipsMessageContent {
     params: { name },
     content: `${name} could not be opened, so the model does not see it. It may be damaged, far too large, or of another format than its name says. Save it anew as a PNG or JPEG and attach that.`,
   };
+}
+
+/** For a command that only switches Codex's planning on or off, as nothing else shows which holds. */
+export function planModeTip(
+  before: readonly ConfigOption[],
+  now: readonly ConfigOption[],
+): TipsMessageContent | undefined {
+  const [former, present] = [before, now].map(
+    (options) => options.find(({ id }) => id === 'collaboration_mode')?.current_value,
+  );
+  if (!former || !present || present === former) return undefined;
+  return present === 'plan'
+    ? { type: 'info', code: 'PLAN_MODE_ON', content: 'Plan mode is on. To switch it off, enter /plan again.' }
+    : { type: 'info', code: 'PLAN_MODE_OFF', content: 'Plan mode is off.' };
 }
 
 /** For a turn in which the agent said nothing, with the likeliest reason. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
+import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import type { TipErrorInfo } from '../../../../common/records/tip.ts';
 import { agentFailure, describeFailure, withSignInHint } from '../../../base/acp/service.ts';
 import { allowTime, type Patience, startPatience, untilAborted } from '../../../base/waiting.ts';
@@ -19,6 +20,7 @@ import {
   emptyTurnTip,
   FORCED_STOP_TIP,
   type Outcome,
+  planModeTip,
   toBreakdown,
 } from './outcome.ts';
 import { buildPrompt } from './prompt.ts';
@@ -58,6 +60,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   const steering = createSteering(context, conversationId, transcript.addTip);
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
+  let optionsBefore: readonly ConfigOption[] = [];
   let cut: Cut = {};
   let writeFailure: TipErrorInfo | undefined;
   let patience: Patience | undefined;
@@ -123,6 +126,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       start();
       session.reports.tellVersion(session.connection.handshake.agentInfo);
       prompted = session;
+      optionsBefore = session.options.list();
       session.setListener(listener);
       session.reports.requestBegan(session.options, launchable.conversation.model?.model);
       patience?.stop();
@@ -182,7 +186,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       const { stopReason } = outcome.answer;
       const tip = transcript.hasOutput()
         ? cutShortTip(stopReason)
-        : emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint);
+        : (planModeTip(optionsBefore, session?.options.list() ?? []) ??
+          emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint));
       if (tip) transcript.addTip(tip);
     }
     if (cut.tip) transcript.addTip(cut.tip);
