@@ -9,6 +9,8 @@ import type { Entry } from './journal.ts';
 import { modeOf } from './options.ts';
 
 const READ = 'read:';
+/** Before the path of a folder whose files may be listed, but not read. */
+const NAMES = `${READ}names:`;
 const ALWAYS = 'messages.confirmation.yesAllowAlways';
 const ALWAYS_WRITE = 'codex.permissions.file_write.allow_always_desc';
 
@@ -21,7 +23,8 @@ export async function needsPermission(reach: Reach, entries: readonly Entry[]): 
   const isEditInWorkspace = reach.type === 'edit' && reach.isInWorkspace;
   if (isEditInWorkspace && choices.length > 0 && modeOf(entries) === 'auto_edit') return false;
   const granted = readGrants(entries);
-  return !choices.some(({ grants }) => grants.every((grant) => granted.has(grant)));
+  const isGranted = (grant: string) => granted.has(grant) || granted.has(grant.replace(NAMES, READ));
+  return !choices.some(({ grants }) => grants.every(isGranted));
 }
 
 /** Whoever goes back to the mode that asks wants to be asked, also about what was once allowed for good. */
@@ -55,7 +58,7 @@ async function lastingChoices(reach: Reach): Promise<Choice[]> {
   const always = (name: string, ...grants: string[]): Choice[] => [{ optionId: 'proceed_always', kind, name, grants }];
   switch (reach.type) {
     case 'read':
-      return always(ALWAYS, grantToRead(reach.path));
+      return always(ALWAYS, reach.onlyNames ? NAMES + reach.path : grantToRead(reach.path));
     case 'edit':
       // Shells, Git and the desktop start what the settings in the home folder name.
       if (reach.isHomeSetting || (await steersCommands(reach.path))) return [];

@@ -58,7 +58,7 @@ export const listDirectoryTool = defineTool(
     const { shown, place } = await locate(workspace, given);
     return {
       title: `List ${shown}`,
-      reach: { type: 'read', ...place },
+      reach: { type: 'read', ...place, onlyNames: true },
       async run() {
         const entries = await readdir(place.path, { withFileTypes: true });
         const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();

@@ -42,7 +42,7 @@ export const searchTool = defineTool(
 
     return {
       title: `Search ${shown} for ${pattern || glob || 'files'}`,
-      reach: { type: 'read', ...place },
+      reach: { type: 'read', ...place, onlyNames: !regularExpression },
       async run() {
         const results: string[] = [];
         const isFolder = (await stat(place.path)).isDirectory();

@@ -16,7 +16,7 @@ export interface ToolContext {
 
 /** What an operation would touch; the permission rules decide from it. Paths are real ones. */
 export type Reach =
-  | { type: 'read' | 'edit'; path: string; isInWorkspace: boolean; isHomeSetting?: boolean }
+  | { type: 'read' | 'edit'; path: string; isInWorkspace: boolean; isHomeSetting?: boolean; onlyNames?: boolean }
   | { type: 'command'; command: string; workspace: string }
   | { type: 'mcp'; server: string; tool: string };
 

@@ -104,6 +104,23 @@ test('"always" for a file outside the workspace covers no other one', async () =
   assert.equal(session.asked.length, 2);
 });
 
+test('"always" for listing a folder does not let its files be searched, which in turn covers the list', async () => {
+  const session = await engine.open();
+  const path = dirname(session.cwd);
+  const [list, search] = [
+    { name: 'ListDirectory', input: { path } },
+    { name: 'Search', input: { path, pattern: 'password', glob: 'none' } },
+  ];
+  session.decide = () => 'proceed_always';
+  await session.call(list, { name: 'Search', input: { path, glob: 'none' } }, search, search);
+  assert.equal(session.asked.length, 2);
+
+  const other = await engine.open();
+  other.decide = () => 'proceed_always';
+  await other.call(search, list);
+  assert.equal(other.asked.length, 1);
+});
+
 test('files that are written unasked do not make a repository, whose configuration Git would run', async () => {
   const session = await engine.open();
   await session.set('mode', 'auto_edit');
