@@ -8,6 +8,8 @@ test('only a call that is plainly one of our tools goes unasked', () => {
   for (const [expected, title, kind, rawInput, toolName, claudeName] of [
     [true, 'mcp__team__send', 'other', {}],
     [true, 'mcp.team.send', 'execute', { server: 'team' }],
+    [true, 'team: send', 'execute', { server: 'team', tool: 'send' }],
+    [false, 'team: send', 'other', { tool: 'send' }],
     [true, 'Approve MCP tool call', undefined, { server_name: 'team', request }],
     [false, 'Approve MCP tool call', undefined, { server_name: 'other', request }],
     [false, 'mcp__other__delete', 'other', { server_name: 'team', request }],

@@ -56,6 +56,8 @@ function isCallOf({ server, names }: NamedTools, call: ToolCallUpdate): boolean 
         `${server.name}/${tool}`,
         `${server.name}_${tool}`,
       ].includes(written) ||
+      // Codex, which gives both apart as well. A model that has a say in the title may not have one there.
+      (written === `${server.name}: ${tool}` && input.server === server.name && input.tool === tool) ||
       (written === CODEX_APPROVAL_TITLE && isCodexApproval(input, server.name, tool)) ||
       // Gemini puts the arguments into the title, and the server's name only into the call's id.
       (written.startsWith(`${tool}(`) && toolCallId.startsWith(`mcp_${server.name}_${tool}__`)),
