@@ -32,23 +32,6 @@ function ask(request: Partial<Confirmation>, place?: Parameters<typeof followReq
   return { requests, replies, said, open };
 }
 
-test('a permission that nobody answers is denied after ten minutes, and a late "yes" allows nothing', (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const { requests, replies, said } = ask({ description: 'rm a.txt' });
-  using _ = requests;
-
-  // In steps, since one timer sets the next.
-  const pass = (minutes: number) => {
-    for (let seconds = 0; seconds < 60 * minutes; seconds += 5) t.mock.timers.tick(5_000);
-  };
-  pass(9);
-  assert.deepEqual(replies, []);
-  pass(1);
-  assert.equal(requests.take('yes'), false);
-  assert.deepEqual(replies, ['cancel']);
-  assert.match(said.join('|'), /rm a\.txt.*\|There was no answer/s);
-});
-
 test('what is too long to be read in a chat can be refused there, but not allowed', () => {
   for (const request of [
     { title: 'Write index.html', action: 'edit', command_type: 'x'.repeat(30_000) },

@@ -2,11 +2,9 @@ import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { tellScope } from '../../../../common/permission-request.ts';
 import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/records/confirmation.ts';
 import { errorMessage } from '../../../../common/values.ts';
-import { type Patience, startPatience } from '../../../base/waiting.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
 import { toCodeBlock } from './text.ts';
 
-const PATIENCE_MS = 10 * 60_000;
 /** A few messages. More would fill the chat, and platforms slow that down. */
 const MAX_SCOPE_LENGTH = 16_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
@@ -21,7 +19,6 @@ interface Asked {
   answers: AskAnswer[];
   /** Of the messages with the open question. Without them it has not reached the chat, and cannot be answered there. */
   messageIds?: string[];
-  patience: Patience;
 }
 
 /**
@@ -41,10 +38,9 @@ export function followRequests(
   function advance(): void {
     const open = sessions.listConfirmations(conversationId);
     if (open.some(({ id }) => id === asked?.request.id)) return;
-    asked?.patience.stop();
     wasOvertaken ||= asked !== undefined;
     const [request] = open;
-    asked = request && { request, answers: [], patience: startPatience(PATIENCE_MS, () => giveUp(request)) };
+    asked = request && { request, answers: [] };
     if (asked) ask(asked);
   }
 
@@ -65,11 +61,6 @@ export function followRequests(
     } catch (error) {
       void say(errorMessage(error));
     }
-  }
-
-  function giveUp(request: Confirmation): void {
-    void say('There was no answer, so the request was denied.');
-    settle(request, 'cancel');
   }
 
   /** A "yes" to something else than it was meant for could do harm. */
@@ -117,7 +108,6 @@ export function followRequests(
     isAsking,
     take,
     [Symbol.dispose](): void {
-      asked?.patience.stop();
       wasOvertaken ||= asked !== undefined;
       asked = undefined;
       for (const remove of removers) remove();
