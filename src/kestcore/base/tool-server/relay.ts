@@ -1,8 +1,9 @@
 /**
  * A program for agents that take MCP servers only on standard input and output: it passes each line on to a tool
- * server of the backend. Those keep no session and answer in plain JSON, so there is nothing more to it.
+ * server of the backend. Those keep no session, and answer with a stream of events that hold a message each.
  */
 import { createInterface } from 'node:readline';
+import { Readable } from 'node:stream';
 import { isRecord, parseJson } from '../../../common/values.ts';
 
 const INTERNAL_ERROR = -32603;
@@ -13,19 +14,23 @@ const headers = {
   'content-type': 'application/json',
 };
 
-async function pass(line: string): Promise<string> {
+const EVENT_DATA = 'data: ';
+
+const say = (message: string) => process.stdout.write(`${message}\n`);
+
+async function pass(line: string): Promise<void> {
   try {
     const response = await fetch(TOOL_SERVER_URL, { method: 'POST', headers, body: line });
     if (!response.ok) throw new Error(`The tool server answered with the status ${response.status}`);
-    return await response.text();
+    if (!response.body) return;
+    for await (const each of createInterface({ input: Readable.fromWeb(response.body) })) {
+      if (each.startsWith(EVENT_DATA)) say(each.slice(EVENT_DATA.length));
+    }
   } catch (error) {
     const request = parseJson(line);
-    if (!isRecord(request) || request.id === undefined) return '';
-    return JSON.stringify({ jsonrpc: '2.0', id: request.id, error: { code: INTERNAL_ERROR, message: String(error) } });
+    if (!isRecord(request) || request.id === undefined) return;
+    say(JSON.stringify({ jsonrpc: '2.0', id: request.id, error: { code: INTERNAL_ERROR, message: String(error) } }));
   }
 }
 
-createInterface({ input: process.stdin }).on('line', async (line) => {
-  const answer = await pass(line);
-  if (answer) process.stdout.write(`${answer}\n`);
-});
+createInterface({ input: process.stdin }).on('line', pass);

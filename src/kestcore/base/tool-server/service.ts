@@ -1,9 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { McpServerRef } from '../../../common/records/mcp.ts';
 import { ApiError } from '../errors.ts';
 import { isSameSecret } from '../http/caller.ts';
 import { RawAnswer, type Route, route } from '../http/route.ts';
+
+const PROGRESS_INTERVAL_MS = 20_000;
 
 export interface ToolServerOptions {
   id: string;
@@ -42,10 +45,15 @@ export function createToolServer({ id, name, path, getPort, open }: ToolServerOp
       const holder = identify(request.headers.authorization ?? '');
       return new RawAnswer(async (response) => {
         const { StreamableHTTPServerTransport } = await import('@modelcontextprotocol/sdk/server/streamableHttp.js');
-        const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
+        const transport = new StreamableHTTPServerTransport();
         const server = await open(holder);
-        response.once('close', () => void server.close());
+        const stopTelling = new AbortController();
+        response.once('close', () => {
+          stopTelling.abort();
+          void server.close();
+        });
         await server.connect(transport);
+        tellProgress(transport, stopTelling.signal);
         await transport.handleRequest(request, response);
       });
     }),
@@ -54,6 +62,26 @@ export function createToolServer({ id, name, path, getPort, open }: ToolServerOp
   ];
 
   return { routes, grant, revoke: (holder: string) => void authorizations.delete(holder) };
+}
+
+/** A tool may wait for the user, and agents give up a call that they hear nothing of. */
+function tellProgress(transport: Transport, ended: AbortSignal): void {
+  const hear = transport.onmessage;
+  transport.onmessage = (message, extra) => {
+    if ('id' in message && 'method' in message) {
+      const { id, params } = message;
+      const progressToken = params?._meta?.progressToken;
+      let progress = 0;
+      const tell = () => {
+        progress += 1;
+        const news = { jsonrpc: '2.0', method: 'notifications/progress', params: { progressToken, progress } } as const;
+        transport.send(news, { relatedRequestId: id }).catch(() => {}); // The agent has hung up.
+      };
+      const timer = progressToken === undefined ? undefined : setInterval(tell, PROGRESS_INTERVAL_MS);
+      ended.addEventListener('abort', () => clearInterval(timer));
+    }
+    hear?.(message, extra);
+  };
 }
 
 /** A tool's answer, as JSON. */

@@ -172,7 +172,9 @@ function toTool(link: McpLink, server: string, { name, description = '', inputSc
           const stopper = new AbortController();
           // The library never removes its listener, and would report finished calls as cancelled at a later stop.
           using _stopping = addAbortListener(signal, () => stopper.abort());
-          const limits = { signal: stopper.signal, timeout: CALL_TIMEOUT_MS };
+          // The library asks a server for signs of life only when somebody listens.
+          const patience = { timeout: CALL_TIMEOUT_MS, resetTimeoutOnProgress: true, onprogress() {} };
+          const limits = { signal: stopper.signal, ...patience };
           const result = await link.use(
             (client) => client.callTool({ name, arguments: restore(input) }, undefined, limits),
             signal,
