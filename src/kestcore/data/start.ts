@@ -106,7 +106,21 @@ export async function startData(base: BaseServices, engine: Engine) {
   base.addTopic('scm', async (peer) => (await import('./source-control/topic.ts')).openScmTopic(projects, peer));
 
   const messages = createMessageService(database);
-  const conversations = createConversationService({ ...base, agents, assistants, skills, mcp, messages, projects });
+  const uploads = createUploads({
+    workFolder: folders.work,
+    findWorkspace: (id) =>
+      settings.getClientValue('saveUploadToWorkspace') === true ? conversations.find(id)?.extra.workspace : undefined,
+  });
+  const conversations = createConversationService({
+    ...base,
+    agents,
+    assistants,
+    skills,
+    mcp,
+    messages,
+    projects,
+    uploads,
+  });
   routes.push(...conversationRoutes(conversations, projects), ...messageRoutes(messages, conversations.find));
   routes.push(...skillRoutes(skills, conversations.get));
 
@@ -117,11 +131,6 @@ export async function startData(base: BaseServices, engine: Engine) {
   routes.push(...artifactRoutes(artifacts));
 
   const files = createFileService(projects.findFolder);
-  const uploads = createUploads({
-    workFolder: folders.work,
-    findWorkspace: (id) =>
-      settings.getClientValue('saveUploadToWorkspace') === true ? conversations.find(id)?.extra.workspace : undefined,
-  });
   routes.push(...fileRoutes(files, uploads, skills.isSkillFolder));
 
   base.addTopic('fs', async (peer) => (await import('./explorer/topic.ts')).openFsTopic(files, peer));

@@ -56,6 +56,7 @@ export interface ConversationParts extends SetupParts {
   messages: MessageService;
   projects: ProjectService;
   assistants: Pick<AssistantService, 'setUp' | 'remember'>;
+  uploads: { removeUnused(attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> };
   skills: Pick<SkillService, 'forSession' | 'keepCopies' | 'inheritCopies' | 'dropCopies'>;
 }
 
@@ -132,6 +133,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
   async function discard(id: string): Promise<void> {
     const projectId = store.find(id)?.record.project_id;
+    const attached = messages.listAttached(id);
     leavingIds.add(id);
     try {
       store.markUnfinished(id);
@@ -141,7 +143,12 @@ export function createConversationService(parts: ConversationParts): Conversatio
       leavingIds.delete(id);
     }
     announce(id, 'deleted');
-    await Promise.all([projectId && projects.release(projectId), parts.skills.dropCopies(id)]);
+    await Promise.all([
+      projectId && projects.release(projectId),
+      parts.skills.dropCopies(id),
+      // A fork, another chat or a task may have them, too.
+      parts.uploads.removeUnused(attached, (name) => messages.isNamed(name) || store.isFileNamed(name)),
+    ]);
   }
 
   async function create(

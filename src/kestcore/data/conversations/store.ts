@@ -21,6 +21,12 @@ interface Columns {
 const LISTED_BEFORE = `FROM conversations WHERE archived_at IS NULL AND (modified_at, id) < (?, ?)
   ORDER BY modified_at DESC, id DESC`;
 
+/** Where a file may be named, beside messages: in the prompt of a task, say, or in a team's mail. */
+const NAMING = [
+  ...['conversations.record', 'artifacts.record', 'cron_jobs.record', 'team_activity.record'],
+  ...['assistant_rules.content', 'memories.content', 'settings.value_json'],
+].map((column) => `SELECT 1 FROM ${column.split('.')[0]} WHERE instr(${column}, :name)`);
+
 export function createConversationStore({ sql }: Database, secrets: Secrets) {
   return {
     find(id: string): StoredConversation | undefined {
@@ -80,6 +86,8 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       const [last, next] = places.all(modifiedAt, id, limit - 1);
       return next && last;
     },
+
+    isFileNamed: (name: string) => sql(`${NAMING.join(' UNION ALL ')} LIMIT 1`).get({ name }) !== undefined,
 
     listOfProject: (projectId: string): ApiConversation[] =>
       sql<{ record: string }>(

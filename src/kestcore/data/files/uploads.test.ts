@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { basename, dirname, join } from 'node:path';
 import { after, test } from 'node:test';
-import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createBackendClient } from '../../../../test/support/backend-client.ts';
 import { createConversation } from '../../../../test/support/conversations.ts';
+import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { startServer } from '../../base/http/server.ts';
@@ -17,7 +17,7 @@ import { createUploads } from './uploads.ts';
 const FORM_TYPE = { 'content-type': 'multipart/form-data; boundary=b' };
 const FORM_START = '--b\r\nContent-Disposition: form-data; name="file"; filename="cut.bin"\r\n\r\n';
 
-const backend = await startTestBackend();
+const backend = await startScriptedBackend();
 after(() => backend.stop());
 const uploadsFolder = join(backend.dataDir, 'uploads');
 
@@ -61,6 +61,31 @@ test('uploads go to the workspace only when the user wants that', async () => {
   await backend.call('PUT', '/api/settings/client', { 'upload.saveToWorkspace': true });
   assert.equal(dirname(await upload('a.txt', '', id)), join(String(extra.workspace), 'uploads'));
   assert.equal(dirname(await upload('a.txt', '', 'gone')), uploadsFolder);
+});
+
+test('what was attached to a chat goes with it, unless a fork, another chat or a task has it, too', async () => {
+  using folder = createTemporaryFolder();
+  const [chat, other, third] = [await backend.openChat(), await backend.openChat(), await backend.openChat()];
+  const [passport, shared, named, unsent] = [
+    await upload('my  passport.png', ''),
+    await upload('shared.txt', ''),
+    await upload('named.txt', ''),
+    await upload('unsent.txt', ''),
+  ];
+  const own = join(folder.path, 'own_kestui_1790000000000.txt');
+  writeFileSync(own, '');
+  const files = [passport, shared, named, own].map((path) => ({ kind: 'upload', path }));
+  await chat.talk('say yes', { files });
+  await Promise.all([other, third].map((one) => one.talk('say yes', { files: files.slice(1, 2) })));
+  const schedule = { kind: 'cron', expr: '0 0 1 1 *', description: '' };
+  const task = { name: 'Sum', schedule, prompt: `Add up ${named}`, conversation_id: other.id };
+  await backend.call('POST', '/api/cron/jobs', task);
+
+  await chat.call('DELETE', '');
+  assert.deepEqual([passport, shared, named, unsent, own].map(existsSync), [false, true, true, true, true]);
+  // Each of them still finds the other's rows when it begins to go.
+  await Promise.all([other, third].map((one) => one.call('DELETE', '')));
+  assert.deepEqual([shared, named].map(existsSync), [false, true]);
 });
 
 test('an upload that is aborted leaves no file', async () => {

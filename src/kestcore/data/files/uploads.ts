@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { constants, copyFile, link, mkdir, rm } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
-import { join } from 'node:path';
-import { MAX_UPLOAD_BYTES } from '../../../common/records/file.ts';
+import { basename, dirname, join } from 'node:path';
+import { MAX_UPLOAD_BYTES, withoutUploadSuffix } from '../../../common/records/file.ts';
 import { hasErrorCode } from '../../../common/values.ts';
 import { resolveInside } from './confinement.ts';
 import { receiveUploadForm } from './upload-form.ts';
@@ -43,7 +43,16 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
     }
   }
 
-  return { receive };
+  /** Of the files that somebody has attached, which may lie anywhere, only those go that were uploaded here. */
+  async function removeUnused(attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> {
+    const own = attached.filter((path) => dirname(path) === sharedFolder && withoutUploadSuffix(path) !== path);
+    const unused = own.filter((path) => !isUsed(basename(path)));
+    await Promise.all(unused.map((path) => rm(path, { force: true }))).catch((error: unknown) =>
+      console.warn('[files] An upload could not be deleted:', error),
+    );
+  }
+
+  return { receive, removeUnused };
 }
 
 /** Removes what a killed backend was still receiving. */

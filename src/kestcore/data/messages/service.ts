@@ -37,6 +37,10 @@ export interface MessageService {
   /** The newest `limit` rows of one type, oldest first: "text" gives a transcript. */
   listOfType(conversationId: string, type: string, limit: number): MessageRow[];
   page(conversationId: string, query: PageQuery): RowPage;
+  /** The paths of all files that were sent along. */
+  listAttached(conversationId: string): string[];
+  /** Whether a visible text of any conversation names it. */
+  isNamed(name: string): boolean;
   /** Visible texts of all conversations that hold the keyword in any case, the last stored first. */
   search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
   /** Copies the rows up to and including `lastId`. They keep their ids. Other calls are let in between. */
@@ -45,6 +49,8 @@ export interface MessageService {
   clear(conversationId: string): Promise<void>;
 }
 
+/** Opens the list of files at the end of a message, one in each line. */
+export const FILES_MARKER = '[[KEST_FILES]]';
 const ROWS_COPIED_AT_ONCE = 50;
 const ROWS_DELETED_AT_ONCE = 500;
 
@@ -120,6 +126,13 @@ export function createMessageService(database: Database): MessageService {
       settle(conversationId);
       return readPage(store, conversationId, query);
     },
+
+    listAttached: (conversationId) =>
+      store.sentWith(conversationId, FILES_MARKER).flatMap(({ row }) => {
+        const text = textOf(row);
+        return text.slice(text.lastIndexOf(FILES_MARKER)).split('\n').slice(1);
+      }),
+    isNamed: (name) => index.find(name, 0, 1).length > 0,
 
     search(keyword, offset, limit) {
       settle();

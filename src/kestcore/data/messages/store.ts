@@ -116,6 +116,15 @@ export function createMessageStore({ sql }: Database) {
         limit,
       ).reverse(),
 
+    /** The user's own messages that hold this text. */
+    sentWith: (conversationId: string, text: string) =>
+      selectAll(
+        'full',
+        `WHERE conversation_id = ? AND type = 'text' AND position = 'right' AND instr(content, ?)`,
+        conversationId,
+        text,
+      ),
+
     ofTurn: (conversationId: string, turnId: string) =>
       selectAll('full', 'WHERE conversation_id = ? AND backend_turn_id = ? ORDER BY seq', conversationId, turnId),
 

@@ -3,6 +3,7 @@ import type { ApiConversation, SendMessageRequest } from '../../../../common/rec
 import type { CronTriggerMeta, TextMessageStatus, UserMessageCreated } from '../../../../common/records/message.ts';
 import { withoutSelectedSkills } from '../../../../common/selected-skills.ts';
 import { ApiError, findDiskFailure } from '../../../base/errors.ts';
+import { FILES_MARKER } from '../../../data/messages/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Origin } from '../doors.ts';
 
@@ -119,7 +120,7 @@ function withMarkerBlocks({ text, mentions, paths, sender }: UserMessage): strin
     sender && toSenderBlock(sender),
     withoutSelectedSkills(text),
     mentions.length > 0 && ['[[KEST_SESSIONS]]', ...mentionLines, '[[/KEST_SESSIONS]]'].join('\n'),
-    paths.length > 0 && ['[[KEST_FILES]]', ...paths.map(toField)].join('\n'),
+    paths.length > 0 && [FILES_MARKER, ...paths.map(toField)].join('\n'),
   ]
     .filter(Boolean)
     .join('\n\n');
