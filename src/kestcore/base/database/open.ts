@@ -118,6 +118,8 @@ function connect(dataDir: string, steps: readonly string[]): DatabaseSync {
     closeSync(openSync(path, 'a', 0o600));
     connection = new DatabaseSync(path);
     connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON');
+    // What is deleted could else be read in the file until its place is needed. It makes deleting a tenth slower.
+    connection.exec('PRAGMA secure_delete = ON');
     // 8 MB hold a list of thousands of conversations, which windows read again after every turn.
     connection.exec('PRAGMA cache_size = -8192');
     checkIfSuspect(connection, join(dataDir, SUSPECT_FILE));

@@ -5,6 +5,7 @@ import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { createLongCommand } from '../../../../test/support/chat.ts';
+import { listFilesHolding } from '../../../../test/support/files-holding.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import {
   type ProviderStub,
@@ -16,6 +17,7 @@ import {
 import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
@@ -481,12 +483,17 @@ test('a fork at an earlier turn knows nothing of the later ones', async () => {
   assert.doesNotMatch(lastRequestOf(stub), /\bpear\b/);
 });
 
-test('deleting a conversation also deletes what the engine kept of it', async () => {
+test('what was said in a deleted conversation is nowhere on the disk, also when the engine is switched off', async () => {
+  using folder = createTemporaryFolder();
   using stub = await startProviderStub();
-  const chat = await openChat(stub);
-  const countFiles = () => readdirSync(join(backend.dataDir, 'kestrix-sessions'), { recursive: true }).length;
-  await chat.talk('Hi');
-  const before = countFiles();
+  const own = await startScriptedBackend({ dataDir: folder.path });
+  const { id: provider_id } = await own.call<ModelProvider>('POST', '/api/providers', stub.provider);
+  const model = { provider_id, model: STUB_MODEL };
+  const chat = await own.openChat({ assistantId: 'generated-kestrix', model });
+  await chat.talk('My passport says quincunx');
+  assert.ok(listFilesHolding(folder.path, 'quincunx').some((path) => path.includes('kestrix-sessions')));
+  await own.call('PATCH', '/api/agents/kestrix/enabled', { enabled: false });
   await chat.call('DELETE', '');
-  await waitFor('its file to be gone', () => countFiles() < before);
+  await own.stop();
+  assert.deepEqual(listFilesHolding(folder.path, 'quincunx'), []);
 });

@@ -1,11 +1,12 @@
 import type { ConfigOptionList } from '../../../common/records/config-option.ts';
 import type { SendMessageResult, SideQuestionAnswer } from '../../../common/records/conversation.ts';
 import { CHECK_APPROVAL_METHOD } from '../../base/acp/kestrix-contract.ts';
-import { AgentFailure, closeSession, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
+import { AgentFailure, describeFailure, isAgentRefusal, needsSignIn } from '../../base/acp/service.ts';
 import type { Database } from '../../base/database/database.ts';
 import { ApiError, ConversationBusyError } from '../../base/errors.ts';
 import type { Lifetime } from '../../base/start.ts';
 import type { LiveSessions } from '../../data/conversations/service.ts';
+import { forgetSession } from '../kestrix/service.ts';
 import { createConnections } from './agent/connections.ts';
 import { usesKestrix } from './agent/kestrix.ts';
 import type { AgentSession } from './agent/session.ts';
@@ -35,7 +36,7 @@ export type { Outcome } from './turn/outcome.ts';
 export type { Draft } from './turn/user-message.ts';
 
 type SessionParts = Omit<SessionContext, 'store' | 'doors' | 'sendFrame'> &
-  Pick<Lifetime, 'wasClosed'> & { database: Database };
+  Pick<Lifetime, 'wasClosed'> & { database: Database; folders: { data: string } };
 
 export type SessionService = ReturnType<typeof startSessionService>;
 
@@ -57,7 +58,6 @@ export function startSessionService(parts: SessionParts) {
   const lives = new Map<string, LiveConversation>();
   const unusedAgents = createUnusedAgents(lives);
   const leaving = new Map<string, 'deleted' | 'archived'>();
-  const cleanUps = new Set<Promise<void>>();
   let isStopping = false;
   markInterruptedTurns(context);
   // A conversation that is at work keeps the server until its next turn.
@@ -195,17 +195,15 @@ export function startSessionService(parts: SessionParts) {
     return asGateway(doors.warden.supervise({ launchable }, ask));
   }
 
-  /** The engine keeps its own copy of what was said. It may have to start first, which the user need not wait for. */
+  /** The engine keeps its own copy of what was said. */
   function forgetEngineSession(id: string): void {
     const binding = store.findBinding(id);
-    const launchable = binding && conversations.getLaunchable(id);
-    if (!launchable || !usesKestrix(launchable)) return;
-    const forgetting = connections
-      .lease(launchable, new AbortController().signal)
-      .then(({ connection, release }) => closeSession(connection, binding.sessionId, { forget: true }).finally(release))
-      .catch((error: unknown) => console.warn('[sessions] The engine kept a deleted conversation:', error))
-      .finally(() => cleanUps.delete(forgetting));
-    cleanUps.add(forgetting);
+    if (!binding || !usesKestrix(conversations.getLaunchable(id))) return;
+    try {
+      forgetSession(parts.folders.data, binding.sessionId);
+    } catch (error) {
+      console.warn('[sessions] The engine kept a deleted conversation:', error);
+    }
   }
 
   const runtimeOf = (id: string) => lives.get(id)?.describe() ?? IDLE;
@@ -239,7 +237,7 @@ export function startSessionService(parts: SessionParts) {
   async function stop(): Promise<void> {
     isStopping = true;
     const halts = lives.entries().map(([id, live]) => live.halt(cutByEnd(conversations.find(id), parts.wasClosed())));
-    await Promise.all([...halts, ...cleanUps, connections.endPreparation()]);
+    await Promise.all([...halts, connections.endPreparation()]);
   }
 
   return {
