@@ -162,18 +162,24 @@ test('an agent that has lost the session, as when the program behind an adapter 
 });
 
 test('a side question is answered from the context while the turn goes on, and leaves no trace', async () => {
-  const chat = await backend.openChat();
+  const chat = await backend.openChat({ overrides: { model: 'large', permission: 'yolo' } });
+  await chat.call('POST', '/runtime/ensure');
+  await setOption(chat, 'thought_level', 'high');
   const sent = await chat.send('remember lime ; wait');
   await chat.waitForText(sent, 'Noted.');
   const rows = await chat.rows();
   for (const [question, expected] of [
     ['recall', { status: 'ok', answer: 'I remember: lime' }],
+    // Another model, or other tools, would cost as much as the whole chat anew.
+    ['options', { status: 'ok', answer: 'mode=default model=large thought_level=high flavour=plain' }],
     ['write a.txt b', { status: 'toolsRequired' }],
     ['nothing', { status: 'noAnswer' }],
     [' ', { status: 'invalid' }],
   ]) {
     assert.deepEqual(await chat.call('POST', '/side-question', { question }), expected);
   }
+  const { answer } = await chat.call<{ answer: string }>('POST', '/side-question', { question: 'context' });
+  assert.match(answer, /"servers":\[.*"orvel"/);
   assert.deepEqual(await chat.rows(), rows);
   assert.equal((await chat.read()).runtime?.turn_id, sent.turn_id);
 });
