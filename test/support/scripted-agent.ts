@@ -36,7 +36,7 @@
  *   paint TEXT | film TEXT has a picture | a video quoted and generated on the account
  *   media TOOL [JSON]      calls "orvel_media_TOOL" and says the answer
  *   later COMMAND          ends the turn, and a moment later runs the command unprompted
- *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output
+ *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output, a text or JSON
  *   nothing                ends the turn without a word
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.

@@ -48,7 +48,8 @@ export interface ToolResultRecord {
 }
 
 export type AcpToolCallItem =
-  | { type: 'content'; content: { type: string; text?: string } }
+  /** Of a `truncated` text the beginning is missing. */
+  | { type: 'content'; content: { type: string; text?: string; truncated?: boolean } }
   | { type: 'diff'; path: string; old_text?: string | null; new_text: string }
   | { type: 'terminal'; terminal_id: string };
 

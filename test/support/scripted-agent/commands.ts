@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout as delay, setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import * as acp from '@agentclientprotocol/sdk/unstable';
+import { parseJson } from '../../../src/common/values.ts';
 import { callModel, paint } from './account.ts';
 import { CHOICES, FORM, MARKDOWN, PICTURE, PROPOSAL, SECRET } from './samples.ts';
 import { type Session, saveSession } from './session.ts';
@@ -254,7 +255,8 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     async raw(...words) {
       const { toolCallId } = await startCall({ title: 'Look it up', kind: 'other' });
-      await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', rawOutput: words.join(' ') });
+      const rawOutput = parseJson(words.join(' ')) ?? words.join(' ');
+      await tell({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', rawOutput });
     },
   };
   return { commands, say, tell };

@@ -20,6 +20,7 @@ export function clientCapabilitiesFor({ needsOwnFileAccess = false }: AgentTrait
     terminal: true,
     elicitation: { form: {} },
     session: { cursors: {}, notices: {} },
+    _meta: { terminal_output_delta: true },
   };
 }
 

@@ -233,6 +233,32 @@ test("a tool's picture becomes a file that goes with its folder's last chat, and
   assert.equal(existsSync(path), false);
 });
 
+test('the picture in the answer of an MCP server that Codex passes on is shown, and not its letters', async () => {
+  const chat = await backend.openChat();
+  const image = { type: 'image', mimeType: 'image/png', data: PICTURE };
+  await chat.talk(`raw ${JSON.stringify({ result: { content: [image] }, error: null })}`);
+  const { data } = chat.framesOf('acp_tool_call').at(-1) ?? {};
+  assert.equal(readFileSync(data?.update.rawOutput?.image?.path ?? '', 'base64'), PICTURE);
+  assert.doesNotMatch(JSON.stringify((await chat.rows()).at(-1)), /iVBORw/);
+});
+
+test('what a tool answers is shown as its texts, however the agent passes it on', async () => {
+  const chat = await backend.openChat();
+  const link = { type: 'resource_link', name: 'notes', uri: 'file:///notes.txt' };
+  for (const [output, expected] of [
+    ['Forty-two', ['Forty-two']],
+    [
+      { result: { content: [{ type: 'text', text: 'one\ntwo' }, link] }, error: null },
+      ['one\ntwo', '[notes](file:///notes.txt)'],
+    ],
+    [{ result: null, error: { message: 'No luck' } }, ['No luck']],
+  ] as const) {
+    await chat.talk(`raw ${typeof output === 'string' ? output : JSON.stringify(output)}`);
+    const items = expected.map((text) => ({ content: { text } }));
+    assert.partialDeepStrictEqual((await chat.rows()).at(-1)?.content, { update: { content: items } });
+  }
+});
+
 test('the agent of a fork at a question knows the question, and not the reply to it', async () => {
   const chat = await backend.openChat();
   const sent = await chat.send('remember quince');

@@ -11,7 +11,7 @@ import { z } from 'zod';
 import { stockOptionKey } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, Confirmation, OwnTool } from '../../../../common/records/confirmation.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
-import { isRecord } from '../../../../common/values.ts';
+import { isRecord, textOf } from '../../../../common/values.ts';
 import type { Consent, Question } from '../doors.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
@@ -45,7 +45,8 @@ export function permissionRequest(
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
   const file_changes = listChanges(call, input);
-  const description = textIn(call);
+  // Claude says in the input what a command is for.
+  const description = textIn(call) ?? (kind === 'execute' ? textOf(input?.description) : undefined);
   const directory = findDirectory(input, workspace);
   const confirmation: Confirmation = {
     id,

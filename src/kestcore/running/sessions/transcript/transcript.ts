@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type {
-  ContentBlock,
   ContentChunk,
   ImageContent,
   Notice,
@@ -17,7 +16,15 @@ import { keepOldTexts } from './old-texts.ts';
 import { callIn, errorRowId, overlay, RETRYING, toErrorTip, withKnownInput } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
-import { keepOutputVisible, pictureIn, toAcpToolCall, toToolGroupItem, withTellingTitle } from './tool-rows.ts';
+import {
+  keepOutputVisible,
+  pictureIn,
+  toAcpToolCall,
+  toText,
+  toToolGroupItem,
+  withTellingTitle,
+  withToolAnswer,
+} from './tool-rows.ts';
 
 // A row is held in memory and indexed as a whole, so endless text goes on in further rows.
 const MAX_BLOCK_LENGTH = 256 * 1024;
@@ -37,7 +44,9 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   const openCalls = new Map<string, ToolCallUpdate>();
   /** What an agent says of them afterwards is meant for its model. */
   const refusedCallIds = new Set<string>();
-  const withOutput = createOutputCollector();
+  const withOutput = createOutputCollector((call) => {
+    if (openCalls.has(idOf(call))) recordCall(call);
+  });
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
   let lastMessageId: string | undefined;
@@ -114,15 +123,18 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     hasOutput = true;
   }
 
+  /** Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn. */
+  const idOf = ({ toolCallId }: ToolCallUpdate) => `${turnId}:${toolCallId}`;
+
   /** Gives the call's id in the conversation, and all that is known of it. */
   function recordCall(reported: ToolCallUpdate, { isAsking = false, isCancelled = false } = {}) {
-    // Windows merge calls by id over the whole conversation, and some agents number theirs anew in each turn.
-    const id = `${turnId}:${reported.toolCallId}`;
+    const id = idOf(reported);
     // A command that goes on in the background prints into later turns, which never heard its name.
     const isOfEarlierTurn = !isAsking && !rowIds.has(id) && typeof reported.title !== 'string';
     if (refusedCallIds.has(id) || isOfEarlierTurn) return { id, call: reported };
-    const told = isAsking ? withKnownInput(reported, openCalls.get(id)) : reported;
-    const changes = keepOldTexts(withTellingTitle(withOutput(told)), openCalls.get(id));
+    const told = withOutput(isAsking ? withKnownInput(reported, openCalls.get(id)) : reported);
+    if (!told) return { id, call: reported };
+    const changes = keepOldTexts(withTellingTitle(withToolAnswer(told)), openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);
@@ -225,21 +237,6 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     hasOutput: () => hasOutput,
     listOpenCalls: () => [...openCalls.values()],
   };
-}
-
-function toText(content: ContentBlock): string {
-  switch (content.type) {
-    case 'text':
-      return content.text;
-    case 'resource_link':
-      return `[${content.title ?? content.name}](${content.uri})`;
-    case 'resource':
-      return 'text' in content.resource ? content.resource.text : content.resource.uri;
-    case 'image':
-      return `![](${content.uri ?? `data:${content.mimeType};base64,${content.data}`})`;
-    case 'audio':
-      return '';
-  }
 }
 
 function describeRetry(detail: string, { episodeId, attempts, elapsedMs }: Retry): Partial<TipsMessageContent> {

@@ -29,7 +29,7 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
   // A failure opens the panel, whatever was chosen before it.
   const [isOpen, setOpen] = useUnfolded(`step:${key}:${hasFailed}`, hasFailed);
   const full = useFullStep(step, isOpen);
-  const { input, output, diffs = [] } = full.shown;
+  const { input, output, isOutputCut, diffs = [] } = full.shown;
   const { name, description } = toolStepDisplay(full.shown, t);
   const hasDetails = Boolean(input || output || diffs.length > 0 || step.fullRow);
 
@@ -64,7 +64,9 @@ export function ToolStepRow({ step, onInspect }: { step: ToolStepItem; onInspect
               onInspect={onInspect}
             />
           ))}
-          {output && <CodeText label={t('conversation.contextUsage.output')}>{readStepOutput(output, t)}</CodeText>}
+          {output && (
+            <CodeText label={t('conversation.contextUsage.output')}>{readStepOutput(output, t, isOutputCut)}</CodeText>
+          )}
           {full.isLoading && <Note tone="neutral">{t('common.loading')}</Note>}
           {full.hasFailed && (
             <div className={card.actions}>

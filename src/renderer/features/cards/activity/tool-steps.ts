@@ -37,6 +37,8 @@ export interface ToolStepItem {
   description?: string;
   input?: string;
   output?: string;
+  /** The beginning of the output was not kept. */
+  isOutputCut?: boolean;
   /** Changes to files that were not made. */
   diffs?: Extract<AcpToolCallItem, { type: 'diff' }>[];
   /** Of a step that was shortened for a compact page: the stored row that holds all of it. */
@@ -134,6 +136,7 @@ function readAcpCall({
     // It holds the whole new text, which the diff tells better.
     input: diffs.length > 0 ? undefined : formatValue(input),
     output: joinLines(...items.filter((item) => !diffs.some((diff) => diff === item)).map(readContentItem)),
+    isOutputCut: items.some((item) => item.type === 'content' && item.content?.truncated),
     diffs,
     fullRow: _compact?.truncated ? { conversation_id, message_id: id } : undefined,
     imagePath: getToolCallImagePath(update),

@@ -19,8 +19,8 @@ function toPlainLines(text: string): string {
 }
 
 /** The output of a step, and of an endless one its end. */
-export function readStepOutput(output: string, t: TFunction): string {
-  const isWhole = output.length <= MAX_STEP_OUTPUT_LENGTH;
+export function readStepOutput(output: string, t: TFunction, isCut = false): string {
+  const isWhole = !isCut && output.length <= MAX_STEP_OUTPUT_LENGTH;
   const notice = isWhole ? '' : `…${t('conversation.terminal.truncated')}\n`;
   return notice + toPlainLines(output.slice(-MAX_STEP_OUTPUT_LENGTH));
 }
