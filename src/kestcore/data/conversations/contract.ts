@@ -72,9 +72,9 @@ export interface ConversationService {
   touch(id: string): void;
   /**
    * The user changed model, mode or thought level: kept for the next start, mirrored to `extra.current_model_id`
-   * and `extra.session_mode`, and remembered as the assistant's last used values.
+   * and `extra.session_mode`, and remembered as the assistant's last used values, unless nobody has chosen them for that.
    */
-  recordChoices(id: string, choices: Choices): void;
+  recordChoices(id: string, choices: Choices, options?: { isUsersChoice?: boolean }): void;
   /**
    * A new conversation in the same workspace, with the parent's launch data and its rows up to and including
    * `messageId` (a row id or a `msg_id`). `copyMore` follows the rows and `bind` runs with the last write, before the

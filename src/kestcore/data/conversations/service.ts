@@ -179,7 +179,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     if (options.announce) announce(id, 'updated');
   }
 
-  function recordChoices(id: string, choices: Choices): void {
+  function recordChoices(id: string, choices: Choices, { isUsersChoice = true } = {}): void {
     const launch = requireLaunch(id);
     const { model = launch.model, mode = launch.mode, thoughtLevel = launch.thoughtLevel } = choices;
     const { assistant, extra } = requireStored(id).record;
@@ -190,7 +190,9 @@ export function createConversationService(parts: ConversationParts): Conversatio
       const permission = extra.team_id || extra.channel_chat_id ? undefined : choices.mode;
       const { model: usedModel, providerId: provider_id, thoughtLevel: thought_level } = choices;
       const used = { model: usedModel, provider_id, permission, thought_level };
-      if (assistant) assistants.remember(assistant.id, launch.agentId, used);
+      // A bot's chats have the model that is set for the bot.
+      const isRemembered = isUsersChoice && !extra.channel_chat_id;
+      if (assistant && isRemembered) assistants.remember(assistant.id, launch.agentId, used);
     });
   }
 

@@ -49,6 +49,11 @@ test('an agent of the protocol is told too, but not what was saved after its con
   await backend.call('DELETE', `/api/memory/${late.id}`);
 });
 
+test('whoever writes to a bot is told nothing of what the user has had remembered', async () => {
+  const chat = await backend.openChat({ extra: { channel_chat_id: 'team' } });
+  assert.doesNotMatch((await chat.talk('context')).text, /French/);
+});
+
 test('the search follows edits and deletions, in a language without blanks too', async () => {
   const { id } = await remember('fact', '我们的数据库在上海');
   assert.deepEqual(await search('请检查上海的机器 "OR* (NEAR'), ['我们的数据库在上海']);

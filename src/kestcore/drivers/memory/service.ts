@@ -10,7 +10,9 @@ interface Parts {
 
 /** Tells an agent what was remembered when its conversation began and bears on its first message. */
 export function startRecall({ memory, messages, sessions }: Parts) {
-  const stop = sessions.addContributor(({ id, created_at }) => {
+  const stop = sessions.addContributor(({ id, created_at, extra }) => {
+    // Whoever writes to a bot need not be the user.
+    if (extra.channel_chat_id) return undefined;
     const entries = memory.isEnabled() ? memory.recall(messages.firstText(id), created_at) : [];
     if (entries.length === 0) return undefined;
     const lines = entries.map(({ category, content }) => `- (${category}) ${content.replaceAll('\n', '\n  ')}`);

@@ -12,6 +12,7 @@ import {
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ManagedAgent } from '../../../common/records/agent.ts';
+import type { AssistantDetail } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 
 const backend = await startScriptedBackend();
@@ -114,6 +115,9 @@ test('an agent that opens sessions but says that it is signed out is never liste
   await chat.call('PUT', '/config-options/mode', { value: 'yolo' });
   assert.partialDeepStrictEqual(await readListed(), signedOut);
   await backend.call('POST', `/api/agents/${agent.id}/health-check`);
+  // Nobody has chosen it for the next chat.
+  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
+  assert.equal(preferences.last_model_id, 'withdrawn');
   assert.partialDeepStrictEqual(await readListed(), signedOut);
 });
 

@@ -71,7 +71,7 @@ export function createReports(
     // The first question may be the name, but no later one.
     const first = messages.firstText(conversation.id);
     const later = asked.filter((text) => text !== first);
-    if (!isQuoted(title, [...instructions, ...later])) conversations.suggestTitle(conversation.id, title);
+    if (!isQuoted(title, instructions, later)) conversations.suggestTitle(conversation.id, title);
   }
 
   function optionRefused(value: string, detail: string): void {

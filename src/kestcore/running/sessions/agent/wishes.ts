@@ -36,7 +36,7 @@ export function tellMissingWishes(
   const wishes = { model: launchable.launch.model, mode: wishedMode(launchable) };
   if (wishes.model && model?.options.length && !model.options.some(({ value }) => value === wishes.model)) {
     reports.modelWithdrawn(wishes.model, model);
-    conversations.recordChoices(launchable.conversation.id, { model: model.current_value });
+    conversations.recordChoices(launchable.conversation.id, { model: model.current_value }, { isUsersChoice: false });
   }
   if (mode && isMissing(mode, wishes.mode)) reports.modeMissing(wishes.mode, mode);
 }

@@ -7,6 +7,7 @@ test('a conversation is not named after instructions that nobody wrote', () => {
   for (const [title, expected] of [
     ['<available_skills> When one of these fits the task, read its file…', true],
     ['The user has asked you to remember the following. Heed...', true],
+    ['The user has asked you to remember the following. Heed what applies. Which port is free?', true],
     ['<div> does not close', false],
     ['The user list is empty', false],
   ] as const) {

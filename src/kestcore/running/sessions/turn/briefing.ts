@@ -34,11 +34,14 @@ export function describeAssistant(skills: readonly Skill[], launch: Launch, inst
 }
 
 /** Some agents name a conversation after words that they got: the first ones, which nobody wrote, or the last ones. */
-export function isQuoted(title: string, texts: readonly string[]): boolean {
-  const start = title.replace(/\s*(…|\.{3})$/, '');
+export function isQuoted(title: string, instructions: readonly string[], questions: readonly string[] = []): boolean {
+  const inOneLine = (text: string) => text.trim().replaceAll(/\s+/g, ' ');
+  const start = inOneLine(title).replace(/\s*(…|\.{3})$/, '');
   return (
     /^<(assistant_rules|skill|available_skills|attached_files|conversation_so_far)>/.test(start) ||
-    texts.some((text) => text.replaceAll(/\s+/g, ' ').startsWith(start))
+    [...instructions, ...questions].some((text) => inOneLine(text).startsWith(start)) ||
+    // A short instruction is not all that was quoted.
+    instructions.some((text) => start.startsWith(inOneLine(text)))
   );
 }
 
