@@ -16,6 +16,7 @@
  *   plan [MS]              a plan of three steps, one done every MS (50)
  *   run COMMAND            runs the command line in a terminal and says how it ended
  *   spawn PROGRAM ARGS     runs the program as its own child, and leaves it running when it is stopped
+ *   background PROGRAM ARGS | helper PROGRAM ARGS  leaves a command running | starts a program without a word
  *   remember WORD | recall keeps a word in the session, across resume and fork | says "I remember: …"
  *   options | context      says its options as "mode=default …" | says the whole prompt and its MCP servers
  *   usage USED SIZE        reports the context's usage

@@ -176,6 +176,11 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       if (!signal.aborted) await say(`The command ended with ${killedBy ?? exitCode}.`);
     },
     async background(program = '', ...args) {
+      const call = await startCall({ title: program, kind: 'execute' });
+      spawn(program, args, { detached: true, stdio: 'ignore' });
+      await call.end('completed');
+    },
+    async helper(program = '', ...args) {
       spawn(program, args, { detached: true, stdio: 'ignore' });
     },
     async spawn(program = '', ...args) {

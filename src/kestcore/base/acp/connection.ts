@@ -28,7 +28,9 @@ export interface AgentConnection {
   watchSignIn: SignIn['watch'];
   /** Takes the values of its variables, such as a key, out of what it says. */
   redact(text: string): string;
-  /** Notes what the agent has running now. The function it gives ends all that the agent has started since. */
+  /** Call it when the agent announces a command: what it has started earlier belongs to itself. */
+  noteCommand(): void;
+  /** Begins a task. The function it gives ends all that the agent has started for it. */
   markChildren(): Promise<() => Promise<void>>;
   /** Whether it has left a command running in the background. */
   isWorking(): Promise<boolean>;
@@ -119,6 +121,7 @@ export async function connectAgent(launch: AgentLaunch, options: ConnectOptions)
       attach,
       watchSignIn,
       redact,
+      noteCommand: group.noteCommand,
       markChildren: group.markChildren,
       isWorking: group.isWorking,
       stop,

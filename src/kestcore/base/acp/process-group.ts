@@ -16,6 +16,8 @@ import { toWindowsLine } from './windows-line.ts';
 
 // Short enough that the backend's own stop is through before its host loses patience.
 const GRACE_MS = 2_000;
+// An agent may announce a command when it already runs.
+const ANNOUNCEMENT_DELAY_MS = 1_000;
 const IS_WINDOWS = process.platform === 'win32';
 
 export interface GroupCommand {
@@ -72,15 +74,35 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     notes.clear();
   }
 
-  /** What it had running before its first task, such as its MCP servers. */
-  let helperIds: ReadonlySet<number> | undefined;
+  /** When its first command was announced, ever and since the last mark. */
+  let [firstCommandMs, markedCommandMs] = [Infinity, Infinity];
+
+  function noteCommand(): void {
+    firstCommandMs = Math.min(firstCommandMs, Date.now());
+    markedCommandMs = Math.min(markedCommandMs, Date.now());
+  }
+
+  /**
+   * What it has begun for its tasks. Whatever ran before its first command is none of that, such as an MCP server that was
+   * slow to start; nor is what such a helper starts, such as a browser.
+   */
+  function findWork(processes: readonly RunningProcess[], sinceMs: number): RunningProcess[] {
+    const isOlder = ({ startedAtMs }: RunningProcess, thanMs: number) => startedAtMs < thanMs - ANNOUNCEMENT_DELAY_MS;
+    const helpers = descendantsOf(pid, processes).filter(
+      (each) => each.pid === each.groupId && isOlder(each, firstCommandMs),
+    );
+    const helped = new Set(helpers.flatMap((helper) => descendantsOf(helper.pid, processes)));
+    return processes.filter((each) => !isOlder(each, sinceMs) && !each.isAgentPart && !helped.has(each));
+  }
 
   async function markChildren(): Promise<() => Promise<void>> {
     const known = readDescendantIds(pid) ?? new Set(descendantsOf(pid, await listProcesses()).map((each) => each.pid));
-    helperIds ??= known;
+    markedCommandMs = Infinity;
     return async () => {
-      const targets = descendantsOf(pid, await listProcesses())
-        .filter((each) => !known.has(each.pid) && !each.isAgentPart)
+      const processes = await listProcesses();
+      const work = new Set(findWork(processes, markedCommandMs));
+      const targets = descendantsOf(pid, processes)
+        .filter((each) => work.has(each) && !known.has(each.pid))
         .map((each) => (each.groupId === each.pid ? -each.pid : each.pid));
       for (const target of targets) sendSignal(target, 'SIGTERM');
       await killStragglers(targets);
@@ -100,12 +122,13 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     noteActivity: notes.lookSoon,
     /** Tells now, and at each change, which groups somebody else has to end when we cannot. */
     watchGroups: (listener: GroupListener) => notes.watch(listener),
+    noteCommand,
     markChildren,
     /** Whether a command that it began for a task still runs. Agents give each a group of its own. */
     async isWorking(): Promise<boolean> {
-      const begunIds = notes.listIds().filter((id) => id !== pid && helperIds?.has(id) === false);
-      const isBegun = (each: RunningProcess) => begunIds.includes(each.groupId) && !each.isAgentPart;
-      return begunIds.length > 0 && (await listProcesses()).some(isBegun);
+      const groupIds = notes.listIds().filter((id) => id !== pid);
+      if (groupIds.length === 0 || firstCommandMs === Infinity) return false;
+      return findWork(await listProcesses(), firstCommandMs).some(({ groupId }) => groupIds.includes(groupId));
     },
     stop,
   };

@@ -302,14 +302,16 @@ test('an unleased agent idles out, though never in a turn; a silent turn ends, t
 test('an agent that runs a command in the background is not idle, and the chat tells when it is ended', async () => {
   await using own = await startScriptedBackend();
   await own.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': 0.025 });
-  const [working, idle] = await Promise.all([own.openChat(), own.openChat()]);
+  const [working, idle, helped] = await Promise.all([own.openChat(), own.openChat(), own.openChat()]);
   const command = createLongCommand();
   await working.talk(`background ${command.line}`);
+  // As an MCP server that is not up yet when the first message goes out.
+  await helped.talk(`helper ${createLongCommand().line}`);
   // Codex keeps this program at hand from its first turn on.
   const partOfAgent = join(own.dataDir, 'codex-code-mode-host');
   symlinkSync('/bin/sleep', partOfAgent);
   await idle.talk(`background ${partOfAgent} 600`);
-  await waitFor('the idle agent to end', () => pidsOf(idle, own.dataDir).length === 0);
+  await waitFor('the idle agents to end', () => [idle, helped].every((chat) => pidsOf(chat, own.dataDir).length === 0));
   assert.equal(command.isRunning(), true);
   await working.call('POST', '/runtime/restart');
   assert.equal(command.isRunning(), false);

@@ -158,6 +158,19 @@ test('stop also ends a command that the agent runs by itself and would leave beh
   assert.equal((await chat.talk('pid')).text, pid);
 });
 
+test("stop spares an agent's MCP server that took a moment to start, and what that starts", async () => {
+  const chat = await backend.openChat();
+  const [browser, command] = [createLongCommand(), createLongCommand()];
+  writeFileSync(join(chat.workspace, 'serve'), `sleep 4 ; ${browser.line}`);
+  // Processes tell their age in whole seconds.
+  const sent = await chat.send(`helper sh ${join(chat.workspace, 'serve')} ; wait 2500 ; spawn ${command.line}`);
+  await waitFor('both', () => browser.isRunning() && command.isRunning());
+  await chat.call('POST', '/cancel', sent);
+  await chat.outcomeOf(sent);
+  await waitFor('the command to be gone', () => !command.isRunning());
+  assert.equal(browser.isRunning(), true);
+});
+
 test('an agent that ignores stop and SIGTERM is ended, and its session is resumed afterwards', async () => {
   const chat = await backend.openChat();
   const sent = await chat.send('remember kiwi ; hang');

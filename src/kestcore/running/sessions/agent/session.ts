@@ -111,6 +111,7 @@ export async function startAgentSession(
     } else if (change.sessionUpdate === 'session_info_update') {
       if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
+    if ('kind' in change && change.kind === 'execute') connection.noteCommand();
       const retry = readRetry(change._meta);
       if (retry) listener?.update(retry);
     }
