@@ -38,7 +38,8 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
     setSentryDeviceId();
     if (isE2ETestMode || isMultiInstance()) return await handleAppReady(lifecycle, prepare);
 
-    const lock = await acquireInstanceLock(dataFolder, { deepLinkUrl: findDeepLink(process.argv) });
+    const isDesktop = mode === 'desktop';
+    const lock = await acquireInstanceLock(dataFolder, { deepLinkUrl: findDeepLink(process.argv) }, isDesktop);
     if (lock) return await handleAppReady(lifecycle, prepare, lock);
     console.warn(
       mode === 'resetpass'
@@ -46,7 +47,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
         : '[Orvel Rure] Another instance is already running; current process will exit.',
     );
     // A second desktop start has brought the first window forward; the other modes have done nothing.
-    lifecycle.quit(mode === 'desktop' ? 0 : 1);
+    lifecycle.quit(isDesktop ? 0 : 1);
   } catch (error) {
     // A quit takes away what the start was still waiting for.
     if (isQuitting) return;

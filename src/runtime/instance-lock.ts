@@ -14,14 +14,17 @@ const ATTEMPTS = 3;
 /** Longer than any quit takes. */
 const ANSWER_LIMIT_MS = 30_000;
 const TAKEN = 'taken';
+/** The same from a holder that has no window to bring forward. */
+const UNSEEN = 'unseen';
 
 /**
  * Undefined when another instance holds the folder; it has then been handed our arguments and `data`. One that is
- * quitting is waited for.
+ * quitting is waited for. Rejects with "NO_WINDOW" when we would have a window and that instance has none.
  */
 export async function acquireInstanceLock(
   folder: string,
   data: Record<string, unknown> = {},
+  hasWindow = true,
 ): Promise<InstanceLock | undefined> {
   mkdirSync(folder, { recursive: true });
   const address = getLockAddress(resolve(folder));
@@ -29,13 +32,17 @@ export async function acquireInstanceLock(
     const server = createServer().unref();
     try {
       await once(server.listen(address), 'listening');
-      return holdLock(server);
+      return holdLock(server, hasWindow ? TAKEN : UNSEEN);
     } catch (error) {
       if (!hasErrorCode(error, 'EADDRINUSE') || attempt === ATTEMPTS) throw error;
     }
     if (isForeign(address)) throw new Error(`Another user of this machine holds ${address}`);
     const socketFile = identifyFile(address);
-    if (await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data })) return undefined;
+    const answer = await knock(address, { args: process.argv.slice(2), workingFolder: process.cwd(), data });
+    if (answer === UNSEEN && hasWindow) {
+      throw Object.assign(new Error('The instance that runs already has no window'), { code: 'NO_WINDOW' });
+    }
+    if (answer) return undefined;
     // Nobody listens: the holder has ended, and left its socket file. Another starting instance may have replaced it.
     if (socketFile && socketFile === identifyFile(address)) rmSync(address, { force: true });
   }
@@ -65,24 +72,24 @@ function getLockAddress(folder: string): string {
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}.sock`);
 }
 
-/** Whether somebody has taken our message. */
-async function knock(address: string, instance: SecondInstance): Promise<boolean> {
+/** What the holder says that has taken our message, if there is one. */
+async function knock(address: string, instance: SecondInstance): Promise<string | undefined> {
   const socket = connect(address);
   const answer = socket.setEncoding('utf8').toArray();
   // Not ended: a named pipe of Windows cannot be closed in one direction only.
   socket.write(`${JSON.stringify(instance)}\n`);
   try {
     const pieces = await Promise.race([answer, delay(ANSWER_LIMIT_MS, undefined, { ref: false })]);
-    return pieces === undefined || pieces.join('') === TAKEN;
+    return pieces === undefined ? TAKEN : pieces.join('');
   } catch (error) {
-    if (hasErrorCode(error, 'ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE')) return false;
+    if (hasErrorCode(error, 'ECONNREFUSED', 'ECONNRESET', 'ENOENT', 'EPIPE')) return undefined;
     throw error;
   } finally {
     socket.destroy();
   }
 }
 
-function holdLock(server: Server): InstanceLock {
+function holdLock(server: Server, answer: string): InstanceLock {
   const listeners = new Set<(instance: SecondInstance) => void>();
   const waiting: SecondInstance[] = [];
   let isEnding = false;
@@ -99,7 +106,7 @@ function holdLock(server: Server): InstanceLock {
     socket.setEncoding('utf8').on('data', (piece) => {
       text += piece;
       if (isEnding || !text.endsWith('\n')) return;
-      socket.end(TAKEN);
+      socket.end(answer);
       const instance = parseInstance(text);
       if (instance) waiting.push(instance);
       deliver();

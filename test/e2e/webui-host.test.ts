@@ -50,11 +50,12 @@ test('a server without a display lets in the latest password, which is written n
   assert.equal((await postLogin(url, { username: 'ada', password: old })).status, 401);
   const browser = await signIn(url, { username: 'ada', password });
 
-  for (const [flag, advice] of [
-    ['--resetpass', /^Orvel Rure is running\. Stop it first/m],
-    ['--webui', /Another instance is already running/],
+  for (const [flags, advice] of [
+    [['--resetpass'], /^Orvel Rure is running\. Stop it first/m],
+    [['--webui'], /Another instance is already running/],
+    [[], /already running on this computer as a server, without a window/],
   ] as const) {
-    const second = startHost({ ...options, args: [flag] });
+    const second = startHost({ ...options, args: [...flags] });
     assert.equal(await second.exited, 1);
     assert.match(second.getOutput(), advice);
   }

@@ -9,6 +9,7 @@ for (const [error, key, path] of [
   [failure({ code: 'ENOENT', syscall: 'mkdir', path: '/data' }), 'startFailure.notWritable', '/data'],
   [failure({ code: 'EACCES', address: '/data/instance.sock' }), 'startFailure.notWritable', '/data/instance.sock'],
   [failure({ code: 'EADDRINUSE' }), 'startFailure.noPort'],
+  [failure({ code: 'NO_WINDOW' }), 'startFailure.serverRuns'],
   [failure({ code: 'BROWSER_FAILED' }), 'startFailure.noBrowser'],
   [failure({ code: 'BROWSER_FAILED' }, failure({ code: 'ENOSPC' })), 'backendStartup.diskFull.description'],
   [failure({}), 'startFailure.other'],

@@ -51,6 +51,8 @@ export function findReason(error: unknown, dataFolder: string | undefined): Reas
     case 'EADDRINUSE':
     case 'EADDRNOTAVAIL':
       return { key: 'startFailure.noPort' };
+    case 'NO_WINDOW':
+      return { key: 'startFailure.serverRuns' };
   }
   // How Node.js reports a folder that cannot be made on a read-only disk.
   if (code === 'ENOENT' && syscall === 'mkdir') return notWritable;
