@@ -102,6 +102,7 @@ export async function startAgentSession(
     if (context.doors.warden.isAside(change)) return;
     options.observe(change);
     liveFiles.observe(change);
+    if ('kind' in change && change.kind === 'execute') connection.noteCommand();
     if (change.sessionUpdate === 'available_commands_update') {
       commands = withClearCommand(toSlashCommands(change.availableCommands));
       reports.commandsChanged(commands);
@@ -111,7 +112,6 @@ export async function startAgentSession(
     } else if (change.sessionUpdate === 'session_info_update') {
       if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
-    if ('kind' in change && change.kind === 'execute') connection.noteCommand();
       const retry = readRetry(change._meta);
       if (retry) listener?.update(retry);
     }
