@@ -22,6 +22,9 @@
  *   usage USED SIZE        reports the context's usage
  *   title TEXT             names the session
  *   reconnect COUNT        tells, as Codex does, that it asks its provider for the COUNTth time
+ *   retry COUNT            tells the same as Claude does
+ *   goal MS                as Codex on a goal, is at work for MS before it says a word
+ *   missing SERVER         tells, as Codex does, that an MCP server did not start
  *   pid                    says its process id
  *   wait [MS]              is silent for MS, or until it is stopped
  *   listen                 waits for a message in mid-turn and says "Heard: …"
@@ -38,7 +41,7 @@
  *   media TOOL [JSON]      calls "orvel_media_TOOL" and says the answer
  *   later COMMAND          ends the turn, and a moment later runs the command unprompted
  *   picture | raw TEXT     a tool call that returns a picture | one that reports only a raw output, a text or JSON
- *   nothing                ends the turn without a word
+ *   nothing                ends the turn without a word; as "/nothing", also without having asked a model
  *
  * Flags: --steering (takes messages in mid-turn), --basic (only modes and models; no resume, no fork), --signed-out.
  * With --ends-when-refused it ends its turn as canceled when a step is refused, as Codex does.
@@ -162,7 +165,8 @@ const connection = acp
     try {
       const script = readTeamMail(textsOf(params.prompt).at(-1) ?? '');
       await runScript(script, { client, session, prompt: params.prompt, signal: turn.stop.signal });
-      return { stopReason: 'end_turn', usage: { totalTokens: 30, inputTokens: 20, outputTokens: 10 } };
+      const usage = script === '/nothing' ? null : { totalTokens: 30, inputTokens: 20, outputTokens: 10 };
+      return { stopReason: 'end_turn', usage };
     } catch (error) {
       if (turn.stop.signal.aborted) return { stopReason: 'cancelled' };
       throw error;

@@ -203,6 +203,25 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       const error = { message: `Reconnecting... ${attempt}/5`, additionalDetails: 'stream closed', willRetry: true };
       return tell({ sessionUpdate: 'session_info_update', _meta: { codex: { error } } });
     },
+    retry: (attempt) => {
+      const message = { subtype: 'api_retry', attempt: Number(attempt), error_status: 529, error: 'overloaded' };
+      return client.notify('_claude/sdkMessage', { sessionId, message });
+    },
+    async goal(ms) {
+      const tellStatus = (type: string) =>
+        tell({ sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type } } } });
+      await tellStatus('active');
+      await pause(Number(ms));
+      await say('Reported.');
+      await tellStatus('idle');
+    },
+    missing: (server) =>
+      tell({
+        sessionUpdate: 'tool_call',
+        toolCallId: `mcp_startup.${server}.1`,
+        title: `mcp__${server}__startup`,
+        status: 'failed',
+      }),
     pid: () => say(String(process.pid)),
     wait: (ms) => pause(Number(ms ?? FOR_EVER_MS)),
     async listen() {

@@ -1,8 +1,11 @@
 import type * as acp from '@agentclientprotocol/sdk/unstable';
+import { z } from 'zod';
 import type { AgentTraits } from './agent.ts';
 import type { SessionFiles } from './files.ts';
 import { createSignIn, SIGN_IN_METHOD, signInUpdateSchema } from './sign-in.ts';
 import type { Terminals } from './terminals.ts';
+
+const claudeMessageSchema = z.object({ sessionId: z.string(), message: z.unknown() });
 
 /** Our side of one session: what the agent may tell and ask. */
 export interface SessionClient {
@@ -56,6 +59,10 @@ export function createClientSide(library: typeof acp) {
       if (client) client.update(update);
       else if (update.sessionUpdate === 'available_commands_update') earlyCommands.set(sessionId, update);
     })
+    // As if it were told as Codex tells the same: in an update of the session.
+    .onNotification('_claude/sdkMessage', claudeMessageSchema, ({ params: { sessionId, message } }) =>
+      clients.get(sessionId)?.update({ sessionUpdate: 'session_info_update', _meta: { claude: message } }),
+    )
     .onNotification(SIGN_IN_METHOD, signInUpdateSchema, ({ params }) => signIn.hear(params))
     .onRequest('session/request_permission', ({ params, signal }) => clientOf(params).requestPermission(params, signal))
     .onRequest('elicitation/create', ({ params, signal }) =>

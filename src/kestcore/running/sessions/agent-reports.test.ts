@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
@@ -36,6 +36,38 @@ test('what an agent does after its turn is a turn of its own: it asks, is stored
   assert.equal((await chat.talk('say Next')).text, 'Next');
 });
 
+test('Codex on a goal is at work while it thinks, and not only when it says a word', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('say Set ; later goal 5500');
+  const turn_id = await waitFor('the turn', async () => (await chat.read()).runtime?.turn_id);
+  assert.equal(chat.textOf(turn_id), '');
+  assert.equal((await chat.outcomeOf({ turn_id })).text, 'Reported.');
+  assert.deepEqual(chat.framesOf('tips'), []);
+});
+
+test('a command that works and answers nothing is done, and a question without an answer is not', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('/nothing');
+  await chat.talk('nothing');
+  assert.deepEqual(
+    chat.framesOf('tips').map(({ data }) => data.code),
+    ['COMMAND_DONE', 'ACP_EMPTY_TURN'],
+  );
+});
+
+test('a chat whose agent has deleted its session says so once', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('remember quince');
+  rmSync(join(chat.workspace, '.scripted-agent'), { recursive: true });
+  await chat.call('POST', '/runtime/restart');
+  assert.equal((await chat.talk('recall')).text, 'I remember: ');
+  await chat.talk('say Hi');
+  assert.deepEqual(
+    chat.framesOf('tips').map(({ data }) => data.code),
+    ['SESSION_FORGOTTEN'],
+  );
+});
+
 test('Stop ends work that no prompt began, and refuses its request', async () => {
   const chat = await backend.openChat();
   await chat.talk('say Started ; later write late.txt pear');
@@ -60,11 +92,15 @@ test("a mode chosen in one chat does not become the agent's own", async () => {
 });
 
 test('a chosen model that the agent no longer offers is told once, with the one in its place', async () => {
-  const chat = await backend.openChat({ overrides: { model: 'withdrawn' } });
+  const { assistant } = await registerScriptedAgent(backend);
+  const chat = await backend.openChat({ assistantId: assistant.id, overrides: { model: 'withdrawn' } });
   await chat.call('POST', '/runtime/ensure');
   await chat.call('POST', '/runtime/restart');
   const told = chat.framesOf('tips').map(({ data }) => data.params);
   assert.deepEqual(told, [{ model: 'withdrawn', used: 'Small' }]);
+  // Nobody has chosen it for the next chat.
+  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
+  assert.equal(preferences.last_model_id, 'withdrawn');
 });
 
 test('a chosen mode that the agent does not offer is told once, with the one in its place', async () => {
@@ -115,9 +151,6 @@ test('an agent that opens sessions but says that it is signed out is never liste
   await chat.call('PUT', '/config-options/mode', { value: 'yolo' });
   assert.partialDeepStrictEqual(await readListed(), signedOut);
   await backend.call('POST', `/api/agents/${agent.id}/health-check`);
-  // Nobody has chosen it for the next chat.
-  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
-  assert.equal(preferences.last_model_id, 'withdrawn');
   assert.partialDeepStrictEqual(await readListed(), signedOut);
 });
 
@@ -166,19 +199,24 @@ test('a mode that Gemini tells as a piece of its reply is shown as its mode, and
   assert.deepEqual([text, (await chat.read()).extra.session_mode], ['Hello', 'yolo']);
 });
 
-test('Codex’s attempts to reconnect become one tip for each request', async () => {
-  const chat = await backend.openChat();
-  await chat.send('reconnect 1 ; reconnect 2 ; reconnect 1 ; wait');
-  const listTips = () =>
-    chat.framesOf('tips').flatMap(({ data, hidden }) => (data.code === 'CODEX_RETRYING' && !hidden ? data : []));
-  await waitFor('three tips', () => listTips().length === 3);
-  const [first, second, next] = listTips();
-  assert.partialDeepStrictEqual(second, {
-    supersedes_key: first?.supersedes_key,
-    params: { detail: 'stream closed', attempts: 2 },
+for (const [agent, command, detail] of [
+  ['Codex', 'reconnect', 'stream closed'],
+  ['Claude', 'retry', '529 overloaded'],
+]) {
+  test(`${agent}’s further attempts at its provider become one tip for each request`, async () => {
+    const chat = await backend.openChat();
+    await chat.send(`${command} 1 ; ${command} 2 ; ${command} 1 ; wait`);
+    const listTips = () =>
+      chat.framesOf('tips').flatMap(({ data, hidden }) => (data.code === 'CODEX_RETRYING' && !hidden ? data : []));
+    await waitFor('three tips', () => listTips().length === 3);
+    const [first, second, next] = listTips();
+    assert.partialDeepStrictEqual(second, {
+      supersedes_key: first?.supersedes_key,
+      params: { detail, attempts: 2 },
+    });
+    assert.notEqual(next?.supersedes_key, first?.supersedes_key);
   });
-  assert.notEqual(next?.supersedes_key, first?.supersedes_key);
-});
+}
 
 test('an agent names its conversation, but not after a later message', async () => {
   const chat = await backend.openChat();

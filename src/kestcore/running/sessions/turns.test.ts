@@ -341,8 +341,11 @@ test('the rules reach the agent once, and of the MCP servers those that it can u
   assert.equal((await chat.talk('/recall')).text, 'I remember: ');
   assert.match((await chat.talk('context')).text, /Always rhyme\..*"servers":\["near"[^\]]*\]/);
   assert.doesNotMatch((await chat.talk('context')).text, /Always rhyme/);
-  const statuses = (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`);
-  assert.deepEqual(statuses?.toSorted(), ['far unsupported', 'near loaded']);
+  const readStatuses = async () =>
+    (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`).toSorted();
+  assert.deepEqual(await readStatuses(), ['far unsupported', 'near loaded']);
+  await chat.talk('missing near');
+  assert.deepEqual(await readStatuses(), ['far unsupported', 'near failed']);
 });
 
 test('an archived conversation takes no message, and a deleted one leaves nothing running', async () => {

@@ -6,7 +6,7 @@ import {
   BUILTIN_BROWSER_MCP_NAME,
 } from '../../../../common/browser-control.ts';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
-import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
+import { type McpStatus, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
@@ -30,6 +30,7 @@ export async function chooseMcpServers(
   /** Whoever misses a server's tools has it checked. Not compared with our own time, as a clock may be set back. */
   const listChecks = () => chosen.map(({ id }) => mcp.foundUpAtMs(id));
   const checks = listChecks();
+  const failures: McpStatus[] = [];
 
   /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
   const haveChanged = async () =>
@@ -37,17 +38,22 @@ export async function chooseMcpServers(
 
   /**
    * Only kestrix tells how its servers started. For other agents "loaded" means that they took the server, and that we
-   * know of no missing sign-in.
+   * know of no failure or missing sign-in.
    */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
-    const reported = readMcpStatuses(answerMeta);
+    const reported = readMcpStatuses(answerMeta) ?? failures;
     // The application's own tools are none of the servers that the user has chosen.
     const listed = offers.filter(({ ref }) => !ownServers.some(({ id }) => id === ref.id));
     return listed.map(({ ref: { id, name }, server }) => ({
       id,
       name,
-      ...(reported?.find((status) => status.name === name) ?? statusOf(id, server)),
+      ...(reported.find((status) => toToolName(status.name) === toToolName(name)) ?? statusOf(id, server)),
     }));
+  }
+
+  /** For an agent that tells of it after its session has opened. */
+  function noteFailure(status: McpStatus): void {
+    failures.push(status);
   }
 
   function statusOf(id: string, server: McpServer | undefined): Pick<McpServerStatus, 'status' | 'needs_auth'> {
@@ -65,7 +71,13 @@ export async function chooseMcpServers(
     return checked.filter(({ result }) => result.needs_auth).map(({ ref }) => ref.name);
   }
 
-  return { servers: offers.flatMap(({ server }) => server ?? []), statusesFrom, findSignedOut, haveChanged };
+  return {
+    servers: offers.flatMap(({ server }) => server ?? []),
+    statusesFrom,
+    noteFailure,
+    findSignedOut,
+    haveChanged,
+  };
 }
 
 export function toProtocolServer(
@@ -80,6 +92,9 @@ export function toProtocolServer(
   const type = transport.type === 'sse' ? 'sse' : 'http';
   return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;
 }
+
+/** Codex writes a server's name as it does in the names of its tools. */
+const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 
 /** Some agents pass none of their own environment on to a server. */
 function readBridgeVariables(workspace: string): Record<string, string> {

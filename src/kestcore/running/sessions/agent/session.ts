@@ -22,13 +22,14 @@ import {
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { isGranted } from '../requests/permission.ts';
-import { createRetryReader } from './codex-retries.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
+import { readActivity, readServerFailure } from './own-words.ts';
 import { createReports } from './reports.ts';
+import { createRetryReader } from './retries.ts';
 import { hearSpokenMode } from './spoken-mode.ts';
 import { noteSurroundings } from './surroundings.ts';
 import { applyWishes, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
@@ -41,6 +42,9 @@ export interface TurnListener extends Omit<SessionClient, 'tools'> {
 
 /** Gives the turn that is to hear an agent which goes on by itself, after the turn that we began has ended. */
 export type FindListener = () => TurnListener | undefined;
+
+/** Has Claude tell that it asks its provider again. Nobody else reads it. */
+const RETRY_REPORTS = { emitRawSDKMessages: [{ type: 'system', subtype: 'api_retry' }] };
 
 const OUTPUT_UPDATES = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call', 'plan'];
 
@@ -62,7 +66,13 @@ export async function startAgentSession(
 
   const mcp = await chooseMcpServers(context, launchable, connection);
   const { request: folder, leavesOut } = surroundings.folder;
-  const request = { mcpServers: mcp.servers, _meta: engineSessionMeta(context.providers, launchable), ...folder };
+  const request = {
+    ...folder,
+    mcpServers: mcp.servers,
+    _meta: engineSessionMeta(context.providers, launchable) ?? {
+      claudeCode: { ...folder._meta?.claudeCode, ...RETRY_REPORTS },
+    },
+  };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const open = () => resumeOrCreate(connection, request, earlierId);
   const { sessionId, answer } = await duringStart(openSession(connection, open), signal);
@@ -75,6 +85,7 @@ export async function startAgentSession(
   let commands: SlashCommand[] = [];
   let isReady = false;
   let wasPrompted = false;
+  let isActive = false;
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
@@ -114,6 +125,14 @@ export async function startAgentSession(
       if (readMcpStatuses(change._meta)) showServers(change._meta);
       const retry = readRetry(change._meta);
       if (retry) listener?.update(retry);
+      isActive = readActivity(change._meta) ?? isActive;
+      // It goes on by itself, and may think for long before it says a word.
+      if (isActive) requireListener();
+    }
+    const failure = readServerFailure(change);
+    if (failure) {
+      mcp.noteFailure(failure);
+      showServers(undefined);
     }
     (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
   }
@@ -216,6 +235,8 @@ export async function startAgentSession(
     folder,
     isOutdated,
     isWorking,
+    /** Whether it says that it works, also where no prompt has asked it to. */
+    isActive: () => isActive,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,

@@ -63,6 +63,15 @@ export const CONTEXT_CLEARED_TIP: TipsMessageContent = {
   content: 'The agent begins with a clean context, and no longer knows what was said above.',
 };
 
+export const COMMAND_DONE_TIP: TipsMessageContent = { type: 'info', code: 'COMMAND_DONE', content: 'Done' };
+
+export const SESSION_FORGOTTEN_TIP: TipsMessageContent = {
+  type: 'info',
+  code: 'SESSION_FORGOTTEN',
+  content:
+    'The agent has deleted its own record of this chat. It is told how the chat ends, but no longer knows the files that it had read.',
+};
+
 export function unreadablePictureTip(path: string): TipsMessageContent {
   const name = basename(withoutUploadSuffix(path));
   return {

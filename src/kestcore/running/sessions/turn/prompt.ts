@@ -14,7 +14,7 @@ import type { AgentSession } from '../agent/session.ts';
 import type { SessionContext } from '../context.ts';
 import type { Binding } from '../store.ts';
 import { describeAssistant, quoteSkill, retell, tagged } from './briefing.ts';
-import { unreadablePictureTip } from './outcome.ts';
+import { SESSION_FORGOTTEN_TIP, unreadablePictureTip } from './outcome.ts';
 import type { UserMessage } from './user-message.ts';
 
 const MAX_AUDIO_BYTES = 10 * 1024 * 1024;
@@ -32,6 +32,9 @@ export async function buildPrompt(
   const isKestrix = usesKestrix(launchable);
   const earlier = context.store.findBinding(conversationId);
   const wasBriefed = earlier?.sessionId === session.id && earlier.isBriefed;
+  const { canResume, canLoad } = capabilitiesOf(session.connection);
+  // It could have gone on with the earlier one. Claude, for one, keeps a session for a month.
+  if (earlier && earlier.sessionId !== session.id && (canResume || canLoad)) tellUser(SESSION_FORGOTTEN_TIP);
   // Agents know a command only at the very start of a prompt, so the briefing waits for the next one.
   const isCommand = session.getCommands().some(({ name }) => message.text.split(/\s/, 1)[0] === `/${name}`);
   const briefsNow = !wasBriefed && !isCommand;

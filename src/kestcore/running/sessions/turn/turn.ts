@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as afterPendingWork } from 'node:timers/promises';
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
-import type { TipErrorInfo } from '../../../../common/records/tip.ts';
+import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import { agentFailure, describeFailure, withSignInHint } from '../../../base/acp/service.ts';
 import { allowTime, type Patience, startPatience, untilAborted } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
@@ -14,6 +14,7 @@ import type { SessionContext } from '../context.ts';
 import { silenceLimitMs } from '../limits.ts';
 import { createTurnListener } from './listener.ts';
 import {
+  COMMAND_DONE_TIP,
   CONTEXT_CLEARED_TIP,
   type Cut,
   cutShortTip,
@@ -28,7 +29,7 @@ import { createSteering } from './steering.ts';
 import { storeUserMessage, type UserMessage } from './user-message.ts';
 
 const STOP_GRACE_MS = 5_000;
-// The protocol has no word for the end of work that no prompt began.
+// The protocol has no word for the end of work that no prompt began, and only Codex has one of its own.
 const QUIET_MS = 5_000;
 const STOPPED_QUIET_MS = 500;
 
@@ -61,6 +62,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
   let optionsBefore: readonly ConfigOption[] = [];
+  /** Absent when the agent goes on by itself. */
+  let message: UserMessage | undefined;
   let cut: Cut = {};
   let writeFailure: TipErrorInfo | undefined;
   let patience: Patience | undefined;
@@ -141,7 +144,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     prompted = session;
     session.setListener(listener);
     const end = () => quiet.resolve({ stopReason: 'end_turn' });
-    patience = startPatience(QUIET_MS, () => (isWaiting() ? patience?.renew() : end()));
+    patience = startPatience(QUIET_MS, () => (isWaiting() || session.isActive() ? patience?.renew() : end()));
     // One that was asked to stop and goes on would else begin a turn of its own again, over and over.
     stopping.signal.addEventListener('abort', () => {
       patience?.stop();
@@ -183,17 +186,22 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       return;
     }
     if (outcome.state === 'ai_waiting_input') {
-      const { stopReason } = outcome.answer;
-      const tip = transcript.hasOutput()
-        ? cutShortTip(stopReason)
-        : (planModeTip(optionsBefore, session?.options.list() ?? []) ??
-          emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint));
+      const tip =
+        transcript.hasOutput() || !message
+          ? cutShortTip(outcome.answer.stopReason)
+          : (planModeTip(optionsBefore, session?.options.list() ?? []) ?? describeSilence(message, outcome.answer));
       if (tip) transcript.addTip(tip);
     }
     if (cut.tip) transcript.addTip(cut.tip);
     const tokens = outcome.answer?.usage && toBreakdown(outcome.answer.usage);
     if (tokens) session?.reports.usageChanged({ _meta: tokens });
     transcript.finish(tokens ?? null, stopping.signal.aborted);
+  }
+
+  function describeSilence({ text }: UserMessage, { stopReason, usage }: PromptResponse): TipsMessageContent {
+    // Codex has no word for a command that has worked, but tells that no model was asked.
+    if (text.startsWith('/') && usage === null) return COMMAND_DONE_TIP;
+    return emptyTurnTip(stopReason, context.store.findUsage(conversationId), signInHint);
   }
 
   function onSilence(): void {
@@ -236,7 +244,10 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   return {
     id,
-    run: (message: UserMessage) => seeThrough(converse(message)),
+    run(given: UserMessage) {
+      message = given;
+      return seeThrough(converse(given));
+    },
     follow: (session: AgentSession) => seeThrough(overhear(session)),
     /** For output that comes before this turn's own prompt is out. */
     hear(): TurnListener {
