@@ -45,9 +45,9 @@ export async function chooseMcpServers(
     // The application's own tools are none of the servers that the user has chosen.
     const listed = offers.filter(({ ref }) => !ownServers.some(({ id }) => id === ref.id));
     return listed.map(({ ref: { id, name }, server }) => ({
+      ...(reported.find((status) => toToolName(status.name) === toToolName(name)) ?? statusOf(id, server)),
       id,
       name,
-      ...(reported.find((status) => toToolName(status.name) === toToolName(name)) ?? statusOf(id, server)),
     }));
   }
 
