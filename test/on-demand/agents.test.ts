@@ -97,7 +97,7 @@ for (const agent of REAL_AGENTS) {
       assert.match(JSON.stringify(calls.at(-1)), /42st/);
     });
 
-    await t.test('that it asks its provider again is shown', { skip: agent.id !== 'codex' }, async () => {
+    await t.test('that it asks its provider again is shown', { skip: agent.id === 'gemini' }, async () => {
       stub.refuse({ status: 500, body: {} });
       const sent = await chat.send('Are you there?');
       const listTips = () => chat.framesOf('tips', sent.turn_id);

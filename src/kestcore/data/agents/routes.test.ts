@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createConversation } from '../../../../test/support/conversations.ts';
 import { kestrixCommand } from '../../../../test/support/kestrix-engine.ts';
+import { findAssistantOf } from '../../../../test/support/scripted-conversation.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { AgentConnectionTest, AgentOverrides, ManagedAgent } from '../../../common/records/agent.ts';
 
 const TOKEN = 'token-0123456789-abcd';
@@ -43,6 +46,24 @@ test('a known agent is detected as it comes and goes, and what it reported outli
   rmSync(adapter);
   rmSync(program);
   assert.equal((await find('codex'))?.status, 'missing');
+});
+
+test('a chat can be deleted while npm still fetches the adapter of its agent', async () => {
+  const program = installAgent(join(bin, 'claude'));
+  assert.ok(await find('claude'));
+  const npm = join(bin, 'npm');
+  writeFileSync(npm, `#!/bin/sh\n: > ${npm}.seen\nwhile [ -e ${npm} ]; do /bin/sleep 0.1; done\nexit 1`, {
+    mode: 0o755,
+  });
+  const { id } = await createConversation(backend, {
+    assistant: { id: (await findAssistantOf(backend, 'claude')).id },
+  });
+  const starting = backend.call('POST', `/api/conversations/${id}/runtime/ensure`).catch(() => {});
+  await waitFor('npm', () => existsSync(`${npm}.seen`));
+  await backend.call('DELETE', `/api/conversations/${id}`);
+  assert.ok(existsSync(npm));
+  await starting;
+  for (const path of [npm, program]) rmSync(path);
 });
 
 test("Claude's own program is enough, once npm has brought the adapter", async () => {

@@ -43,14 +43,10 @@ export function createConnections({
     owner: { conversation_id: string; agent_type: string },
   ): AgentProcess {
     const start = new AbortController();
-    const connecting = components.provideAdapter(launch).then((provided) => {
-      start.signal.throwIfAborted();
-      return connectAgent(provided, {
-        cwd,
-        signal: start.signal,
-        onSpawn: (group) => registry.track(group, owner),
-      });
-    });
+    // An adapter that is still being fetched holds up nobody who has given up the start.
+    const connecting = untilAborted(components.provideAdapter(launch), start.signal).then((provided) =>
+      connectAgent(provided, { cwd, signal: start.signal, onSpawn: (group) => registry.track(group, owner) }),
+    );
     return { connecting, start, leaseCount: 0 };
   }
 
