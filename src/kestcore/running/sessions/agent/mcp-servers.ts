@@ -6,11 +6,12 @@ import {
   BUILTIN_BROWSER_MCP_NAME,
 } from '../../../../common/browser-control.ts';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
-import { type McpStatus, readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
+import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { throughRelay } from './own-tools.ts';
+import type { ServerFailure } from './own-words.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export async function chooseMcpServers(
@@ -30,7 +31,7 @@ export async function chooseMcpServers(
   /** Whoever misses a server's tools has it checked. Not compared with our own time, as a clock may be set back. */
   const listChecks = () => chosen.map(({ id }) => mcp.foundUpAtMs(id));
   const checks = listChecks();
-  const failures: McpStatus[] = [];
+  const failures = new Map<string, string>();
 
   /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
   const haveChanged = async () =>
@@ -41,24 +42,26 @@ export async function chooseMcpServers(
    * know of no failure or missing sign-in.
    */
   function statusesFrom(answerMeta: unknown): McpServerStatus[] {
-    const reported = readMcpStatuses(answerMeta) ?? failures;
+    const reported = readMcpStatuses(answerMeta);
     // The application's own tools are none of the servers that the user has chosen.
     const listed = offers.filter(({ ref }) => !ownServers.some(({ id }) => id === ref.id));
-    return listed.map(({ ref: { id, name }, server }) => ({
-      ...(reported.find((status) => toToolName(status.name) === toToolName(name)) ?? statusOf(id, server)),
-      id,
-      name,
+    return listed.map(({ ref, server }) => ({
+      id: ref.id,
+      name: ref.name,
+      ...(reported?.find((status) => status.name === ref.name) ?? statusOf(ref, server)),
     }));
   }
 
   /** For an agent that tells of it after its session has opened. */
-  function noteFailure(status: McpStatus): void {
-    failures.push(status);
+  function noteFailure({ name, reason }: ServerFailure): void {
+    failures.set(toToolName(name), reason);
   }
 
-  function statusOf(id: string, server: McpServer | undefined): Pick<McpServerStatus, 'status' | 'needs_auth'> {
+  function statusOf({ id, name }: McpServerRef, server: McpServer | undefined): Omit<McpServerStatus, 'id' | 'name'> {
     if (!server) return { status: 'unsupported' };
-    return mcp.lacksSignIn(id) ? { status: 'failed', needs_auth: true } : { status: 'loaded' };
+    if (mcp.lacksSignIn(id)) return { status: 'failed', needs_auth: true };
+    const reason = failures.get(toToolName(name));
+    return reason === undefined ? { status: 'loaded' } : { status: 'failed', reason };
   }
 
   /**

@@ -1,6 +1,5 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
-import type { McpStatus } from '../../../base/acp/kestrix-contract.ts';
 import { textIn } from '../transcript/tool-rows.ts';
 
 const codexStatusSchema = z.object({ codex: z.object({ threadStatus: z.object({ type: z.string() }) }) });
@@ -11,13 +10,18 @@ export function readActivity(meta: unknown): boolean | undefined {
   return status && status.type === 'active';
 }
 
+export interface ServerFailure {
+  name: string;
+  reason: string;
+}
+
 /** From the step or notice with which Codex and Claude tell of an MCP server that did not start. */
-export function readServerFailure(update: SessionUpdate): McpStatus | undefined {
+export function readServerFailure(update: SessionUpdate): ServerFailure | undefined {
   if (update.sessionUpdate === 'tool_call') {
-    const [, name] = /^mcp_startup\.([^.]+)\./.exec(update.toolCallId) ?? [];
-    return name ? { name: decodeURIComponent(name), status: 'failed', reason: textIn(update) } : undefined;
+    const [, name] = /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId) ?? [];
+    return name ? { name: decodeURIComponent(name), reason: textIn(update) ?? '' } : undefined;
   }
   if (update.sessionUpdate !== 'notice') return undefined;
   const [, name] = /^MCP server "(.+)" failed to start$/.exec(update.title) ?? [];
-  return name ? { name, status: 'failed', reason: update.description ?? undefined } : undefined;
+  return name ? { name, reason: update.description ?? '' } : undefined;
 }
