@@ -54,7 +54,9 @@ export function createScheduleTools(
         execution_mode: z
           .enum(['existing', 'new_conversation'])
           .default('existing')
-          .describe('"existing" continues this conversation'),
+          .describe(
+            '"existing" continues this conversation, and each run pays for reading all former ones: choose it only for what needs them. "new_conversation" starts afresh',
+          ),
       },
     },
     async (input, { signal }) => {
