@@ -34,7 +34,8 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
   await awaitFolder(cwd);
   // A drive can take long to wake. What is stopped meanwhile must not run at all.
   signal.throwIfAborted();
-  const env = withGitSetting('safe.bareRepository', 'explicit');
+  // Package managers keep such repositories, and call Git in them.
+  const env = /\bgit\b/i.test(command) ? withGitSetting('safe.bareRepository', 'explicit') : process.env;
   const child = IS_WINDOWS
     ? spawn(toWindowsLine(command), { cwd, env, shell: true, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] })
     : spawn('/bin/sh', ['-c', WATCHED, SHELL, command], {
