@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { createLongCommand } from '../../../../test/support/chat.ts';
@@ -37,6 +38,19 @@ async function openChat(stub: ProviderStub, permission?: string) {
 
 const findEngines = () =>
   listProcesses().filter(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
+
+test('a server that the engine has left running in the background outlives the idle time', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const server = createLongCommand();
+  await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': 0.01 });
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${server.line} >/dev/null & sleep 2` } }] });
+  await chat.talk('Serve it');
+  await delay(3_000);
+  assert.ok(server.isRunning());
+  await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
+  await server.end();
+});
 
 const INVALID_REQUEST = 'USER_LLM_PROVIDER_INVALID_REQUEST';
 

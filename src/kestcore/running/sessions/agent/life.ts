@@ -91,8 +91,10 @@ export function createAgentLife(
   }
 
   async function endSession(session: AgentSession): Promise<void> {
-    if (await session.isWorking()) session.reports.workEnded();
+    const wasWorking = await session.isWorking();
     await session.close();
+    // In the engine's process another conversation's work goes on.
+    if (wasWorking && !(await session.isWorking())) session.reports.workEnded();
   }
 
   /**
