@@ -5,12 +5,21 @@ import { z } from 'zod';
 import { isInside } from '../../../base/folders.ts';
 import { type Exclusions, isExcluded, readExclusions } from '../../../data/files/exclusions.ts';
 import { walkFolders } from '../../../data/files/walk.ts';
+import { documentTypeOf } from '../../../data/office/text/read.ts';
 import { defineTool } from './tool.ts';
-import { locate, readText } from './workspace.ts';
+import { locate, MAX_FILE_BYTES, readText } from './workspace.ts';
 
 const MAX_RESULTS = 200;
 const MAX_LINE_LENGTH = 300;
 const MATCH_TIMEOUT_MS = 2_000;
+/** Setting up that limit takes far longer than searching a small file, so many share it. */
+const [TEXTS_AT_ONCE, LENGTH_AT_ONCE] = [50, 1024 * 1024];
+const MAX_UNREAD_NAMES = 20;
+
+interface NamedText {
+  name: string;
+  text: string;
+}
 
 export const searchTool = defineTool(
   {
@@ -32,29 +41,43 @@ export const searchTool = defineTool(
     const isWanted = (file: string) =>
       !glob || matchesGlob(glob.includes('/') ? relative(place.path, file) : basename(file), glob);
 
-    async function findIn(file: string): Promise<string[]> {
-      const name = join(way, relative(place.path, file));
-      if (!regularExpression) return [name];
-      // Binary, huge and unreadable files hold no lines to find.
-      const { text } = await readText(file).catch(() => ({ text: '' }));
-      return text ? runLimited(() => findLines(text, regularExpression)).map((line) => `${name}:${line}`) : [];
-    }
-
     return {
       title: `Search ${shown} for ${pattern || glob || 'files'}`,
       reach: { type: 'read', ...place, onlyNames: !regularExpression },
       async run() {
         const results: string[] = [];
+        const unread: string[] = [];
+        let texts: NamedText[] = [];
+        let textLength = 0;
+
+        function searchTexts(): void {
+          if (!regularExpression) return;
+          const found = runLimited(() => texts.flatMap((each) => findLines(each, regularExpression)));
+          results.push(...found.slice(0, MAX_RESULTS + 1));
+          texts = [];
+          textLength = 0;
+        }
+
+        async function take(file: string): Promise<void> {
+          const name = join(way, relative(place.path, file));
+          if (!regularExpression) return void results.push(name);
+          const { text } = await readText(file).catch(() => ({ text: '' }));
+          if (!text && (await mayHoldText(file))) unread.push(name);
+          if (text) texts.push({ name, text });
+          textLength += text.length;
+          if (texts.length === TEXTS_AT_ONCE || textLength > LENGTH_AT_ONCE) searchTexts();
+        }
+
         const isFolder = (await stat(place.path)).isDirectory();
         for await (const files of isFolder ? walk(place.path, root) : [[place.path]]) {
-          for (const file of runLimited(() => files.filter(isWanted))) {
+          for (const file of glob ? runLimited(() => files.filter(isWanted)) : files) {
             signal.throwIfAborted();
-            const found = await findIn(file);
-            results.push(...found.slice(0, MAX_RESULTS + 1));
+            await take(file);
             if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
           }
         }
-        return results.join('\n') || '[Nothing found]';
+        searchTexts();
+        return [results.join('\n') || '[Nothing found]', describeUnread(unread)].filter(Boolean).join('\n');
       },
     };
   },
@@ -76,10 +99,24 @@ async function exclusionsAbove(folder: string, root: string): Promise<Exclusions
   return isExcluded(dirname(folder), basename(folder), true, above) ? [] : above;
 }
 
-function findLines(text: string, pattern: RegExp): string[] {
+function findLines({ name, text }: NamedText, pattern: RegExp): string[] {
   return text
     .split(/\r?\n/)
-    .flatMap((line, index) => (pattern.test(line) ? `${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
+    .flatMap((line, index) => (pattern.test(line) ? `${name}:${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
+}
+
+/** Pictures, programs and the like hold no lines to find. */
+async function mayHoldText(file: string): Promise<boolean> {
+  if (documentTypeOf(file)) return true;
+  const { size } = await stat(file).catch(() => ({ size: 0 }));
+  return size > MAX_FILE_BYTES;
+}
+
+function describeUnread(names: readonly string[]): string {
+  if (names.length === 0) return '';
+  const rest = names.length - MAX_UNREAD_NAMES;
+  const named = names.slice(0, MAX_UNREAD_NAMES).join(', ') + (rest > 0 ? ` and ${rest} more` : '');
+  return `[Not searched, as they are documents or too large: ${named}. ReadFile reads documents]`;
 }
 
 /** A pattern can take for ever, and this process serves other conversations too. Only a script can be interrupted. */

@@ -6,7 +6,7 @@ import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
 import { decodeText, type EncodedText } from '../../../data/files/encoding.ts';
 import { followLinks } from '../../../data/files/service.ts';
 
-const MAX_FILE_BYTES = 20 * 1024 * 1024;
+export const MAX_FILE_BYTES = 20 * 1024 * 1024;
 
 /** Where a path of the model really leads, links included. */
 export async function locate(workspace: string, given: string) {
