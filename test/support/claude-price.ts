@@ -9,11 +9,11 @@ const [WRITE_PRICE, READ_PRICE] = [1.25, 0.1];
 
 /**
  * What Claude takes for these requests, one after another: all tokens that were sent, and how many new ones would cost
- * the same. The tokens are estimated from the characters.
+ * the same. `read` came from its cache. The tokens are estimated from the characters.
  */
-export function priceForClaude(bodies: readonly object[]): { sent: number; price: number } {
+export function priceForClaude(bodies: readonly object[]): { sent: number; read: number; price: number } {
   const kept = new Set<string>();
-  const total = { sent: 0, price: 0 };
+  const total = { sent: 0, read: 0, price: 0 };
   for (const body of bodies) {
     const digest = createHash('sha256');
     let length = 0;
@@ -29,6 +29,7 @@ export function priceForClaude(bodies: readonly object[]): { sent: number; price
     const written = Math.max(read, ...marks.map((mark) => parts[mark]?.end ?? 0));
     for (const mark of marks) kept.add(parts[mark]?.beginning ?? '');
     total.sent += length;
+    total.read += read;
     total.price += read * READ_PRICE + (written - read) * WRITE_PRICE + (length - written);
   }
   return total;

@@ -44,6 +44,8 @@ test('a turn streams thoughts and text, shows the plan and reports the counts of
   assert.deepEqual([stopReason, usage?.inputTokens, usage?.outputTokens], ['end_turn', 230, 22]);
   assert.deepEqual(session.updates(), [
     { sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: 'Hm.' } },
+    // A sign of life while the call is written, of which nothing is shown.
+    { sessionUpdate: 'session_info_update' },
     { sessionUpdate: 'usage_update', used: 120, size: 128_000 },
     { sessionUpdate: 'plan', entries: [{ ...entries[0], priority: 'medium' }] },
     { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Hel' } },
@@ -93,6 +95,18 @@ test('a refused key gives way to the next, and no key shows in a failure or on d
   assert.equal(statSync(journal).mode & 0o077, 0);
 });
 
+test('while one key is at its limit the next one is asked at once', async () => {
+  const session = await engine.open();
+  using limited = await startProviderStub({
+    keys: [],
+    respond: ({ key }) =>
+      key === STUB_KEY ? { text: 'Room' } : { error: { status: 429, message: 'Slow down', retryAfterMs: 900_000 } },
+  });
+  Object.assign(session.model, { baseUrl: limited.baseUrl, apiKeys: ['sk-limited', STUB_KEY] });
+  await session.prompt('Hi');
+  assert.equal(session.said(), 'Room');
+});
+
 for (const { cause, reply } of [
   // It wants to be asked again later than anybody would wait.
   { cause: 'RATE_LIMITED', reply: { error: { status: 429, message: 'Slow down', retryAfterMs: 900_000 } } },
@@ -122,6 +136,18 @@ test('an answer that is cut short is not passed off as complete', async () => {
   assert.equal((await session.prompt('Count')).stopReason, 'end_turn');
   assert.match(session.said(), /One two three$/);
   assert.match(JSON.stringify(session.sent()), /Count.*One .*connection broke.*two .*connection broke/);
+});
+
+test('a server that is none of a model, or never tells that it has finished, is not asked for minutes', async () => {
+  for (const { text, code } of [
+    { text: 'All', code: 'KESTUI_STREAM_BROKEN' },
+    { text: '', code: 'USER_LLM_PROVIDER_CONFIG_ERROR' },
+  ]) {
+    const session = await engine.open();
+    session.stub.reply(...Array.from({ length: 9 }, () => ({ text, finishReason: null })));
+    assert.equal((await failureOf(session.prompt('Hi')))?.code, code);
+    assert.equal(session.stub.requests.length, 3);
+  }
 });
 
 test('a model of another maker may write long files over the protocol of Claude, as far as its provider allows', async () => {

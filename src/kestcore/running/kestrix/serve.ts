@@ -2,6 +2,7 @@ import { Console } from 'node:console';
 import { Readable, Writable } from 'node:stream';
 import { ndJsonStream } from '@agentclientprotocol/sdk/unstable';
 import { honourProxyVariables } from '../../../common/proxy.ts';
+import { allowSlowAnswers } from '../../../common/slow-answers.ts';
 import { createEngine } from './engine.ts';
 
 // One message holds a prompt with all its images.
@@ -18,6 +19,8 @@ globalThis.AI_SDK_LOG_WARNINGS = false;
 process.on('unhandledRejection', (error) => console.error('[kestrix] Unhandled rejection:', error));
 
 honourProxyVariables(process);
+// How long a model may think is the user's to say, and the backend counts it.
+allowSlowAnswers();
 
 const engine = createEngine(folder);
 const connection = engine.app.connect(

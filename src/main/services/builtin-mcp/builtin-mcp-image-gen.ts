@@ -6,12 +6,14 @@ import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { z } from 'zod';
 import { BUILTIN_IMAGE_GEN_NAME } from '../../../common/builtin-mcp.ts';
 import { MAX_REFERENCES } from '../../../common/records/media.ts';
+import { allowSlowAnswers } from '../../../common/slow-answers.ts';
 import { readReference, storeResult } from '../media-studio/media-files.ts';
 import { askForImages } from './image-model.ts';
 import { IMAGE_VARIABLES } from './image-variables.ts';
 
 const read = (name: keyof typeof IMAGE_VARIABLES) => process.env[IMAGE_VARIABLES[name]] ?? '';
 const model = { platform: read('platform'), baseUrl: read('baseUrl'), apiKey: read('apiKey'), model: read('model') };
+allowSlowAnswers();
 const server = new McpServer({ name: BUILTIN_IMAGE_GEN_NAME, version: '1' });
 
 server.registerTool(

@@ -7,6 +7,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import { honourProxyVariables } from '../../../common/proxy.ts';
+import { allowSlowAnswers } from '../../../common/slow-answers.ts';
 import { errorMessage } from '../../../common/values.ts';
 import { switchLanguage, translate } from '../../base/language/translator.ts';
 import { WriteFile } from '../../base/storage/json-store.ts';
@@ -22,8 +23,6 @@ const LOOK_INTERVAL_MS = 1_000;
 const LONGEST_QUIT_MS = 60_000;
 
 const host = process.ppid;
-
-type Dispatch = (request: object, handler: unknown) => boolean;
 
 async function carry({ profile, isManaged, wish, files, language, answerPath }: PlaceErrand): Promise<Outcome> {
   await switchLanguage(language);
@@ -66,22 +65,9 @@ async function requireRoom(folder: string): Promise<void> {
   if (blocks > 0 && bavail * bsize < ROOM_BYTES) throw new Error(translate('common.backendStartup.diskFull.title'));
 }
 
-/** By itself `fetch` gives up after five minutes without an answer, but a picture that takes longer is paid for. */
-function allowSlowAnswers(): void {
-  // Node.js makes the dispatcher when one of these is first used.
-  void new Headers();
-  const place = Symbol.for('undici.globalDispatcher.1');
-  const dispatcher: unknown = Reflect.get(globalThis, place);
-  const patience = { headersTimeout: LONGEST_ERRAND_MS, bodyTimeout: LONGEST_ERRAND_MS };
-  if (!isDispatcher(dispatcher)) return;
-  const dispatch: Dispatch = (request, handler) => dispatcher.dispatch({ ...request, ...patience }, handler);
-  Reflect.set(globalThis, place, { dispatch });
-}
-
-const isDispatcher = (value: unknown): value is { dispatch: Dispatch } => typeof Object(value).dispatch === 'function';
-
 honourProxyVariables(process);
-allowSlowAnswers();
+// A picture that takes long is paid for.
+allowSlowAnswers(LONGEST_ERRAND_MS);
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));
 const keep = (answer: Outcome) => WriteFile(errand.answerPath, JSON.stringify(answer));

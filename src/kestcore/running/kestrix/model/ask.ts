@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { type FinishReason, type LanguageModelUsage, type ModelMessage, streamText, type ToolSet } from 'ai';
 import { createLanguageModel, providerOptionsOf } from '../../../../common/models/language-model.ts';
 import type { ModelAccess, ModelChoice, Retry } from '../../../base/acp/kestrix-contract.ts';
+import { countAwake } from '../../../base/waiting.ts';
 import type { ThoughtLevel } from './abilities.ts';
 import { ModelError, toModelError } from './failure.ts';
 import { markForCache } from './prompt-cache.ts';
@@ -12,6 +13,9 @@ const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 60_000;
 /** For a server that has never answered: it may be starting, but rather its address is mistyped. */
 const PATIENCE_WITH_STRANGERS_MS = 3_000;
+/** A server that ends its streams so is either none of a model, or never tells when it has finished. */
+const ODD_END = /stream ended without/;
+const MAX_ODD_ENDS = 2;
 /** How often the user hears of a pause, so that it does not look like a standstill. */
 const NEWS_INTERVAL_MS = 15_000;
 /** For models over Anthropic's protocol that its library does not know. It would stop them after some 15 kB. */
@@ -33,6 +37,8 @@ export interface Question {
   signal: AbortSignal;
   onPiece?(kind: 'text' | 'thought', text: string): Promise<void>;
   onRetry?(reason: string, retry: Retry): Promise<void>;
+  /** The model writes the input of a call, of which nothing is shown yet. */
+  onProgress?(): Promise<void>;
 }
 
 export interface RequestedCall {
@@ -68,10 +74,13 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
   return async (question) => {
     const [episodeId, startMs] = [randomUUID(), Date.now()];
     const broken: ModelMessage[] = [];
+    /** For how long each key that was tried since the last pause is at its limit. */
+    let limitsMs: number[] = [];
+    let oddEnds = 0;
     let waitedMs = 0;
     let pauseMs = 0;
     for (let attempts = 1; ; attempts += 1) {
-      const attemptMs = Date.now();
+      const endCount = countAwake();
       let said = '';
       const onPiece: Question['onPiece'] = async (kind, text) => {
         if (kind === 'text') said += text;
@@ -80,21 +89,31 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
       const messages = [...question.messages, ...broken];
       try {
         const answer = await ask(access, keys[0] ?? '', { ...question, messages, onPiece }, maxOutputTokens);
+        endCount();
         knownAddresses.add(access.baseUrl);
         return { ...answer, messages: [...broken, ...answer.messages] };
       } catch (thrown) {
+        const awakeMs = endCount();
         question.signal.throwIfAborted();
         const error = toModelError(thrown, access.apiKeys);
+        if (ODD_END.test(error.message)) oddEnds += 1;
+        if (oddEnds > MAX_ODD_ENDS) {
+          // Such as the page of a hotel's network, or a path without its "/v1".
+          throw broken.length > 0 || said.trim() ? error : new ModelError('CONFIG_ERROR', error.message);
+        }
         if (said.trim()) broken.push({ role: 'assistant', content: said }, { role: 'user', content: GO_ON });
-        else waitedMs += Date.now() - attemptMs;
+        else waitedMs += awakeMs;
 
         if (maxOutputTokens && error.message.includes('max_tokens')) {
           // Some allow less than this, and the library's own limit suits all.
           maxOutputTokens = undefined;
         } else if (error.isKeyRefused && !error.isPassing && keys.length > 1) {
           keys.shift();
+        } else if (error.isKeyRefused && limitsMs.push(error.retryAfterMs ?? FIRST_PAUSE_MS) < keys.length) {
+          keys.push(...keys.splice(0, 1));
         } else {
-          const { retryAfterMs = FIRST_PAUSE_MS } = error;
+          const retryAfterMs = Math.min(...limitsMs, error.retryAfterMs ?? FIRST_PAUSE_MS);
+          limitsMs = [];
           const isStranger = error.isNobodyThere && !knownAddresses.has(access.baseUrl);
           const patienceMs = isStranger
             ? Math.min(question.patienceMs, PATIENCE_WITH_STRANGERS_MS)
@@ -146,6 +165,7 @@ async function ask(
   for await (const part of result.stream) {
     if (part.type === 'error') throw part.error;
     if (part.type === 'tool-call') calls.push(part);
+    if (part.type === 'tool-input-delta') await question.onProgress?.();
     if (part.type === 'text-delta' && part.text) await question.onPiece?.('text', part.text);
     if (part.type === 'reasoning-delta' && part.text) await question.onPiece?.('thought', part.text);
   }

@@ -9,7 +9,7 @@ import {
 import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { prepareModel } from '../model/ask.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
-import { describeMissing, startMcpServers } from '../tools/mcp.ts';
+import { createMissingNote, startMcpServers } from '../tools/mcp.ts';
 import { createSeenFiles } from '../tools/seen-files.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
@@ -34,6 +34,7 @@ export async function startSession(
     reportServers?.();
   });
   hasServerNews = false;
+  const tellMissing = createMissingNote();
   const seenFiles = createSeenFiles();
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
@@ -57,7 +58,7 @@ export async function startSession(
     await mcp.prepareTurn(meta.model.protocol, BUILTIN_TOOLS.length);
     return runTurn(prompt, {
       ...meta,
-      rules: [meta.rules, describeMissing(mcp.listStatuses())].filter(Boolean).join('\n\n'),
+      rules: [meta.rules, tellMissing(mcp.listStatuses())].filter(Boolean).join('\n\n'),
       journal,
       workspace,
       seenFiles,

@@ -17,6 +17,7 @@ import type { Turn } from './turn-parts.ts';
 const MAX_MODEL_REQUESTS = 200;
 /** Nobody watches a task or a team, and an hour's work should not end with a provider's bad minute. */
 const PATIENCE_MS = 5 * 60_000;
+const ALIVE_INTERVAL_MS = 1_000;
 
 /** Else the model would do what was withdrawn together with what is asked next. */
 const STOPPED_NOTE = '[This was stopped here. Go on with it only if the user asks for it]';
@@ -56,6 +57,14 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   /** What the user has read of an answer that is not in the history yet. */
   let said = '';
 
+  let aliveMs = Number.NEGATIVE_INFINITY;
+  /** Whoever waits for the turn would else take a long file, which the model is writing, for silence. */
+  async function tellAlive(): Promise<void> {
+    if (performance.now() - aliveMs < ALIVE_INTERVAL_MS) return;
+    aliveMs = performance.now();
+    await tell({ sessionUpdate: 'session_info_update' });
+  }
+
   async function askModel(messages: ModelMessage[]): Promise<Answer> {
     const isSeeing = seesImages(journal.entries, model);
     said = '';
@@ -72,6 +81,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
           const sessionUpdate = kind === 'text' ? 'agent_message_chunk' : 'agent_thought_chunk';
           return tell({ sessionUpdate, content: { type: 'text', text } });
         },
+        onProgress: tellAlive,
         // The conversation may have been given another model meanwhile, which answers from the next turn on.
         onRetry: (reason, kestrix) =>
           tell({

@@ -117,11 +117,24 @@ export async function startMcpServers(
   };
 }
 
-/** For the model, which could otherwise not say why it lacks what the user counts on. */
-export function describeMissing(statuses: readonly McpStatus[]): string {
-  const lines = statuses
-    .filter(({ status }) => status !== 'loaded')
-    .map(({ name, reason = '' }) => `- ${name}: ${JSON.stringify(reason.slice(0, MAX_REASON_LENGTH))}`);
+/**
+ * For the model, which could otherwise not say why it lacks what the user counts on. A server is tried anew for each
+ * message, and its last words hold a time or a number: said anew, they would make the provider read the whole chat again.
+ */
+export function createMissingNote(): (statuses: readonly McpStatus[]) => string {
+  let told = { names: '', note: '' };
+  return (statuses) => {
+    const missing = statuses.filter(({ status }) => status !== 'loaded');
+    const names = JSON.stringify(missing.map(({ name }) => name));
+    if (names !== told.names) told = { names, note: describeMissing(missing) };
+    return told.note;
+  };
+}
+
+function describeMissing(missing: readonly McpStatus[]): string {
+  const lines = missing.map(
+    ({ name, reason = '' }) => `- ${name}: ${JSON.stringify(reason.slice(0, MAX_REASON_LENGTH))}`,
+  );
   if (lines.length === 0) return '';
   return `Tool servers of this conversation that are missing now, each with what is known of the reason:\n${lines.join('\n')}`;
 }

@@ -121,6 +121,15 @@ test('"always" for listing a folder does not let its files be searched, which in
   assert.equal(other.asked.length, 1);
 });
 
+test('a package manager may keep bare repositories, and call Git in them', async () => {
+  const session = await engine.open();
+  writeFileSync(
+    join(session.cwd, 'fetch'),
+    'git init --quiet --bare cache && cd cache && git remote add origin /there',
+  );
+  assert.deepEqual(await session.call(shell('sh fetch')), ['[No output]']);
+});
+
 test('files that are written unasked do not make a repository, whose configuration Git would run', async () => {
   const session = await engine.open();
   await session.set('mode', 'auto_edit');
@@ -297,6 +306,15 @@ test('the model sees pictures that it reads or gets from a tool, and hears why i
   session.stub.reply({ toolCalls: [read('dot.png')] }, { error }, { error });
   await session.prompt('Look again');
   assert.match(JSON.stringify(session.sent().at(-1)), /no longer get it/);
+});
+
+test('a search names what may hold the lines and was not searched', async () => {
+  const session = await engine.open();
+  writeFileSync(join(session.cwd, 'dot.png'), Buffer.from(PICTURE, 'base64'));
+  writeFileSync(join(session.cwd, 'contract.docx'), 'PK\0');
+  writeFileSync(join(session.cwd, 'list.csv'), `Schmidt\n${' '.repeat(21 * 1024 * 1024)}`);
+  const [found] = await session.call({ name: 'Search', input: { pattern: 'Schmidt' } });
+  assert.match(String(found), /^\[Nothing found\]\n\[Not searched.*: contract\.docx, list\.csv\./);
 });
 
 test('empty and binary files hold no lines to find', async () => {
