@@ -11,7 +11,7 @@ export function createLifecycle(findProgram: () => readonly string[] = getOwnPro
   const events = new Emitter<LifecycleEvents>();
   const holds = new Set<() => Promise<void>>();
   // What this run adds, such as folders on PATH, would look to the next one like a wish of whoever started it.
-  const ownEnvironment = { ...process.env };
+  const startEnvironment = { ...process.env };
   let isQuitting = false;
   let isRelaunching = false;
 
@@ -35,13 +35,14 @@ export function createLifecycle(findProgram: () => readonly string[] = getOwnPro
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => quit());
 
   return {
+    startEnvironment,
     on: (name, listener) => events.on(name, listener),
     quit,
     exit: (exitCode) => process.exit(exitCode),
     relaunch(options) {
       if (!isRelaunching) {
         const args = process.argv.slice(2).filter((argument) => !options?.without(argument));
-        startSuccessor([...findProgram(), ...args], ownEnvironment);
+        startSuccessor([...findProgram(), ...args], startEnvironment);
       }
       isRelaunching = true;
     },

@@ -21,6 +21,8 @@ export interface LifecycleEvents {
 }
 
 export interface Lifecycle extends EventSource<LifecycleEvents> {
+  /** As whoever started the application gave it. What starts it again must not inherit what this run has added since. */
+  readonly startEnvironment: NodeJS.ProcessEnv;
   /** "before-quit", then the work of `holdQuitFor`, "will-quit", "quit", and the process ends. Signals call this too. */
   quit(exitCode?: number): void;
   /** Ends the process at once, without the events. The windows go with it. */

@@ -39,6 +39,8 @@ test('an installed version finds the next one and restarts into it', {
   feed.files[installerName] = readFileSync(second.packagePath);
   writeFiles(home, { 'bin/pkexec': PKEXEC });
   chmodSync(join(home, 'bin/pkexec'), 0o755);
+  // The application adds such folders to its PATH.
+  writeFiles(home, { '.nvm/versions/node/v18.0.0/bin/codex': '' });
 
   await using installed = await installPackage(first.packagePath, root);
   // The feed's address is the one that the build put into the package.
@@ -67,6 +69,12 @@ test('an installed version finds the next one and restarts into it', {
   page = await app.nextWindow();
   await page.locator('aside').getByText('From before the update').waitFor({ timeout: 60_000 });
   assert.equal(await page.evaluate('hostAPI.appVersion'), '1.1.0');
+  // What the old one has added would look to the new one like a wish of the person.
+  const variables = readFileSync(`/proc/${app.findBackend()?.parentPid}/environ`, 'utf8').split('\0');
+  assert.deepEqual(
+    variables.filter((variable) => variable.startsWith('PATH=')),
+    [`PATH=${env.PATH}`],
+  );
   assert.deepEqual(readdirSync(join(root, 'opt/orvel-rure')), ['1.1.0']);
   assert.equal(feed.listRequests(installerName).length, 1);
   const digest = Buffer.from(await digestFile(second.packagePath), 'base64').toString('hex');

@@ -9,7 +9,7 @@ import type { Updater } from './updater.ts';
 
 /** Answers the windows' calls about updates. The updater itself is loaded at first use, and never without a feed. */
 export function initUpdateBridge(
-  lifecycle: Pick<Lifecycle, 'on' | 'quit'>,
+  lifecycle: Pick<Lifecycle, 'on' | 'quit' | 'startEnvironment'>,
   backend: Pick<BackendState, 'stop' | 'resume'>,
   readLanguage: () => Promise<string>,
 ) {
@@ -31,7 +31,7 @@ export function initUpdateBridge(
   async function loadUpdater(): Promise<Updater> {
     if (!feedUrl) throw new Error((await followLanguage())('update.errors.channelUnavailable'));
     const [{ createUpdater }, t] = await Promise.all([import('./updater.ts'), followLanguage()]);
-    const updater = createUpdater(feedUrl, t, { backend, quit: quitToInstall });
+    const updater = createUpdater(feedUrl, t, lifecycle.startEnvironment, { backend, quit: quitToInstall });
     if (isAutomatic) updater.service.initialize();
     lifecycle.on('will-quit', () => updater.service.reset());
     return updater;

@@ -29,15 +29,15 @@ const SWAP_BUNDLE = `rm -rf "$2.new" "$2.old" && ditto "$1" "$2.new" && mv "$2" 
   if mv "$2.new" "$2"; then rm -rf "$2.old"; else mv "$2.old" "$2"; fi`;
 const SWAP_FILE = 'install -m 755 "$1" "$2.new" && mv -f "$2.new" "$2"';
 
-/** What the installer prints goes to `logPath`. */
-export function createInstaller(logPath: string, platform = process.platform): Installer {
+/** What the installer prints goes to `logPath`. The new version starts with the variables in `env`. */
+export function createInstaller(logPath: string, env: NodeJS.ProcessEnv, platform = process.platform): Installer {
   async function installAfterExit(command: string[], start: string): Promise<void> {
     if (!installation.isPackaged) throw new Error('The install step requires a packaged build');
     mkdirSync(dirname(logPath), { recursive: true });
-    await startDetached('/bin/sh', ['-c', INSTALL_AFTER_EXIT, 'sh', logPath, start, ...command], '/');
+    await startDetached('/bin/sh', ['-c', INSTALL_AFTER_EXIT, 'sh', logPath, start, ...command], { cwd: '/', env });
   }
 
-  if (platform === 'win32') return { extension: '.exe', handOver: runWindowsInstaller };
+  if (platform === 'win32') return { extension: '.exe', handOver: (file) => runWindowsInstaller(file, env) };
   if (platform === 'darwin') {
     return {
       extension: '.zip',
@@ -76,13 +76,14 @@ function getElevation(): string[] {
     accessSync(dirname(installation.appPath), constants.W_OK);
     return [];
   } catch (error) {
-    const folders = (process.env.PATH ?? '').split(delimiter);
-    if (folders.some((folder) => existsSync(join(folder, 'pkexec')))) return ['pkexec'];
+    const places = (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, 'pkexec'));
+    const pkexec = places.find((file) => existsSync(file));
+    if (pkexec) return [pkexec];
     throw new Error('Installing needs pkexec, which is not on the search path', { cause: error });
   }
 }
 
-async function runWindowsInstaller(file: string): Promise<void> {
+async function runWindowsInstaller(file: string, env: NodeJS.ProcessEnv): Promise<void> {
   // Windows cannot replace a folder that is a process's working folder.
   const cwd = join(tmpdir(), 'orvel-rure-updater-cwd');
   try {
@@ -92,7 +93,7 @@ async function runWindowsInstaller(file: string): Promise<void> {
   } catch (error) {
     console.warn('[auto-update] Failed to move process cwd before Windows installer handoff', { error });
   }
-  await startDetached(file, ['/S', '--updated', '--run-after'], process.cwd());
+  await startDetached(file, ['/S', '--updated', '--run-after'], { cwd: process.cwd(), env });
 }
 
 async function unpackBundle(file: string): Promise<void> {
@@ -114,8 +115,12 @@ function locateUnpackedBundle(file: string): string {
   return join(`${file}.unpacked`, name);
 }
 
-async function startDetached(command: string, args: string[], cwd: string): Promise<void> {
-  const child = spawn(command, args, { cwd, detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+async function startDetached(
+  command: string,
+  args: string[],
+  place: { cwd: string; env: NodeJS.ProcessEnv },
+): Promise<void> {
+  const child = spawn(command, args, { ...place, detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
   await once(child, 'spawn');
   child.unref();
 }

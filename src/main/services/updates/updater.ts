@@ -21,7 +21,12 @@ const DEBUG_AUTO_UPDATE_CURRENT_VERSION_ENV = 'ORVEL_REZU_DEBUG_AUTO_UPDATE_CURR
 export type Updater = ReturnType<typeof createUpdater>;
 
 /** Joins both update paths to this host. */
-export function createUpdater(feedUrl: string, t: TFunction, host: Pick<AutoUpdaterOptions, 'backend' | 'quit'>) {
+export function createUpdater(
+  feedUrl: string,
+  t: TFunction,
+  startEnvironment: NodeJS.ProcessEnv,
+  host: Pick<AutoUpdaterOptions, 'backend' | 'quit'>,
+) {
   const { network, paths } = getPlatformServices();
   const channel = { feedUrl, t, fetch: network.fetch };
   const { isPackaged } = installation;
@@ -29,7 +34,7 @@ export function createUpdater(feedUrl: string, t: TFunction, host: Pick<AutoUpda
   const currentVersion = isCheckForced ? readDevelopmentVersion() : installation.version;
   const userDataPath = getPlatformFolder('userData');
   const installerLog = join(paths.getLogsDir(), 'installer.log');
-  const installer = createInstaller(installerLog);
+  const installer = createInstaller(installerLog, startEnvironment);
   console.info('Update feed set to CDN provider');
   console.debug('[auto-update] CDN feed configured', { url: feedUrl, platform: process.platform, arch: process.arch });
 
