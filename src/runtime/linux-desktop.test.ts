@@ -126,10 +126,13 @@ test(
   async () => {
     using folder = createTemporaryFolder();
     Object.assign(process.env, { XDG_DATA_HOME: folder.path, XDG_CONFIG_HOME: join(folder.path, 'config') });
-    await registerUrlScheme('sample', { appId: 'app', appName: 'App', command: ['/bin/sh', '/my apps/$100%"'] });
+    const command = ['/bin/sh', '/my apps/$100%"'];
+    await registerUrlScheme('sample', { appId: 'app', appName: 'App', iconPath: '/my apps/icon.png', command });
     const handler = execFileSync('xdg-mime', ['query', 'default', 'x-scheme-handler/sample'], { encoding: 'utf8' });
     const entry = readFileSync(join(folder.path, 'applications', handler.trim()), 'utf8');
     assert.ok(entry.includes(String.raw`Exec=/bin/sh "/my apps/\\$100%%\\"" %u`), entry);
+    // Where the application is not installed, the desktop finds the icon of its windows only here.
+    assert.ok(entry.includes('\nIcon=/my apps/icon.png\n'), entry);
   },
 );
 

@@ -451,6 +451,8 @@ export interface Launcher {
   /** Letters, digits, dots and dashes. */
   appId: string;
   appName: string;
+  /** A PNG file. */
+  iconPath: string;
   /** The executable, then its arguments. */
   command: readonly string[];
 }

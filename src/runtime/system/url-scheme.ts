@@ -17,13 +17,14 @@ export function registerUrlScheme(scheme: string, launcher: Launcher): Promise<v
   return registerOnLinux(scheme, launcher);
 }
 
-async function registerOnLinux(scheme: string, { appId, appName, command }: Launcher): Promise<void> {
+async function registerOnLinux(scheme: string, { appId, appName, iconPath, command }: Launcher): Promise<void> {
   const name = `${appId}.desktop`;
   const file = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'applications', name);
   const entry = `[Desktop Entry]
 Type=Application
 Name=${appName}
 Exec=${toDesktopEntryLine(command)} %u
+Icon=${iconPath}
 NoDisplay=true
 MimeType=x-scheme-handler/${scheme};
 `;

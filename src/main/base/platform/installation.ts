@@ -31,5 +31,6 @@ export function getLauncher(...args: string[]): Launcher {
   const entry =
     installation.isPackaged && existsSync(link) ? [link] : [process.execPath, join(appPath, 'src/main/main.ts')];
   const command = [...entry, ...args];
-  return { appId: installation.appId, appName: installation.name, command };
+  const { appId, name: appName, iconPath } = installation;
+  return { appId, appName, iconPath, command };
 }
