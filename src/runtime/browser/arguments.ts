@@ -13,6 +13,12 @@ const QUIET = [
   '--disable-sync',
   '--disable-breakpad',
   '--disable-hang-monitor',
+  // A downloaded Chrome says in each window that it is for tests only.
+  '--disable-infobars',
+  // On Windows, a browser that starts itself anew loses the pipe by which it is steered: Chrome does so in an
+  // administrator's terminal, and Edge in a compatibility mode.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   // The profile keeps no passwords, and asking for the keyring would put a prompt before the first window.
   '--password-store=basic',
   '--use-mock-keychain',
