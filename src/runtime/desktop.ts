@@ -60,10 +60,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     on: (name, listener) => events.on(name, listener),
     devtoolsAddress,
     processId,
-    async findEnd() {
-      if (isStopping || (await isAlive())) return undefined;
-      return (await running.exited) === 0 ? 'quit' : 'crash';
-    },
+    hasCrashed: async () => !isStopping && !(await isAlive()) && (await running.exited) !== 0,
     getDisplays: () => getDisplays(browser),
     async createWindow(windowOptions) {
       const [bounds] = await Promise.all([place(browser, windowOptions.bounds), setSiteCookie(browser, options.site)]);

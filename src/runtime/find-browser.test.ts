@@ -31,3 +31,18 @@ test('the setting wins, then come the browsers of the machine and the newest dow
   for (const preferred of [own, 'my-browser']) assert.deepEqual(findBrowsers({ preferred }), [own]);
   assert.deepEqual(findBrowsers({ preferred: 'mistyped', downloadFolder }), []);
 });
+
+test("on macOS the downloaded browser comes first, because the Dock would take the person's own for ours", (t) => {
+  using folder = createTemporaryFolder();
+  t.mock.property(process, 'platform', 'darwin');
+  Object.assign(process.env, { PATH: '', HOME: folder.path });
+  const [own = '', downloaded = ''] = ['Applications/Chromium', 'cache/chrome/mac_arm-140.0.1/chrome-mac/Chrome'].map(
+    (path) => join(folder.path, `${path}.app/Contents/MacOS/Chromium`),
+  );
+  for (const file of [own, downloaded]) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, '', { mode: 0o755 });
+  }
+  assert.deepEqual(findBrowsers({ downloadFolder: join(folder.path, 'cache') }).slice(0, 1), [downloaded]);
+  assert.ok(findBrowsers().includes(own));
+});

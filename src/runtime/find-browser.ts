@@ -16,7 +16,10 @@ export function findBrowsers({ preferred, downloadFolder }: FindBrowserOptions =
   const installed = [...COMMANDS.flatMap(onPath), ...getUsualPlaces()];
   const downloaded = downloadFolder ? listDownloads(downloadFolder) : [];
   const found = new Map<string, string>();
-  for (const path of [...installed, ...downloaded].filter(canRun)) {
+  // macOS tells applications apart by their bundle alone. In the person's own Chrome, the Dock would bring up our windows
+  // in place of theirs, and links from other programs would open among them.
+  const candidates = process.platform === 'darwin' ? [...downloaded, ...installed] : [...installed, ...downloaded];
+  for (const path of candidates.filter(canRun)) {
     const command = findSnapCommand(path) ?? path;
     // Several names and folders may lead to one browser, but all snaps lead to the program that starts them.
     const identity = getSnapName(command) ?? realpathSync(command);

@@ -86,7 +86,7 @@ export interface Site {
 export interface FindBrowserOptions {
   /** A path or command that the person has set. When given, nothing else is tried. */
   preferred?: string | undefined;
-  /** A cache folder of `@puppeteer/browsers`, tried after the browsers of the machine. */
+  /** A cache folder of `@puppeteer/browsers`, tried after the browsers of the machine, and on macOS before them. */
   downloadFolder?: string | undefined;
 }
 
@@ -135,8 +135,8 @@ export interface Desktop extends EventSource<DesktopEvents> {
   /** What Playwright's `connectOverCDP` takes; only with `exposesDevtools`. */
   readonly devtoolsAddress: string | undefined;
   readonly processId: number;
-  /** How the browser has ended, if it has. Once a window is closed, this tells why. */
-  findEnd(): Promise<'quit' | 'crash' | undefined>;
+  /** Whether the browser has. Once a window is closed, this tells why. */
+  hasCrashed(): Promise<boolean>;
   getDisplays(): Promise<Display[]>;
   /** Resolves with an empty window: add listeners, then `load`. Rejects with "WINDOW_CLOSED" if the person is faster. */
   createWindow(options: WindowOptions): Promise<AppWindow>;

@@ -107,10 +107,9 @@ export async function joinDesktop(
     'stop the front server': webui.stop,
   });
   mainWindow.events.on('created', (window) => scheduleStartupLogReport(window, storage.getSystemDir().logDir));
-  mainWindow.events.on('closed', (isBrowserGone) => {
-    // On macOS an application outlives its windows, but not its Quit command, which reaches the browser.
-    const staysOpen = process.platform === 'darwin' && !isBrowserGone;
-    if (!staysOpen && !closeToTray.hasIcon()) lifecycle.quit();
+  mainWindow.events.on('closed', () => {
+    // Also on macOS, where applications outlive their windows: the icon in the Dock is the browser's, and leads nowhere.
+    if (!closeToTray.hasIcon()) lifecycle.quit();
   });
 
   const trayStart = backendWait.then(async () => {

@@ -37,7 +37,7 @@ export type MainWindow = ReturnType<typeof createMainWindow>;
 /** The application's one window, made anew whenever it is wanted after it was closed. */
 export function createMainWindow({ browser, config, backend, prepareLoad, relaunch }: MainWindowOptions) {
   /** "closed" is not sent for a window that comes back by itself. */
-  const events = new EventEmitter<{ created: [window: AppWindow]; closed: [isBrowserGone: boolean] }>();
+  const events = new EventEmitter<{ created: [window: AppWindow]; closed: [] }>();
   const { initMainAdapterWithWindow } = installMainBridgeAdapter(bridge);
   const zoom = createZoom(config);
   const recoveryFile = join(getPlatformFolder('userData'), 'renderer-recovery.json');
@@ -100,10 +100,9 @@ export function createMainWindow({ browser, config, backend, prepareLoad, relaun
   }
 
   async function followClosing(desktop: Desktop): Promise<void> {
-    const end = await desktop.findEnd();
-    if (end === 'crash' && !isStopped) await reopen();
+    if ((await desktop.hasCrashed()) && !isStopped) await reopen();
     // Somebody may have asked for a window in the meantime.
-    if (!opening) events.emit('closed', end !== undefined);
+    if (!opening) events.emit('closed');
   }
 
   /** A browser that dies takes the window with it, but neither the backend nor the agents at work. */
