@@ -58,8 +58,10 @@ for (const { flags, name } of [
 ]) {
   test(`what to do instead of a refused step reaches an agent ${name}`, async () => {
     const corrected = await backend.openChat({ flags });
-    await corrected.send('write a.txt pear ; wait 500');
+    const sent = await corrected.send('write a.txt pear ; wait 500');
     await corrected.confirm(await corrected.waitForRequest(), { value: 'cancel', reason: 'say Quince' });
+    // A window that took the chat for idle would send what waits in its Draft box.
+    assert.equal((await corrected.outcomeOf(sent)).runtime.is_processing, true);
     await waitFor('the answer', async () => JSON.stringify(await corrected.rows()).includes('"Quince"'));
     assert.equal(existsSync(join(corrected.workspace, 'a.txt')), false);
   });
