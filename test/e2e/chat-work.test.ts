@@ -131,6 +131,52 @@ test('an agent opens a file of its workspace beside the chat, where it follows t
   await panel.locator('[data-refresh-state="idle"]').waitFor();
 });
 
+/** Has the agent write a file, and open it beside the chat. */
+function askForFile(path: string, content: string, holdUntil?: Promise<void>): Promise<void> {
+  const open = { name: 'mcp__orvel__orvel_open_preview', input: { path } };
+  stub.reply({ holdUntil, toolCalls: [write(path, content), open] });
+  return chat.send(`Show me ${path}`);
+}
+
+test('a file that an agent opens does not take the keyboard from somebody who writes in another', async () => {
+  await chat.open(kestrix, withEngine('yolo'));
+  const panel = page.getByTestId('preview-panel');
+  const editor = panel.locator('.cm-content');
+  await askForFile('notes.txt', 'pears');
+  await editor.waitFor();
+  await chat.waitUntilIdle();
+
+  const isWriting = Promise.withResolvers<void>();
+  await askForFile('report.md', '# Report', isWriting.promise);
+  await editor.click();
+  await page.keyboard.press('ControlOrMeta+End');
+  await page.keyboard.type(' and ');
+  isWriting.resolve();
+  const tab = panel.getByRole('tab', { name: 'report.md' });
+  await tab.waitFor();
+  await page.keyboard.type('quinces');
+  assert.deepEqual([await editor.innerText(), await chat.input.inputValue()], ['pears and quinces', '']);
+  await tab.click();
+  await panel.getByRole('heading', { name: 'Report' }).waitFor();
+});
+
+test('in a narrow window, a file that an agent opens does not cover what is being written', async (context) => {
+  context.after(() => page.setViewportSize({ width: 1200, height: 800 }));
+  await chat.open(kestrix, withEngine('yolo'));
+  const isWriting = Promise.withResolvers<void>();
+  await askForFile('report.md', '# Report', isWriting.promise);
+  await page.setViewportSize({ width: 700, height: 800 });
+  await chat.input.click();
+  await page.keyboard.type('half a ');
+  isWriting.resolve();
+  const offer = page.getByRole('button', { name: 'View in preview panel' });
+  await offer.waitFor();
+  await page.keyboard.type('thought');
+  assert.equal(await chat.input.inputValue(), 'half a thought');
+  await offer.click();
+  await page.getByTestId('preview-panel').getByRole('heading', { name: 'Report' }).waitFor();
+});
+
 test('a file that an agent opens belongs to its own conversation, wherever the person is by then', async () => {
   const { id } = await chat.open(kestrix, withEngine('yolo'));
   const gone = Promise.withResolvers<void>();

@@ -36,6 +36,7 @@
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
  *   tell ID [COUNT]        writes to another conversation COUNT times and says the answers
+ *   show FILE              opens the file beside the chat and says the answer
  *   model [COUNT]          as managed Codex, calls the account's model COUNT times and says its answers
  *   paint TEXT | film TEXT has a picture | a video quoted and generated on the account
  *   media TOOL [JSON]      calls "orvel_media_TOOL" and says the answer

@@ -260,6 +260,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
         await say(await callTool(session, 'orvel', 'orvel_send_message', { conversation_id, message: 'nothing' }));
       }
     },
+    show: async (path) => say(await callTool(session, 'orvel', 'orvel_open_preview', { path })),
     async model(count = '1') {
       for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
     },

@@ -6,6 +6,12 @@ let suppressedUntil = 0;
 const FIELDS =
   'input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled, [contenteditable="true"]';
 
+/** The text into which the next key goes: a field, an editor, or whatever a foreign page makes of it. */
+export function getTextInUse(): Element | undefined {
+  const { activeElement } = document;
+  return activeElement?.matches(`${FIELDS}, iframe`) ? activeElement : undefined;
+}
+
 export function blurActiveElement(): void {
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }

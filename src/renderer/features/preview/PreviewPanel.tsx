@@ -112,7 +112,7 @@ export function PreviewPanel() {
           onSave={actions.save}
         />
       )}
-      <div className={styles.view} role="tabpanel" aria-label={activeTab.title}>
+      <div className={styles.view} role="tabpanel" aria-label={activeTab.title} data-preview-tab={activeTab.id}>
         {!isDocument(activeTab) && (
           <PreviewToolbarExtrasProvider value={TOOLBAR_SLOT}>
             <TabView

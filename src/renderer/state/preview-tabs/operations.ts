@@ -19,6 +19,8 @@ export interface OpenOptions {
   replace?: boolean;
   /** Whose tabs it joins: those of the scope in which it was asked for, when the reading took a while. */
   scopeKey?: string | null;
+  /** It joins the others, and what is in front stays there. */
+  isBehind?: boolean;
 }
 
 /** Opens a tab, or shows the one that has this file already. */
@@ -26,7 +28,7 @@ export function openPreview(
   content: string,
   content_type: PreviewContentType,
   metadata?: PreviewTabMetadata,
-  { replace = false, scopeKey = previewStore.get().scopeKey }: OpenOptions = {},
+  { replace = false, scopeKey = previewStore.get().scopeKey, isBehind = false }: OpenOptions = {},
 ): void {
   const before = previewStore.get();
   const place = (set: TabSet) => placeTab(set, content, content_type, metadata, replace);
@@ -36,9 +38,8 @@ export function openPreview(
   }
   const { isOpen, tabs, activeTabId } = place(before);
   changePreview({
-    isOpen,
     tabs,
-    activeTabId,
+    ...(!isBehind && { isOpen, activeTabId }),
     ...(content_type === 'browser' && tabs.length === before.tabs.length && { browserTabLimitHitAt: Date.now() }),
   });
   if (!activeTabId) return;

@@ -4,6 +4,7 @@ import { closeTab } from '../operations.ts';
 import { pageFiles } from '../page-files.ts';
 import { previewStore } from '../store.ts';
 import type { PreviewTab } from '../tab.ts';
+import { isTypedInto } from '../typing.ts';
 import { markTabUpdated, setStamp } from './change.ts';
 
 const QUIET_MS = 500;
@@ -39,7 +40,7 @@ function findTabs(path: string): PreviewTab[] {
 }
 
 function noteDeletion({ id, isDirty }: PreviewTab): void {
-  if (!isDirty) {
+  if (!isDirty && !isTypedInto(id)) {
     closeTab(id);
     return;
   }
