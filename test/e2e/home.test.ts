@@ -188,6 +188,35 @@ test('a conversation that cannot be created says why and keeps the text', async 
   assert.equal((await readOpenedConversation()).name, 'Do not lose this');
 });
 
+test('a menu stands still from its first sight on, so that no item slips away under a press', async () => {
+  const places = await input.evaluate(async () => {
+    document.querySelector<HTMLElement>('[data-testid="guid-workspace-picker"]')?.click();
+    const seen = new Set<string>();
+    for (let frame = 0; frame < 30; frame += 1) {
+      await new Promise(requestAnimationFrame);
+      const place = document.querySelector('[role="menu"]')?.getBoundingClientRect();
+      // It is measured out of sight.
+      if (place && place.top > 0) seen.add(JSON.stringify(place));
+    }
+    return [...seen];
+  });
+  assert.equal(places.length, 1, places.join('\n'));
+});
+
+test('a menu that closes over the assistants leaves the list of further ones closed', async () => {
+  const bar = page.locator('[data-pills]');
+  const { x = 0, y = 0, height = 0 } = (await bar.boundingBox()) ?? {};
+  await button('Ask for approval').click();
+  await choice('Approve for me').waitFor();
+  await page.mouse.click(x + 20, y + height / 2);
+  await button('Approve for me').waitFor();
+  await page.waitForTimeout(500);
+  assert.equal(await page.locator('[data-panel]').count(), 0);
+  await page.mouse.move(0, 0);
+  await bar.hover();
+  await page.locator('[data-panel]').waitFor();
+});
+
 test('what was written with a skill or for an assistant that is gone waits until another is chosen', async () => {
   using folder = createTemporaryFolder();
   writeFileSync(join(folder.path, 'SKILL.md'), skillFile('rhymes'));

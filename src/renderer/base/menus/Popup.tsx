@@ -39,8 +39,11 @@ interface PopupProps {
 }
 
 const POPOVER_STYLES = { root: { filter: 'none' }, container: { padding: 0, background: 'none', boxShadow: 'none' } };
-/** While it fades, the kit would take Escape for it, and not for the dialog that was opened from it. */
-const GONE_AT_ONCE = { motionName: '' };
+/**
+ * While it grows, an item can slip away under a press, which then chooses nothing. While it fades, the kit would take
+ * Escape for it, and not for the dialog that was opened from it.
+ */
+const AT_ONCE = { motionName: '' };
 const FIT_WINDOW = { overflow: { adjustX: true, adjustY: true, shiftX: true, shiftY: true } };
 
 /**
@@ -130,7 +133,7 @@ export function Popup(props: PopupProps) {
       align={FIT_WINDOW}
       arrow={false}
       destroyOnHidden
-      motion={isOpen ? undefined : GONE_AT_ONCE}
+      motion={AT_ONCE}
       styles={POPOVER_STYLES}
       content={
         <Surface

@@ -10,6 +10,7 @@ type Cause = 'hover' | 'click';
 export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow: boolean) {
   const [openedBy, setOpenedBy] = useState<Cause>();
   const timer = useRef(0);
+  const enteredAt = useRef(0);
   const moreButton = useRef<HTMLButtonElement>(null);
   const isOpen = hasOverflow && openedBy !== undefined;
 
@@ -47,7 +48,12 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
     isOpen,
     close,
     hoverProps: {
-      onPointerEnter: (event: PointerEvent) => setLater(event, 'hover', HOVER_OPEN_MS),
+      // A menu that closes leaves the pointer on the bar, too. Only a pointer that has moved there moves in the same event.
+      onPointerEnter: ({ timeStamp }: PointerEvent) => {
+        enteredAt.current = timeStamp;
+      },
+      onPointerMove: (event: PointerEvent) =>
+        event.timeStamp === enteredAt.current && setLater(event, 'hover', HOVER_OPEN_MS),
       onPointerLeave: (event: PointerEvent) => setLater(event, undefined, HOVER_CLOSE_MS),
     },
     moreProps: {
