@@ -3,7 +3,6 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
-import type { MessagePage } from '../../src/common/records/message.ts';
 import type { ModelProvider } from '../../src/common/records/provider.ts';
 import { startApplication } from '../support/application.ts';
 import { createLongCommand } from '../support/chat.ts';
@@ -33,12 +32,6 @@ const readReply = async () => (await reply.textContent())?.trim() ?? '';
 /** Stands in for refusals that a healthy backend gives only by bad luck. */
 function refuseNextSend(status: number, code: string, error: string) {
   return page.route('**/messages', (route) => route.fulfill({ status, json: { code, error } }), { times: 1 });
-}
-
-async function openWithFirstMessage({ id }: ApiConversation, message: object): Promise<void> {
-  const entry = { key: `acp_initial_message_${id}`, value: JSON.stringify(message) };
-  await page.evaluate(({ key, value }) => sessionStorage.setItem(key, value), entry);
-  await chat.visit(id);
 }
 
 async function choose(pill: string, choice: string): Promise<void> {
@@ -179,45 +172,6 @@ test('a message goes into a running turn, and one that fails there leaves the ag
   await chat.send('turn left');
   await shown('Heard: turn left').waitFor();
   await chat.waitUntilIdle();
-});
-
-for (const arrives of [true, false]) {
-  test(`the first message is sent once, though the page is reloaded before its answer (arrived: ${arrives})`, async () => {
-    const conversation = await chat.create(agent);
-    const path = `/api/conversations/${conversation.id}/messages`;
-    const isOnItsWay = Promise.withResolvers<void>();
-    await page.route(
-      '**/messages',
-      async (route) => {
-        if (arrives) await app.backend.call('POST', path, route.request().postDataJSON());
-        isOnItsWay.resolve();
-      },
-      { times: 1 },
-    );
-    await openWithFirstMessage(conversation, { input: 'first words' });
-    await isOnItsWay.promise;
-    for (const _ of [1, 2]) {
-      await page.reload();
-      await shown('You said: first words').waitFor();
-    }
-    await chat.waitUntilIdle();
-    await chat.send('second words');
-    await shown('You said: second words').waitFor();
-    const { items } = await app.backend.call<MessagePage>('GET', path);
-    assert.equal(items.filter(({ position }) => position === 'right').length, 2);
-  });
-}
-
-test('a first message that fails comes back as the draft, with its files, and can be sent again', async () => {
-  await refuseNextSend(409, 'CONFLICT', 'The runtime is shutting down');
-  await openWithFirstMessage(await chat.create(agent), { input: 'context', files: [import.meta.filename] });
-  await chat.composer.getByText('chat.test.ts').waitFor();
-  assert.equal(await chat.input.inputValue(), 'context');
-
-  await chat.waitUntilIdle();
-  await chat.send('context');
-  await shown(/file:.*chat\.test\.ts/).waitFor();
-  await chat.composer.getByText('chat.test.ts').waitFor({ state: 'detached' });
 });
 
 test('the engine answers with the model and the thought level that are chosen while it starts', async () => {

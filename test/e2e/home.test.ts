@@ -5,6 +5,7 @@ import { after, beforeEach, test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Assistant } from '../../src/common/records/assistant.ts';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
+import type { MessagePage } from '../../src/common/records/message.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
 import { listConversations } from '../support/conversations.ts';
@@ -476,8 +477,43 @@ test('a message that is sent before there are assistants leaves when they come',
   await page.unroute('**/api/assistants');
 });
 
-test('a first message that is refused says so in its chat, where the words wait', async () => {
+for (const arrives of [true, false]) {
+  test(`a first message is sent once, though the page is reloaded before its answer (arrived: ${arrives})`, async () => {
+    await openWithScriptedAgent(arrives ? 'Quick' : 'Slow');
+    const text = `say Sent once, arrived: ${arrives}`;
+    const isOnItsWay = Promise.withResolvers<string>();
+    await page.route(
+      '**/messages',
+      async (route) => {
+        const { pathname } = new URL(route.request().url());
+        if (arrives) await app.backend.call('POST', pathname, route.request().postDataJSON());
+        isOnItsWay.resolve(pathname);
+      },
+      { times: 1 },
+    );
+    await input.fill(text);
+    await input.press('Enter');
+    const path = await isOnItsWay.promise;
+    await page.reload();
+    assert.equal(await input.inputValue(), '');
+
+    const chat = driveChatPage(app);
+    await page.locator('.orvel-history-row', { hasText: text }).click();
+    // What has not left waits for the person: after a reload nothing goes by itself.
+    if (!arrives) {
+      await waitFor('the words', async () => (await chat.input.inputValue()) === text);
+      await chat.input.press('Enter');
+    }
+    await chat.messages.getByText(text.slice(4), { exact: true }).waitFor();
+    await waitFor('an empty composer', async () => (await chat.input.inputValue()) === '');
+    const { items } = await app.backend.call<MessagePage>('GET', path);
+    assert.equal(items.filter(({ position }) => position === 'right').length, 1);
+  });
+}
+
+test('a first message that is refused says so in its chat, where the words wait with their files', async () => {
   await openWithScriptedAgent('Refuser');
+  await pasteFile('calendar.txt');
   const refusal = { status: 400, json: { code: 'BAD_REQUEST', error: 'Too late for today' } };
   await page.route('**/messages', (route) => route.fulfill(refusal), { times: 1 });
   await input.fill('say Then tomorrow');
@@ -485,8 +521,11 @@ test('a first message that is refused says so in its chat, where the words wait'
   const chat = driveChatPage(app);
   await chat.messages.getByText('Too late for today').waitFor();
   assert.equal(await chat.input.inputValue(), 'say Then tomorrow');
+  await chat.composer.getByText('calendar.txt').waitFor();
   await chat.input.press('Enter');
   await chat.messages.getByText('Then tomorrow', { exact: true }).waitFor();
+  await chat.messages.getByText('calendar.txt').waitFor();
+  await chat.composer.getByText('calendar.txt').waitFor({ state: 'detached' });
   await waitFor('an empty composer', async () => (await chat.input.inputValue()) === '');
 });
 

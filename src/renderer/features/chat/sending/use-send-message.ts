@@ -2,12 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { generateId } from '../../../base/values/id.ts';
-import {
-  dropFirstMessage,
-  type FirstMessage,
-  firstRefusals,
-  takeFirstMessage,
-} from '../../../state/conversations/first-message.ts';
+import { firstRefusals } from '../../../state/conversations/first-message.ts';
 import { postMessage } from '../../../state/conversations/turn-requests.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 import { classifyConversationBusyError } from '../../../state/failures/read.ts';
@@ -18,7 +13,6 @@ import { useTeamConfig } from '../../agent-options/team-config.ts';
 import type { CommandDraft } from '../../command-queue/queue-state.ts';
 import { checkAndUpdateTitle } from '../../composer/auto-title.ts';
 import { assertCreditAdmission } from '../../composer/credit-admission.ts';
-import { restoreToDraft } from '../../composer/drafts.ts';
 import type { OpenChat } from '../surface/open-chat.ts';
 
 export interface SendConditions {
@@ -33,7 +27,7 @@ export interface SendConditions {
 /** Who sends it again after a lost answer keeps its `id`. */
 type NamedMessage = CommandDraft & { id: string };
 
-/** The one way of every message to the backend: typed, queued, or left by the page that made the conversation. */
+/** The one way of every message of an open chat to the backend, typed or queued. */
 export function useSendMessage(chat: OpenChat, { hasModel, lostModel, billedModel }: SendConditions) {
   const { id, type } = chat;
   const { t, i18n } = useTranslation();
@@ -90,20 +84,11 @@ export function useSendMessage(chat: OpenChat, { hasModel, lostModel, billedMode
     }
   }
 
-  const sendFirstMessage = useEffectEvent(async () => {
+  const reportRefusal = useEffectEvent(() => {
     if (firstRefusals.has(id)) report(firstRefusals.get(id));
     firstRefusals.delete(id);
-    let message: FirstMessage | undefined;
-    try {
-      message = takeFirstMessage(id);
-    } catch (error) {
-      report(error);
-    }
-    if (!message) return;
-    if (!(await send(message))) restoreToDraft(id, message);
-    dropFirstMessage(id);
   });
-  useEffect(() => void sendFirstMessage(), []);
+  useEffect(() => reportRefusal(), []);
 
   return { send, execute, settle };
 }
