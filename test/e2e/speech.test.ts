@@ -5,6 +5,7 @@ import { after, afterEach, test } from 'node:test';
 import { readSpeechConfig, SPEECH_SETTING } from '../../src/common/records/speech.ts';
 import { startApplication } from '../support/application.ts';
 import { driveChatPage } from '../support/chat-page.ts';
+import { holdRequests } from '../support/hold-requests.ts';
 import { writeBrowserWithMicrophone } from '../support/microphone.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { SPEECH_KEY, SPOKEN_WORDS, startSpeechStub } from '../support/speech-stub.ts';
@@ -218,4 +219,18 @@ test('leaving the page in mid-sentence releases the microphone', async () => {
   await microphone.click();
   await stopButton.waitFor();
   await app.visit('/settings/system');
+});
+
+test('what was dictated for a new chat does not follow to the next one', async () => {
+  await openHomeWith('openai');
+  stub.hasStreams = false;
+  const release = await holdRequests(page, '**/api/stt');
+  await speakForASecond();
+  await page.getByRole('button', { name: 'New Chat', exact: true }).click();
+  await page.getByRole('button', { name: 'Bring it back' }).waitFor();
+  release();
+  await page.waitForTimeout(500);
+  assert.equal(await composer.inputValue(), '');
+  await page.getByRole('button', { name: 'Bring it back' }).click();
+  await waitForText(`uploaded ${SENTENCE}`);
 });

@@ -79,7 +79,7 @@ export function GuidInputCard({ text, chat, choices, hasAssistant, onSend }: Gui
               onThoughtLevelSelect={choices.setThoughtLevel}
             />
           )}
-          <SpeechInput {...dictationProps} />
+          <SpeechInput key={chat.id} {...dictationProps} />
           <SendButton
             label={t('common.send')}
             isBusy={chat.sent !== undefined}
