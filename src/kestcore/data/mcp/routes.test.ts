@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
+import { createConversation } from '../../../../test/support/conversations.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
 import { openDatabase } from '../../base/database/open.ts';
@@ -46,6 +47,24 @@ test('secrets reach the host but neither windows nor the disk, and survive an ed
     { ...draft('local'), description: 'Edited' },
     { transport: { type: 'http', url, headers }, original_json: '{}' },
   ]);
+});
+
+test('when saved values can no longer be read, the host renews those of its own server, and chats begin again', async () => {
+  using folder = createTemporaryFolder();
+  const describeServer = (token: string) => ({
+    name: 'studio',
+    transport: { type: 'http', url: 'http://127.0.0.1:9/mcp', headers: { Authorization: `Bearer ${token}` } },
+  });
+  const former = await startTestBackend({ dataDir: folder.path });
+  await former.call('POST', PATH, describeServer('former'));
+  await former.stop();
+  rmSync(join(folder.path, 'secret.key'));
+
+  await using restored = await startTestBackend({ dataDir: folder.path });
+  const [server] = await restored.asHost.call<McpServer[]>('GET', PATH);
+  await restored.asHost.call('PUT', `${PATH}/${server?.id}`, describeServer('new'));
+  assert.partialDeepStrictEqual(await restored.asHost.call('GET', PATH), [describeServer('new')]);
+  await createConversation(restored);
 });
 
 test('arguments and addresses stay readable where they hold no key', async () => {

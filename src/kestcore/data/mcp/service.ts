@@ -212,20 +212,26 @@ export function createMcpService(
     }
   }
 
-  function hasSameTransport(one: StoredServer, other: StoredServer): boolean {
-    if (!isDeepStrictEqual(one.transport, other.transport)) return false;
+  function isReadable({ sealed }: StoredServer): boolean {
     try {
-      return isDeepStrictEqual(openVariables(secrets, one.sealed), openVariables(secrets, other.sealed));
+      openVariables(secrets, sealed);
+      return true;
     } catch {
-      // Values that can no longer be read are being entered anew.
+      // The key file that sealed them is lost. They are entered anew.
       return false;
     }
+  }
+
+  function hasSameTransport(one: StoredServer, other: StoredServer): boolean {
+    if (!isDeepStrictEqual(one.transport, other.transport) || !isReadable(one) || !isReadable(other)) return false;
+    return isDeepStrictEqual(openVariables(secrets, one.sealed), openVariables(secrets, other.sealed));
   }
 
   return {
     test,
     list: () => store.list().map(describe),
-    listInClear: () => store.list().map(describeInClear),
+    /** Masks stand for values that can no longer be read, so that the host still reaches all servers to mend its own. */
+    listInClear: () => store.list().map((server) => (isReadable(server) ? describeInClear(server) : describe(server))),
     revealConfiguration: (id: string) => describeInClear(requireServer(id)).original_json,
     create,
     update,
