@@ -107,6 +107,15 @@ describe('the pet on a real display', { skip: NEEDS_DISPLAY.skip || needsLinuxTo
     await waitFor('the bubble to close', () => listHolders().length === 1);
   });
 
+  test('what the bubble cannot show whole can only be answered in its chat, which it names', async () => {
+    await send(`write long.txt ${'ripe '.repeat(300)}`);
+    await bubble.getByText('long.txt').first().waitFor();
+    assert.match(await bubble.locator('body').innerText(), /^With a pet\n/);
+    assert.deepEqual(await bubble.locator('button').allInnerTexts(), ['Open conversation']);
+    await app.page.locator('main').getByRole('button', { name: 'Reject', exact: true }).click();
+    await waitFor('the bubble to close', () => listHolders().length === 1);
+  });
+
   test('clicks that go on approve one request, and not the next that appears under the pointer', async () => {
     const other = await createConversation(app.backend, { name: 'Another', assistant: { id: assistantId } });
     const chats = [chat, { id: other.id, workspace: other.extra.workspace ?? '' }];

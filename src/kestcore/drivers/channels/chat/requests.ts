@@ -125,7 +125,7 @@ function isAnswerable(request: Confirmation): boolean {
 function describe(request: Confirmation, questionIndex: number, hasMarkup?: boolean): string {
   const lines = (...texts: (string | false | undefined)[]) => texts.filter(Boolean).join('\n');
   if (!isAnswerable(request)) {
-    const files = request.file_changes?.map(({ file_name }) => file_name) ?? [];
+    const files = new Set(request.file_changes?.map(({ file_name }) => file_name));
     return lines(request.title, ...files, 'This can only be answered in Orvel Rure. Reply "no" to decline.');
   }
   const question = request.questions?.[questionIndex];
