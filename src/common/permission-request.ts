@@ -1,4 +1,5 @@
 import type { TFunction } from 'i18next';
+import { showDirectionSigns } from './direction-signs.ts';
 import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
 import { isRecord, textOf, withoutAbsent } from './values.ts';
 
@@ -95,7 +96,7 @@ export function wordTitle(title: string, command: string | undefined, t: TFuncti
 }
 
 export function wordDirectory(path: string | undefined, t: TFunction): string | undefined {
-  return path && t('messages.permissionSummary.directory', { path });
+  return path && t('messages.permissionSummary.directory', { path: showDirectionSigns(path) });
 }
 
 interface ScopeWords {

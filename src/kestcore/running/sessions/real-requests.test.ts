@@ -100,6 +100,16 @@ const RECORDINGS: Recording[] = [
     expected: 'WORKSPACE/a.js\n@@ -1,3 +1,3 @@\n-the two\n+the 2\n three\n-two by two\n+2 by 2',
   },
   {
+    name: 'Claude runs a command',
+    toolCall: {
+      kind: 'execute',
+      title: 'cd /other && rm -rf build',
+      content: [{ type: 'content', content: { type: 'text', text: 'Clean' } }],
+      rawInput: { command: 'cd /other && rm -rf build', description: 'Clean' },
+    },
+    expected: 'Clean\ncd /other && rm -rf build',
+  },
+  {
     name: 'Gemini runs a command in a folder below',
     toolCall: {
       kind: 'execute',
@@ -117,7 +127,7 @@ const RECORDINGS: Recording[] = [
       content: [],
       rawInput: { command: 'rm -rf build', directory: 'WORKSPACE/sub', description: 'Clean', is_background: false },
     },
-    expected: 'rm -rf build\nin WORKSPACE/sub',
+    expected: 'Clean\nrm -rf build\nin WORKSPACE/sub',
   },
   {
     name: 'OpenCode reads a file that it has named before',

@@ -2,6 +2,7 @@ import { clsx } from 'clsx';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { absoluteToRelativePath } from '../../../../common/api/workspace.ts';
+import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
 import { DiffCounts, DiffView } from '../../diff/DiffView.tsx';
@@ -19,7 +20,7 @@ export function ProposedChange({ file_name, file_diff, old_name }: FileChange) {
   return (
     <div className={clsx(card.frame, styles.change)}>
       <div className={clsx(card.line, styles.changedFile)}>
-        <bdi className={card.text}>{names.join(' → ')}</bdi>
+        <bdi className={card.text}>{showDirectionSigns(names.join(' → '))}</bdi>
         <DiffCounts {...file} />
       </div>
       {file_diff === '' && (
