@@ -167,6 +167,30 @@ test('what was written in a tab that was closed waits for the next one, until th
   assert.deepEqual(left, []);
 });
 
+test('the newest words of a duplicated tab wait for the next one, too', async () => {
+  await using page = await openSignedIn();
+  const textOf = (tab: Page) => tab.getByTestId('guid-input');
+  await textOf(page).fill('Before');
+  await page.waitForFunction(() => sessionStorage.getItem('orvel.drafts')?.includes('Before'));
+  async function openFrom(tab: Page, features: string): Promise<Page> {
+    const opened = page.context().waitForEvent('page');
+    await tab.evaluate((list) => void open(location.href, '_blank', list), features);
+    return opened;
+  }
+  // As a browser does for "Duplicate", this copies the storage of the session.
+  const duplicate = await openFrom(page, '');
+  await textOf(duplicate).waitFor();
+  assert.equal(await textOf(duplicate).inputValue(), 'Before');
+
+  await textOf(page).fill('Before and after');
+  await page.goto('about:blank');
+  // It comes to the front.
+  await duplicate.evaluate(() => void document.dispatchEvent(new Event('visibilitychange')));
+  const next = await openFrom(duplicate, 'noopener');
+  await textOf(next).waitFor();
+  assert.equal(await textOf(next).inputValue(), 'Before and after');
+});
+
 test('a browser asks before a half-written assistant goes with its page', async () => {
   await using page = await openSignedIn();
   await visit(page, '/assistants');

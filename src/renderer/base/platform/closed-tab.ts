@@ -18,6 +18,8 @@ const WRITTEN_KEYS = [
 
 export type WrittenKey = (typeof WRITTEN_KEYS)[number];
 
+let isTakenOver = false;
+
 const isWritten = (key: string) => key.startsWith(QUEUE_PREFIX) || WRITTEN_KEYS.some((written) => written === key);
 
 /**
@@ -25,8 +27,15 @@ const isWritten = (key: string) => key.startsWith(QUEUE_PREFIX) || WRITTEN_KEYS.
  * takes them once.
  */
 export function takeOverClosedTab(): void {
-  if (sessionStorage.getItem(TAB_KEY)) return;
+  if (isTakenOver) return;
+  const lastId = sessionStorage.getItem(TAB_KEY);
+  // A new one for each page: a duplicated tab begins with all that the first one has stored.
   sessionStorage.setItem(TAB_KEY, String(Date.now()));
+  isTakenOver = true;
+  if (lastId) {
+    removeStored(COPY_PREFIX + lastId);
+    return;
+  }
   const [latest] = Object.keys(localStorage)
     .filter((key) => key.startsWith(COPY_PREFIX))
     .map((key) => ({ key, copy: fieldsOf(parseJson(readStored(key) ?? '')) }))

@@ -65,6 +65,17 @@ test('a text that is set aside comes back in exchange for the next one, and take
   assert.deepEqual(read(), NEW);
 });
 
+test('the newest text outlives the older ones that a former version had set aside', () => {
+  newChats.update(({ shown, others }) => ({ shown, others: [...others, { ...shown, id: 'older', isUnseen: true }] }));
+  updateSendBoxDraft('older', () => ({ content: 'older' }));
+  write('newest');
+  const [older] = newChats.get().others;
+  assert.ok(older);
+  bringBack(older);
+  open();
+  assert.deepEqual(read().others, ['newest', 'older']);
+});
+
 test('a message on its way is no text set aside', () => {
   open();
   write('sent');

@@ -163,7 +163,8 @@ export function bringBack(chat: NewChat): void {
   const { shown, others } = newChats.get();
   const rest = others.filter(({ id }) => id !== chat.id);
   const askedId = chat.choices.assistantId ?? chat.askedId;
-  keep([shown, ...rest], { ...chat, askedId, isUnseen: false });
+  // What is newer is kept at least as well as what it makes way for.
+  keep([{ ...shown, isUnseen: chat.isUnseen }, ...rest], { ...chat, askedId, isUnseen: false });
 }
 
 export function forget(chat: NewChat): void {

@@ -109,6 +109,29 @@ test('the eleventh page takes the place of the first', (context) => {
   assert.ok(previewStore.get().browserTabLimitHitAt);
 });
 
+test('unsaved text of another browser tab in the same project stays stored', (context) => {
+  const storage = begin(context);
+  closePreviewIfScopeChanged('shared');
+  openPreview('mine', 'code', file('mine'));
+  persistCurrentScope();
+  const key = storage.key(0) ?? '';
+  const stored = JSON.parse(storage.getItem(key) ?? '');
+  const [tab] = stored.tabs;
+  const theirs = { ...tab, id: 'theirs', content: 'theirs', metadata: file('theirs'), isDirty: true };
+  storage.setItem(key, JSON.stringify({ ...stored, tabs: [theirs, { ...theirs, id: 'saved', isDirty: false }] }));
+
+  openPreview('another', 'code', file('another'));
+  persistCurrentScope();
+  const read = () => loadPreviewState('shared').tabs.map(({ content }) => content);
+  assert.deepEqual(read(), ['mine', 'another', 'theirs']);
+  // A page that has shown it can also close it.
+  for (const scope of [null, 'shared']) closePreviewIfScopeChanged(scope);
+  persistCurrentScope();
+  closeTab('theirs');
+  persistCurrentScope();
+  assert.deepEqual(read(), ['mine', 'another']);
+});
+
 test('the thirteenth scope pushes out the one whose tabs changed longest ago', (context) => {
   begin(context);
   context.mock.timers.enable({ apis: ['Date'] });

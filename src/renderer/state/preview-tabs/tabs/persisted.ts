@@ -12,9 +12,13 @@ const MAX_PERSISTED_TAB_CONTENT_CHARS = 80_000;
 const MAX_PERSISTED_UNSAVED_CHARS = 1_200_000;
 const MAX_PERSISTED_PREVIEW_STATES = 12;
 
+/** The tabs that this page has had. In a browser, another page may show the same scope. */
+const ownTabIds = new Set<string>();
+
 /** False when the storage has no room, even without long texts and with half of the other scopes gone. */
 export function persistPreviewState(scopeKey: string, set: TabSet): boolean {
   const key = previewStateStorageKey(scopeKey);
+  for (const { id } of set.tabs) ownTabIds.add(id);
   const writeShort = () => write(key, toStoredSet(set, MAX_PERSISTED_TAB_CONTENT_CHARS));
   const attempts = [
     () => write(key, toStoredSet(set, MAX_PERSISTED_UNSAVED_CHARS)),
@@ -60,8 +64,10 @@ function isShortEnough({ content, isDirty }: PreviewTab, maxUnsavedChars: number
   return content.length <= (isDirty ? maxUnsavedChars : MAX_PERSISTED_TAB_CONTENT_CHARS);
 }
 
-function write(key: string, stored: TabSet): void {
+function write(key: string, ownSet: TabSet): void {
   const previous = readRecord(key);
+  const unsavedElsewhere = parseTabSet(previous).tabs.filter(({ id, isDirty }) => isDirty && !ownTabIds.has(id));
+  const stored = { ...ownSet, tabs: [...ownSet.tabs, ...unsavedElsewhere] };
   // Only a change of the tabs makes a scope newer, not a look at it.
   const isSame = canonical(previous.tabs) === canonical(stored.tabs);
   const savedAt = isSame && typeof previous.savedAt === 'number' ? previous.savedAt : Date.now();
