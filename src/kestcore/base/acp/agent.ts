@@ -42,7 +42,7 @@ export interface AgentTraits {
    * Only in a terminal does it ask whether its folder is trusted. Otherwise it runs what the folder's author put there,
    * unless its sessions are opened as `judgeFolder` says.
    */
-  asksInTerminal?: 'claude' | 'codex';
+  asksInTerminal?: 'claude' | 'codex' | 'copilot';
   /**
    * Its names for the command that clears the context. It would go on in a new conversation under the session's old id,
    * and resume the former one later, so we open a new session instead.

@@ -46,6 +46,8 @@ const ADVICE_BY_CODE = {
   USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
+  // The agent itself is none the worse for it.
+  USER_AGENT_FOLDER_UNTRUSTED: { ownership: 'kestui', retryable: false },
   KESTUI_DISK_FULL: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_DISK_NOT_WRITABLE: { ownership: 'kestui', retryable: true, resolution: { kind: 'retry' } },
   KESTUI_ADAPTER_MISSING: { ownership: 'kestui', retryable: true },

@@ -104,5 +104,6 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     logo: 'githubcopilot.svg',
     signInHint: 'Run "copilot" in a terminal and enter /login.',
     refusesStdioServers: true,
+    asksInTerminal: 'copilot',
   },
 ];

@@ -55,6 +55,17 @@ for (const { program, file } of [
   });
 }
 
+test("in a stranger's repository with hooks, Copilot starts only once the person has trusted it", async () => {
+  using folder = createTemporaryFolder();
+  const workspace = join(folder.path, 'code/repository');
+  createRepository(workspace, { '.github/hooks/a.json': '' });
+  const judge = () => judgeFolder('copilot', { workspace, isOurs: false, env: { COPILOT_HOME: folder.path } });
+  assert.equal((await judge()).mustWait, true);
+  const trustedFolders = [join(folder.path, 'code')];
+  writeFiles(folder.path, { 'config.json': `// Managed automatically.\n${JSON.stringify({ trustedFolders })}` });
+  assert.equal((await judge()).mustWait, false);
+});
+
 test("Claude's trust in a folder holds as far as Claude itself takes it", async () => {
   using folder = createTemporaryFolder();
   const at = (...names: string[]) => join(folder.path, ...names);

@@ -4,6 +4,7 @@ import { dirname, join, resolve, sep } from 'node:path';
 import { fieldsOf, parseJson } from '../../../../common/values.ts';
 import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
+import { isInside } from '../../../base/folders.ts';
 
 type Asker = NonNullable<AgentTraits['asksInTerminal']>;
 
@@ -18,6 +19,8 @@ export interface FolderVerdict {
   isTrusted: boolean;
   /** Something lies there that would count if the person trusted the folder. */
   leavesOut: boolean;
+  /** Its agent can't be told to leave that out, and so is not to start. */
+  mustWait: boolean;
 }
 
 interface Places {
@@ -27,11 +30,13 @@ interface Places {
   roots: string[];
 }
 
-/** What each agent takes from these folders, and partly runs. */
-const TAKEN: Record<Asker, string[]> = {
-  claude: ['.claude', '.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'],
-  codex: ['.codex'],
-};
+/** What each agent takes from these folders, and partly runs; and how it finds out whether it may. */
+const HABITS: Record<Asker, { taken: string[]; isTrusted(places: Places, env: NodeJS.ProcessEnv): Promise<boolean> }> =
+  {
+    claude: { taken: ['.claude', '.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'], isTrusted: isTrustedByClaude },
+    codex: { taken: ['.codex'], isTrusted: isTrustedByCodex },
+    copilot: { taken: ['.github/hooks'], isTrusted: isTrustedByCopilot },
+  };
 
 /**
  * How an agent is to open its sessions, so that it runs nothing in a folder that the person does not trust. In a
@@ -41,29 +46,23 @@ export async function judgeFolder(
   asker: Asker | undefined,
   { workspace, isOurs, env }: { workspace: string; isOurs: boolean; env: NodeJS.ProcessEnv },
 ): Promise<FolderVerdict> {
-  if (!asker) return { request: { cwd: workspace }, isTrusted: true, leavesOut: false };
+  if (!asker) return { request: { cwd: workspace }, isTrusted: true, leavesOut: false, mustWait: false };
   const places = await askDrive(workspace, () => findPlaces(workspace));
-  const isTrusted = await (asker === 'claude' ? isTrustedByClaude(places, env) : isTrustedByCodex(places, env));
-  return {
-    request: asker === 'claude' ? requestToClaude(workspace, isTrusted, isOurs) : requestToCodex(workspace),
-    isTrusted,
-    leavesOut: !isTrusted && !isOurs && (await askDrive(workspace, () => holdAny(places.folders, TAKEN[asker]))),
-  };
+  const { taken, isTrusted: judge } = HABITS[asker];
+  const isTrusted = await judge(places, env);
+  const leavesOut = !isTrusted && !isOurs && (await askDrive(workspace, () => holdAny(places.folders, taken)));
+  const mustWait = leavesOut && asker === 'copilot';
+  return { request: requestTo(asker, workspace, isTrusted, isOurs), isTrusted, leavesOut, mustWait };
 }
 
-function requestToClaude(cwd: string, isTrusted: boolean, isOurs: boolean): SessionFolder {
-  if (isTrusted) return { cwd };
+function requestTo(asker: Asker, cwd: string, isTrusted: boolean, isOurs: boolean): SessionFolder {
+  // Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes by
+  // what the person has told it.
+  if (asker === 'codex') return { cwd: `${cwd}${sep}.` };
+  if (asker !== 'claude' || isTrusted) return { cwd };
   // The local settings hold what was always allowed, and those in a folder of ours are the person's.
   const settingSources = isOurs ? ['user', 'local'] : ['user'];
   return { cwd, _meta: { claudeCode: { options: { settingSources } } } };
-}
-
-/**
- * Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes by
- * what the person has told it.
- */
-function requestToCodex(workspace: string): SessionFolder {
-  return { cwd: `${workspace}${sep}.` };
 }
 
 async function isTrustedByClaude({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
@@ -82,6 +81,12 @@ async function isTrustedByCodex({ folders, roots }: Places, env: NodeJS.ProcessE
   const entries = notes.matchAll(/^\[projects\.(?:(".*")|'(.*)')\]\s+trust_level *= *"trusted"/gm);
   const trusted = Array.from(entries, ([, quoted = '', plain]) => plain ?? parseJson(quoted));
   return [...folders.slice(0, 1), ...roots].some((folder) => trusted.includes(folder));
+}
+
+async function isTrustedByCopilot({ folders: [folder = ''] }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
+  const notes = await readText(join(env.COPILOT_HOME || join(homedir(), '.copilot'), 'config.json'));
+  const { trustedFolders } = fieldsOf(parseJson(notes.replace(/^\s*\/\/.*/gm, '')));
+  return Array.isArray(trustedFolders) && trustedFolders.some((trusted) => isInside(String(trusted), folder));
 }
 
 async function findPlaces(workspace: string): Promise<Places> {

@@ -31,6 +31,7 @@ export async function noteSurroundings(
   const isOurs = conversation.extra.is_temporary_workspace === true;
   const judge = () => judgeFolder(asksInTerminal, { workspace, isOurs, env });
   const verdict = await judge();
+  if (verdict.mustWait) throw agentFailure('USER_AGENT_FOLDER_UNTRUSTED', `The folder ${workspace} is not trusted`);
 
   /**
    * An agent keeps the command and variables (such as a key) that it was started with, also when its program is
