@@ -1,5 +1,6 @@
 import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
+import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { type PermissionRequest, wordTitle } from '../../../../common/permission-request.ts';
 import type { OwnTool } from '../../../../common/records/confirmation.ts';
 import type { FileChange } from '../../../../common/records/tool-call.ts';
@@ -41,7 +42,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const { t } = useTranslation();
   const isToldOtherwise = Boolean(children || changes?.length || (command && operationKind === 'execute'));
   const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
-  const title = wordTitle(props.title, command, t);
+  const title = showDirectionSigns(wordTitle(props.title, command, t));
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
@@ -83,7 +84,7 @@ export function PermissionCard(props: PermissionCardProps) {
         )}
         {directory && (
           <p className={card.text}>
-            <bdi>{directory}</bdi>
+            <bdi>{showDirectionSigns(directory)}</bdi>
           </p>
         )}
         {command && (
