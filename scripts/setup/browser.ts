@@ -17,6 +17,11 @@ const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {
   const found = await findBrowser();
+  if (found && process.platform === 'darwin' && !process.env.ORVEL_BROWSER && !found.startsWith(DOWNLOAD_FOLDER)) {
+    // There the person's own browser is the last resort: `findBrowsers` says why.
+    await download();
+    return (await findBrowser()) ?? found;
+  }
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);
 
