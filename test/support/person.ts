@@ -164,12 +164,12 @@ async function startQuestions() {
   };
 }
 
-/** Node.js 18 with its npm. Answers the folder of both programs. */
+/** Node.js 18 with the npm of Debian and Ubuntu. Answers the folder of both programs. */
 function installOldNode(): string {
-  const folder = join(ROOT, '.cache/node-18');
+  const folder = join(ROOT, '.cache/old-node');
   const programs = join(folder, 'node_modules/.bin');
   if (!existsSync(join(programs, 'npm'))) {
-    const packages = [`node-linux-${process.arch}@18`, 'npm@10'];
+    const packages = [`node-linux-${process.arch}@18`, 'npm@9.2.0'];
     execFileSync('npm', ['install', '--prefix', folder, '--no-audit', '--no-fund', ...packages], { stdio: 'inherit' });
   }
   return programs;
