@@ -1,5 +1,5 @@
-// Runs before `npm start`, `npm test` and their like, on whatever Node.js the machine has: hence plain JavaScript, in a
-// syntax that also those can read which are too old. It brings the packages, and with them the Node.js that runs
+// Comes first in `npm start`, `npm test` and their like, on whatever Node.js the machine has: hence plain JavaScript, in
+// a syntax that also those can read which are too old. It brings the packages, and with them the Node.js that runs
 // everything else.
 const OLDEST_NODE = 18;
 if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
@@ -9,7 +9,7 @@ if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
 
 const { spawnSync } = require('node:child_process');
 const { createHash } = require('node:crypto');
-const { existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs');
+const { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
 const { delimiter, join } = require('node:path');
 
 const root = join(__dirname, '..');
@@ -24,10 +24,12 @@ process.env.PATH = ownFolders.join(delimiter);
 const lockFile = readFileSync(join(root, 'package-lock.json'));
 // This file counts too, so that what an earlier one has left out is made up for.
 const wanted = createHash('sha256').update(lockFile).update(readFileSync(__filename)).digest('hex');
-if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
+const hasInstalled = !existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted;
+if (hasInstalled) {
   install(JSON.parse(String(lockFile)).packages);
   writeFileSync(stamp, wanted);
 }
+module.exports = { hasInstalled, ownNode };
 
 function install(packages) {
   // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
@@ -36,6 +38,8 @@ function install(packages) {
   console.log('Installing the packages…');
   const version = `v${packages['node_modules/node'].version}`;
   const nodeRuns = () => String(spawnSync(ownNode, ['--version']).stdout).trim() === version;
+
+  if (process.platform === 'win32' && existsSync(ownNode) && (verb === 'ci' || !nodeRuns())) moveOwnNode();
 
   // npm leaves out, without a word, what can't run on the Node.js that runs npm. It has to choose for ours.
   const options = `${process.env.NODE_OPTIONS || ''} --require ./scripts/setup/as-own-node.cjs`;
@@ -50,9 +54,24 @@ function install(packages) {
   if (missing.length > 0) fail(`These packages could not be fetched: ${missing.join(', ')}. Please try again.`);
 }
 
+/** Windows lets nobody replace or delete a program that runs, as this one may. But it lets us move it. */
+function moveOwnNode() {
+  const folder = join(root, '.cache/former-node');
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {
+    // One that was moved before still runs.
+  }
+  mkdirSync(folder, { recursive: true });
+  renameSync(ownNode, join(folder, `${Date.now()}.exe`));
+}
+
 function runNpm(command, env) {
   const line = `npm ${command} --no-audit --no-fund --loglevel=error`;
-  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env });
+  // As variables, since the script of `node` calls npm too. The lock file has chosen the versions, so a person's wish for
+  // older ones would only stop the installation. With linked packages that script would call itself without end.
+  const settings = { npm_config_before: 'null', npm_config_install_strategy: 'hoisted', npm_config_fetch_retries: '1' };
+  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env: { ...env, ...settings } });
   if (status !== 0)
     fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
 }

@@ -1,7 +1,6 @@
 // Plain JavaScript for whatever Node.js the machine has, and one process from here to the host: each further one costs
 // the start 0.1 s.
-require('./install.cjs');
-const { spawn } = require('node:child_process');
+const { hasInstalled, ownNode } = require('./install.cjs');
 const { realpathSync } = require('node:fs');
 const { enableCompileCache } = require('node:module');
 const { homedir } = require('node:os');
@@ -15,17 +14,9 @@ if (process.env.npm_lifecycle_event) {
   if (process.env.EDITOR === 'vi') delete process.env.EDITOR;
 }
 
-const program = process.platform === 'win32' ? 'node.exe' : 'node';
-// Where it really is, since `node_modules` may be a link.
-const ownNode = realpathSync.native(join(__dirname, '../node_modules/node/bin', program));
-if (realpathSync.native(process.execPath) === ownNode) {
-  start();
-} else {
-  // Only the first start comes here: from then on npm finds the Node.js that has just been installed.
-  const host = spawn(ownNode, [__filename, ...process.argv.slice(2)], { stdio: 'inherit' });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
-  host.once('exit', (status) => process.exit(status === null ? 1 : status));
-}
+// Where they really are, since `node_modules` may be a link. What has just been installed may be another version.
+if (!hasInstalled && realpathSync.native(process.execPath) === realpathSync.native(ownNode)) start();
+else require('./run.cjs')([__filename, ...process.argv.slice(2)]);
 
 async function start() {
   // Before the first TypeScript, so that a later start needs no compiler at all. Out of reach of the machine's other users.

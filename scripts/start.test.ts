@@ -31,7 +31,10 @@ function createCheckout() {
     writeFileSync(join(source, 'package.json'), JSON.stringify({ name, ...manifest }));
     execFileSync('tar', ['-czf', `${name}.tgz`, '-C', name, 'package'], { cwd: folder.path });
   }
-  for (const file of ['.npmrc', 'scripts/start.cjs', 'scripts/install.cjs', 'scripts/setup/as-own-node.cjs']) {
+  for (const file of [
+    '.npmrc',
+    ...['start', 'run', 'install', 'setup/as-own-node'].map((name) => `scripts/${name}.cjs`),
+  ]) {
     cpSync(join(ROOT, file), join(checkout, file));
   }
   const { scripts } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
@@ -58,7 +61,7 @@ test('a start brings what our Node.js can run, whichever runs npm, and hands on 
   writeFileSync(lockPath, lockFile);
 
   renameSync(join(path, 'tool.tgz'), join(path, 'away.tgz'));
-  const incomplete = npm('start');
+  const incomplete = npm('test');
   assert.match(incomplete.stderr, /could not be fetched: node_modules\/tool/);
   assert.equal(incomplete.status, 1);
   renameSync(join(path, 'away.tgz'), join(path, 'tool.tgz'));

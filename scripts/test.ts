@@ -1,6 +1,4 @@
 // `npm test` checks and tests everything; `npm test -- FILE…` runs those tests alone.
-// Takes the tools of this checkout off the PATH, so that none of them passes for an agent that the user has installed.
-import './install.cjs';
 import { globSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
