@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { pipeline } from 'node:stream';
 import { after, test } from 'node:test';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { startHost } from '../../test/support/application.ts';
 import { startTestBackend } from '../../test/support/backend.ts';
 import { startCollector } from '../../test/support/collector.ts';
@@ -29,7 +32,7 @@ test('the variables are read as other tools read them, and loopback is always le
   }
 });
 
-test('the engine, the backend and the host reach other machines through the proxy, and this one directly', async () => {
+test('the engine, the backend, the image server and the host reach other machines through the proxy, and this one directly', async () => {
   const asked: string[] = [];
   let targetPort = 0;
   const proxy = await startServer();
@@ -64,6 +67,14 @@ test('the engine, the backend and the host reach other machines through the prox
   const { error } = await backend.call<{ error: string }>('POST', '/api/providers/detect-protocol', form);
   assert.match(error, /Proxy response \(407\)/);
 
+  const images = new Client({ name: 'test', version: '1' });
+  const server = join(import.meta.dirname, '../main/services/builtin-mcp/builtin-mcp-image-gen.ts');
+  const variables = { KESTUI_IMAGE_BASE_URL: 'https://images.invalid/v1', KESTUI_IMAGE_MODEL: 'any' };
+  const launch = { command: process.execPath, args: [server], env: { https_proxy: address, ...variables } };
+  await images.connect(new StdioClientTransport(launch));
+  await images.callTool({ name: 'generate_image', arguments: { prompt: 'A cat' } });
+  await images.close();
+
   // A host without a window ends after a failed start, but not before its report is out.
   using collector = await startCollector();
   targetPort = collector.port;
@@ -73,6 +84,6 @@ test('the engine, the backend and the host reach other machines through the prox
   await waitFor('the report', () => collector.events.length === 1);
   assert.deepEqual(
     [...new Set(asked)],
-    ['models.invalid:80', 'tools.invalid:80', 'refused.invalid:443', 'reports.invalid:80'],
+    ['models.invalid:80', 'tools.invalid:80', 'refused.invalid:443', 'images.invalid:443', 'reports.invalid:80'],
   );
 });

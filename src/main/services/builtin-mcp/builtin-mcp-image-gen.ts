@@ -5,6 +5,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
 import { BUILTIN_IMAGE_GEN_NAME } from '../../../common/builtin-mcp.ts';
+import { honourProxyVariables } from '../../../common/proxy.ts';
 import { MAX_REFERENCES } from '../../../common/records/media.ts';
 import { allowSlowAnswers } from '../../../common/slow-answers.ts';
 import { readReference, storeResult } from '../media-studio/media-files.ts';
@@ -13,6 +14,7 @@ import { IMAGE_VARIABLES } from './image-variables.ts';
 
 const read = (name: keyof typeof IMAGE_VARIABLES) => process.env[IMAGE_VARIABLES[name]] ?? '';
 const model = { platform: read('platform'), baseUrl: read('baseUrl'), apiKey: read('apiKey'), model: read('model') };
+honourProxyVariables(process);
 allowSlowAnswers();
 const server = new McpServer({ name: BUILTIN_IMAGE_GEN_NAME, version: '1' });
 
