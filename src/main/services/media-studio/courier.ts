@@ -1,6 +1,6 @@
 // A process of its own, which carries one order to its service and keeps the answer for the host. The answer is paid
 // for and comes only once, so it must not be lost when the host ends in the meantime.
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { json } from 'node:stream/consumers';
@@ -75,7 +75,10 @@ const isLeftBehind = 'left' in errand;
 const outcome = isLeftBehind ? errand.left : await carry(errand);
 if (!isLeftBehind) await keep(outcome);
 
-const isWanted = () => existsSync(errand.answerPath);
+// The host may take the answer, and leave what it tells to another courier in the same place.
+const readTime = () => statSync(errand.answerPath, { throwIfNoEntry: false })?.mtimeMs;
+const ownTime = readTime();
+const isWanted = () => ownTime !== undefined && readTime() === ownTime;
 const isHostThere = () => process.ppid === host && isRunning(host);
 // A host takes the answer at once and fetches the result by itself, but not any more while it quits.
 for (let waitedMs = 0; waitedMs < LONGEST_QUIT_MS && !isLeftBehind && isWanted() && isHostThere(); ) {

@@ -12,6 +12,7 @@ import { createTemporaryFolder, writeFiles } from '../../../../test/support/temp
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { MediaKind, MediaRequest } from '../../../common/records/media.ts';
 import { switchLanguage } from '../../base/language/translator.ts';
+import { isRunning } from './courier-link.ts';
 import { createMediaStudio } from './studio.ts';
 
 async function setUp(t: TestContext, kind: MediaKind = 'image') {
@@ -31,6 +32,17 @@ const waitForFetched = (folder: string) =>
   waitFor('the fetched result', () =>
     globSync(`${folder}/results/*/answer-1.json`).some((path) => 'file' in JSON.parse(readFileSync(path, 'utf8'))),
   );
+
+/** Orders a picture in a process of its own, which tells when SIGTERM has closed its studio. */
+function startHost(folder: string, profileId: string) {
+  const order = `const { createMediaStudio } = await import(${JSON.stringify(import.meta.resolve('./studio.ts'))});
+    const studio = await createMediaStudio(${JSON.stringify(folder)});
+    // The backend and others end after the studio.
+    process.once('SIGTERM', () => studio.dispose().then(() => console.log('closed')));
+    setInterval(() => {}, 1_000);
+    await studio.generate({ profileId: ${JSON.stringify(profileId)}, prompt: 'A cat' });`;
+  return spawn(process.execPath, ['--input-type=module', '--eval', order], { stdio: ['ignore', 'pipe', 'inherit'] });
+}
 
 const reply =
   (body: unknown, status = 200) =>
@@ -246,15 +258,7 @@ for (const end of ['SIGKILL', 'SIGTERM'] as const) {
       if (url !== '/a.png') return Boolean(reply({ data: [{ url: new URL('/a.png', service.baseUrl) }] })(response));
       return Boolean(isExpired ? reply({}, 403)(response) : response.end(createPng(4, 4)));
     };
-    const order = `const { createMediaStudio } = await import(${JSON.stringify(import.meta.resolve('./studio.ts'))});
-    const studio = await createMediaStudio(${JSON.stringify(folder)});
-    // The backend and others end after the studio.
-    process.once('SIGTERM', () => studio.dispose().then(() => console.log('closed')));
-    setInterval(() => {}, 1_000);
-    await studio.generate({ profileId: ${JSON.stringify(profile.id)}, prompt: 'A cat' });`;
-    const host = spawn(process.execPath, ['--input-type=module', '--eval', order], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
+    const host = startHost(folder, profile.id);
     await waitFor('the order', () => service.orders.length > 0);
     host.kill(end);
     await once(host.stdout, end === 'SIGKILL' ? 'close' : 'data');
@@ -292,6 +296,27 @@ test('a picture whose download a quit has cut off is there when its address is n
   await reopened.fetchLeftJobs();
   await reopened.whenEnded(id);
   assert.equal(reopened.findJob(id).status, 'completed');
+});
+
+test('a picture that was ordered just before a quit is fetched by one process, not by two into the same file', async (t) => {
+  const { folder, service, profile } = await setUp(t);
+  const downloads: ServerResponse[] = [];
+  let pid = 0;
+  service.state.intercept = ({ url }, response) => {
+    if (url === '/a.png') return Boolean(downloads.push(response));
+    pid = JSON.parse(readFileSync(join(folder, 'jobs.json'), 'utf8'))[0].orders[0].courier.pid;
+    return Boolean(reply({ data: [{ url: new URL('/a.png', service.baseUrl) }] })(response));
+  };
+  const host = startHost(folder, profile.id);
+  await waitFor('the download', () => downloads.length === 1);
+  host.kill();
+  await once(host.stdout, 'data');
+  host.kill('SIGKILL');
+  await waitFor('the next download', () => downloads.length > 1);
+  await waitFor('the end of who ordered it', () => !isRunning(pid) || downloads.length > 2);
+  assert.equal(downloads.length, 2);
+  downloads[1]?.end(createPng(4, 4));
+  await waitForFetched(folder);
 });
 
 test('what was ordered when the studio closed is fetched when it opens, and nothing is ordered anew', async (t) => {
