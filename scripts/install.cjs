@@ -10,7 +10,7 @@ if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
 const { spawnSync } = require('node:child_process');
 const { createHash } = require('node:crypto');
 const { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
-const { delimiter, join } = require('node:path');
+const { delimiter, dirname, join } = require('node:path');
 
 const root = join(__dirname, '..');
 const stamp = join(root, 'node_modules/.installed-lock');
@@ -63,7 +63,12 @@ function moveOwnNode() {
     // One that was moved before still runs.
   }
   mkdirSync(folder, { recursive: true });
-  renameSync(ownNode, join(folder, `${Date.now()}.exe`));
+  const moved = join(folder, `${Date.now()}.exe`);
+  renameSync(ownNode, moved);
+  // npm's launcher leads there, so without it no later start would come as far as here.
+  process.once('exit', () => {
+    if (existsSync(dirname(ownNode)) && !existsSync(ownNode)) renameSync(moved, ownNode);
+  });
 }
 
 function runNpm(command, env) {

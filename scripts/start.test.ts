@@ -3,7 +3,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
-import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../test/support/temporary-folder.ts';
 import { ROOT } from './setup/run.ts';
 
 /** Newer than any Node.js. Asked to run the host, it shows the environment that it was given. */
@@ -75,4 +75,24 @@ test('a start brings what our Node.js can run, whichever runs npm, and hands on 
     const { PWD, SHLVL, OLDPWD, ...given } = Object.fromEntries(variables);
     assert.deepEqual(given, env);
   }
+});
+
+test('an installation that fails on Windows leaves the Node.js there that npm starts everything with', () => {
+  using folder = createTemporaryFolder();
+  const ownNode = 'node_modules/node/bin/node.exe';
+  const lockFile = JSON.stringify({ packages: { 'node_modules/node': { version: '500.0.0' } } });
+  writeFiles(folder.path, {
+    'package-lock.json': lockFile,
+    'node_modules/.installed-lock': 'of a former version',
+    [ownNode]: '',
+    // There is no shell of Windows here, and so no npm.
+    'as-windows.cjs': "Object.defineProperty(process, 'platform', { value: 'win32' }); process.env.comspec = 'none';",
+  });
+  cpSync(join(ROOT, 'scripts/install.cjs'), join(folder.path, 'scripts/install.cjs'));
+  const { status, stderr } = spawnSync(process.execPath, ['--require', './as-windows.cjs', 'scripts/install.cjs'], {
+    cwd: folder.path,
+    encoding: 'utf8',
+  });
+  assert.match(stderr, /could not be installed/);
+  assert.deepEqual([status, existsSync(join(folder.path, ownNode))], [1, true]);
 });
