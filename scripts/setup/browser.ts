@@ -12,6 +12,8 @@ import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';
 
 const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
+/** Some networks drop what they forbid without a word, and on a Mac each start tries it. */
+const SILENCE_MS = 10_000;
 const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
@@ -80,8 +82,15 @@ async function download(): Promise<void> {
   const unfinished = `${DOWNLOAD_FOLDER}.part`;
   rmSync(unfinished, { recursive: true, force: true });
   try {
-    const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
-    await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished });
+    const silence = Promise.withResolvers<never>();
+    const timer = setTimeout(() => silence.reject(new Error('the network does not answer')), SILENCE_MS);
+    const fetchChrome = async () => {
+      const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
+      const downloadProgressCallback = (loaded: number, size: number) =>
+        loaded < size ? timer.refresh() : clearTimeout(timer);
+      await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished, downloadProgressCallback });
+    };
+    await Promise.race([fetchChrome(), silence.promise]);
     rmSync(DOWNLOAD_FOLDER, { recursive: true, force: true });
     renameSync(unfinished, DOWNLOAD_FOLDER);
   } catch (error) {
