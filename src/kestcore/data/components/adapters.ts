@@ -56,7 +56,9 @@ export function createClaudeAdapter(folder: string, announce: (phase: string, fa
     await writeFile(join(draft, 'package.json'), JSON.stringify(manifest));
     await writeFile(join(draft, 'package-lock.json'), JSON.stringify(lock));
     const shell = process.platform === 'win32';
-    await promisify(execFile)(shell ? `"${npm}"` : npm, `${INSTALL} ${PATIENCE}`.split(' '), { cwd: draft, shell });
+    // The lock file has chosen the versions: a person's wish for older ones would only stop the installation.
+    const options = { cwd: draft, shell, env: { ...process.env, npm_config_before: 'null' } };
+    await promisify(execFile)(shell ? `"${npm}"` : npm, `${INSTALL} ${PATIENCE}`.split(' '), options);
     await rename(draft, home);
   }
 
