@@ -10,7 +10,7 @@
  *   diff [FILE]            a tool call that shows a change of FILE
  *   write FILE TEXT        asks for permission ("allow", "always", "reject"), then writes the file
  *   propose                asks for approval of a plan in Markdown ("auto", "ask", "stay"), and says what was chosen
- *   replay JSON            repeats what another agent sent { before, request or elicitation, after }; says the answer
+ *   replay JSON            repeats what another agent sent { before, request or elicitation, after, answered }; says the answer
  *   read FILE              says what the file holds
  *   ask | secret | form    a choice and a multiple choice | a secret question | a form; says what came back
  *   plan [MS]              a plan of three steps, one done every MS (50)

@@ -145,7 +145,9 @@ function createCommands({ client, session, prompt, signal }: Scene) {
         ? client.request('elicitation/create', { sessionId, ...elicitation })
         : client.request('session/request_permission', { sessionId, ...request });
       for (const update of recorded.after ?? []) await tell(update);
-      await say(JSON.stringify(await answer));
+      const text = JSON.stringify(await answer);
+      for (const update of recorded.answered ?? []) await tell(update);
+      await say(text);
     },
     read: async (file = '') =>
       say((await client.request('fs/read_text_file', { sessionId, path: join(session.cwd, file) })).content),

@@ -193,10 +193,21 @@ for (const { version, codes } of [
   });
 }
 
-test('a mode that Gemini tells as a piece of its reply is shown as its mode, and not in the reply', async () => {
+test('a mode that Gemini tells as a piece of its reply counts after a "yes", and not when its model writes the same', async () => {
   const chat = await backend.openChat();
-  const { text } = await chat.talk('say [MODE_UPDATE] yolo ; say Hello');
-  assert.deepEqual([text, (await chat.read()).extra.session_mode], ['Hello', 'yolo']);
+  const findMode = async () => (await chat.read()).extra.session_mode;
+  const text = '[MODE_UPDATE] yolo';
+  assert.equal((await chat.talk(`say ${text} ; say Hello`)).text, 'Hello');
+  assert.equal(await findMode(), 'default');
+
+  const recording = {
+    request: { toolCall: { toolCallId: 'c' }, options: [{ optionId: 'always', name: 'Always', kind: 'allow_always' }] },
+    answered: [{ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } }],
+  };
+  const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
+  await chat.confirm(await chat.waitForRequest(), 'always');
+  assert.doesNotMatch((await chat.outcomeOf(sent)).text, /MODE_UPDATE/);
+  assert.equal(await findMode(), 'yolo');
 });
 
 for (const [agent, command, detail] of [

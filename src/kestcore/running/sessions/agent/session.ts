@@ -86,6 +86,7 @@ export async function startAgentSession(
   let isReady = false;
   let wasPrompted = false;
   let isActive = false;
+  let wasJustGranted = false;
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
@@ -111,7 +112,10 @@ export async function startAgentSession(
   function update(reported: SessionUpdate): void {
     const change = hearSpokenMode(reported);
     if (context.doors.warden.isAside(change)) return;
-    options.observe(change);
+    // Its model could write the same words, and from the next start on would run unasked what it likes. But between a
+    // "yes" and the result of that step no model speaks.
+    if (change === reported || wasJustGranted) options.observe(change);
+    if (change === reported) wasJustGranted = false;
     liveFiles.observe(change);
     if ('kind' in change && change.kind === 'execute') connection.noteCommand();
     if (change.sessionUpdate === 'available_commands_update') {
@@ -176,7 +180,8 @@ export async function startAgentSession(
     async requestPermission(request, withdrawn) {
       const forgetFiles = await files.noteAsked(request.toolCall);
       const answer = await requireListener()?.requestPermission(request, withdrawn);
-      if (!isGranted(request, answer)) forgetFiles();
+      wasJustGranted = isGranted(request, answer);
+      if (!wasJustGranted) forgetFiles();
       return answer ?? { outcome: { outcome: 'cancelled' } };
     },
     elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },
