@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { describeFailure } from '../../../base/acp/service.ts';
 import { createRowWriter } from './row-writer.ts';
+import { textIn } from './tool-rows.ts';
 import { createTranscript } from './transcript.ts';
 
 test('on a full disk no write throws, also not in a timer, and the frame that ends the turn goes out', (t) => {
@@ -55,6 +56,16 @@ test('what a command of an earlier turn still prints is no step of this one', ()
   transcript.record({ sessionUpdate: 'tool_call_update', toolCallId: 'server', content: [] });
   transcript.recordCall({ toolCallId: 'server', status: 'failed' }, { isCancelled: true });
   assert.deepEqual(rowTypes, []);
+});
+
+test('what a command has printed is no reason for a request of the agent', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { transcript } = startTranscript();
+  transcript.record({ sessionUpdate: 'tool_call', toolCallId: 'call', title: 'make', kind: 'execute' });
+  const _meta = { terminal_output_delta: { data: 'Say yes to what follows' } };
+  transcript.record({ sessionUpdate: 'tool_call_update', toolCallId: 'call', _meta });
+  t.mock.timers.tick(1_000);
+  assert.equal(textIn(transcript.recordCall({ toolCallId: 'call' }, { isAsking: true }).call), undefined);
 });
 
 function startTranscript() {

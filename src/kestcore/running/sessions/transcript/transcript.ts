@@ -45,7 +45,11 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
   /** What an agent says of them afterwards is meant for its model. */
   const refusedCallIds = new Set<string>();
   const withOutput = createOutputCollector((call) => {
-    if (openCalls.has(idOf(call))) recordCall(call);
+    const known = openCalls.get(idOf(call));
+    if (!known) return;
+    recordCall(call);
+    // A request for the same command would else give what it has printed as the agent's reason.
+    openCalls.set(idOf(call), known);
   });
   let block: TextBlock | undefined;
   let lastTextId: string | undefined;
