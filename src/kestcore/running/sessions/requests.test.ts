@@ -60,8 +60,10 @@ for (const { flags, name } of [
     const corrected = await backend.openChat({ flags });
     const sent = await corrected.send('write a.txt pear ; wait 500');
     await corrected.confirm(await corrected.waitForRequest(), { value: 'cancel', reason: 'say Quince' });
-    // A window that took the chat for idle would send what waits in its Draft box.
-    assert.equal((await corrected.outcomeOf(sent)).runtime.is_processing, true);
+    // A window that took the chat for idle would send what waits in its Draft box, and a bot's user would get what was
+    // said of the refusal for the answer.
+    const { state, runtime } = await corrected.outcomeOf(sent);
+    assert.deepEqual([state, runtime.is_processing], ['stopped', true]);
     await waitFor('the answer', async () => JSON.stringify(await corrected.rows()).includes('"Quince"'));
     assert.equal(existsSync(join(corrected.workspace, 'a.txt')), false);
   });

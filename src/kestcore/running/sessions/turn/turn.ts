@@ -164,10 +164,9 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   function judgeAnswer(answer: PromptResponse): Outcome {
     if (cut.error) return { state: 'error', error: cut.error };
-    return {
-      state: stopping.signal.aborted || answer.stopReason === 'cancelled' ? 'stopped' : 'ai_waiting_input',
-      answer,
-    };
+    // Claude may end a turn of its own accord before it is stopped for a correction.
+    const isCut = stopping.signal.aborted || cut.isCorrection || answer.stopReason === 'cancelled';
+    return { state: isCut ? 'stopped' : 'ai_waiting_input', answer };
   }
 
   function judgeFailure(error: unknown): Outcome {
@@ -237,6 +236,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   /** For the next turn, which begins before anybody else hears of this one's end. */
   function keepForNext(message: UserMessage): void {
+    cut.isCorrection = true;
     transcript.endBlock();
     storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
     steering.send(undefined, message);
