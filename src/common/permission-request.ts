@@ -19,6 +19,9 @@ export const OPERATIONS = new Map<string | undefined, OperationKind>([
   ['fetch', 'fetch'],
 ]);
 
+/** The command, where it runs, and how long it may take. */
+const TOLD_OF_COMMAND = ['command', 'cwd', 'workdir', 'directory', 'timeout', 'timeout_seconds'];
+
 export type OperationKind = 'execute' | 'edit' | 'read' | 'fetch' | 'tool';
 
 /** What both kinds of request are reduced to. */
@@ -99,6 +102,11 @@ export function wordDirectory(path: string | undefined, t: TFunction): string | 
   return path && t('messages.permissionSummary.directory', { path: showDirectionSigns(path) });
 }
 
+/** How a command runs, such as outside of the sandbox or in the background. What is off changes nothing. */
+export function settingsOfCommand(input: Record<string, unknown> = {}): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(input).filter(([name, value]) => value && !TOLD_OF_COMMAND.includes(name)));
+}
+
 interface ScopeWords {
   /** Where a command runs. */
   directory: string | undefined;
@@ -108,7 +116,10 @@ interface ScopeWords {
   nameFile?(path: string): string;
 }
 
-/** All that a "yes" covers, as plain text: the command with its folder, each file with its lines, or the whole input. */
+/**
+ * All that a "yes" covers, as plain text: the command with how and where it runs, each file with its lines, or the whole
+ * input.
+ */
 export function tellScope(content: PermissionContent, words: ScopeWords): string {
   const { action, command_type, description = '', raw_input = {}, file_changes = [] } = content;
   const isToldByLines = action === 'edit' && file_changes.length > 0 && !('command' in raw_input);
@@ -120,7 +131,10 @@ export function tellScope(content: PermissionContent, words: ScopeWords): string
     return [names.join(' → '), lines || (file_diff === '' && words.untoldChange)].filter(Boolean).join('\n');
   });
   const reason = input.includes(description) ? '' : description;
-  return [reason, input, words.directory, ...changes].filter(Boolean).join('\n');
+  const settings = Object.entries(typeof raw_input.command === 'string' ? settingsOfCommand(raw_input) : {})
+    .filter(([, value]) => value !== description)
+    .map(([name, value]) => `${name}: ${JSON.stringify(value)}`);
+  return [reason, input, ...settings, words.directory, ...changes].filter(Boolean).join('\n');
 }
 
 export function toToolPermissionAnswer(content: PermissionContent, value: string) {

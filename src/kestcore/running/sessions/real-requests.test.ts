@@ -110,6 +110,15 @@ const RECORDINGS: Recording[] = [
     expected: 'Clean\ncd /other && rm -rf build',
   },
   {
+    name: 'Claude runs a command outside of the sandbox, in the background',
+    toolCall: {
+      kind: 'execute',
+      title: 'npm start',
+      rawInput: { command: 'npm start', timeout: 60_000, run_in_background: true, dangerouslyDisableSandbox: true },
+    },
+    expected: 'npm start\nrun_in_background: true\ndangerouslyDisableSandbox: true',
+  },
+  {
     name: 'Gemini runs a command in a folder below',
     toolCall: {
       kind: 'execute',
@@ -145,7 +154,7 @@ const RECORDINGS: Recording[] = [
       updated({ title: 'rm -rf build', kind: 'execute', rawInput: { command: 'rm -rf build', workdir: '/other' } }),
     ],
     toolCall: { kind: 'other', title: 'rm -rf build', rawInput: { command: 'rm -rf build', directories: ['/other'] } },
-    expected: 'rm -rf build\nin /other',
+    expected: 'rm -rf build\ndirectories: ["/other"]\nin /other',
   },
   {
     name: 'OpenCode calls a tool, and says only then with what',

@@ -40,7 +40,7 @@ export function PermissionCard(props: PermissionCardProps) {
   const { requestKey, testIdPrefix, reason, description, operationKind, directory, detail } = props;
   const { command, changes, input, tool, onConfirm, refusal, children } = props;
   const { t } = useTranslation();
-  const isToldOtherwise = Boolean(children || changes?.length || (command && operationKind === 'execute'));
+  const isToldOtherwise = Boolean(children || changes?.length);
   const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
   const title = showDirectionSigns(wordTitle(props.title, command, t));
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));

@@ -1,4 +1,5 @@
 import type { TFunction } from 'i18next';
+import { type PermissionRequest, settingsOfCommand } from '../../../../common/permission-request.ts';
 import type { OwnTool } from '../../../../common/records/confirmation.ts';
 import type { CronSchedule } from '../../../../common/records/cron.ts';
 import { isRecord } from '../../../../common/values.ts';
@@ -45,10 +46,11 @@ const TOLD = ['kind', 'waits', 'takesFiles'];
 export function listFacts(
   input: Record<string, unknown> | undefined,
   tool: OwnTool | undefined,
-  { title, reason }: { title: string; reason?: string },
+  { title, reason, operationKind }: Pick<PermissionRequest, 'title' | 'reason' | 'operationKind'>,
   t: TFunction,
 ): Fact[] {
-  const entries = Object.entries(input ?? {});
+  const isShellCommand = operationKind === 'execute' && typeof input?.command === 'string';
+  const entries = Object.entries(isShellCommand ? settingsOfCommand(input) : (input ?? {}));
   // As in "Read src/cart.ts".
   if (entries.every(([, value]) => typeof value === 'string' && value.length > 2 && title.includes(value))) return [];
   return entries.flatMap(([name, value]) => {

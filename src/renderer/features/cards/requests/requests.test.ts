@@ -81,7 +81,7 @@ test('options are worded, and those of Codex last for one request', () => {
 });
 
 test('all that a tool will be sent is told, in our own words where the tool is ours', () => {
-  const named = { title: 'create (Tracker)', reason: 'Why' };
+  const named = { title: 'create (Tracker)', reason: 'Why', operationKind: 'tool' } as const;
   const factsOf = (...args: Parameters<typeof listFacts>) => listFacts(...args).map(({ label, text }) => [label, text]);
   for (const [input, tool, expected] of [
     [
@@ -105,7 +105,11 @@ test('all that a tool will be sent is told, in our own words where the tool is o
   ] as const) {
     assert.deepEqual(factsOf({ ...input }, tool, named, t), expected);
   }
-  assert.deepEqual(factsOf({ path: '/etc/hosts' }, undefined, { title: 'Read /etc/hosts' }, t), []);
+  assert.deepEqual(factsOf({ path: '/etc/hosts' }, undefined, { ...named, title: 'Read /etc/hosts' }, t), []);
+  const settings = { cwd: '/w', timeout: 9, run_in_background: false, dangerouslyDisableSandbox: true };
+  assert.deepEqual(factsOf({ command: 'ls', ...settings }, undefined, { ...named, operationKind: 'execute' }, t), [
+    ['dangerouslyDisableSandbox', 'true'],
+  ]);
 
   const options = ['tool', 'server'].map((value) => ({ value: `proceed_always_${value}`, label: value }));
   const order = describeToolPermission(
