@@ -35,7 +35,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
   const [autosave] = useState(() =>
     createAutosave(() => {
       const { name, elements, files } = latest.current;
-      return host.save(id, name, toStoredScene(elements, files));
+      return host.save(id, name, toStoredScene(id, elements, files));
     }, setSaveState),
   );
 

@@ -12,7 +12,7 @@ import { trustPeer } from '../common/bridge/endpoints.ts';
 import { host } from './host.ts';
 import { composeText, normalizeText } from './text-result.ts';
 
-/** The id of the element, and of the file, that is the delivered version. */
+/** The id of the element that is the delivered version. Its file has the canvas's own, which it keeps in copies elsewhere. */
 const SOURCE_ID = 'source';
 const TEXT_WIDTH = 640;
 
@@ -35,17 +35,24 @@ export async function openCanvas(id: string): Promise<OpenCanvas> {
   if (!sourceMime) return { id, name, scene: scene ?? { elements: [], files: {} } };
 
   const content = new Blob([await host.readSource(id)], { type: sourceMime });
-  const { source, elements, files } = await (sourceMime.startsWith('image/') ? placeImage : placeText)(content);
+  const { source, elements, files } = await (sourceMime.startsWith('image/') ? placeImage : placeText)(content, id);
   // One's own canvas gives no next version, and is left like the others.
   const shown = isOwn ? {} : { source };
-  return { id, name, ...shown, scene: { elements: scene?.elements ?? elements, files: { ...scene?.files, ...files } } };
+  const stored = scene?.elements.map((element) => renameFile(element, files[id]));
+  return { id, name, ...shown, scene: { elements: stored ?? elements, files: { ...scene?.files, ...files } } };
+}
+
+/** Earlier versions gave the picture the same name on each canvas. */
+function renameFile(element: ExcalidrawElement, file: BinaryFileData | undefined): ExcalidrawElement {
+  const isNamedAsBefore = file && element.type === 'image' && element.fileId === SOURCE_ID;
+  return isNamedAsBefore ? { ...element, fileId: file.id } : element;
 }
 
 /** Without the delivered picture, which the host has, and without pictures that are no longer on the canvas. */
-export function toStoredScene(elements: readonly ExcalidrawElement[], files: BinaryFiles): Scene {
+export function toStoredScene(canvasId: string, elements: readonly ExcalidrawElement[], files: BinaryFiles): Scene {
   const shown = elements.filter(({ isDeleted }) => !isDeleted);
   const usedIds = shown.flatMap((element): unknown[] => (element.type === 'image' ? [element.fileId] : []));
-  const used = Object.entries(files).filter(([id]) => id !== SOURCE_ID && usedIds.includes(id));
+  const used = Object.entries(files).filter(([id]) => id !== canvasId && usedIds.includes(id));
   return { elements: shown, files: Object.fromEntries(used) };
 }
 
@@ -75,11 +82,11 @@ function showsSourceAsItIs(element: ExcalidrawElement, { width, height }: { widt
   return element.angle === 0 && element.opacity === 100 && element.width === width && element.height === height;
 }
 
-async function placeImage(content: Blob): Promise<Scene & { source: Source }> {
+async function placeImage(content: Blob, canvasId: string): Promise<Scene & { source: Source }> {
   const image = Object.assign(new Image(), { src: await getDataURL(content) });
   await image.decode();
   const size = { width: image.naturalWidth, height: image.naturalHeight };
-  const file: BinaryFileData = trustPeer({ id: SOURCE_ID, mimeType: content.type, dataURL: image.src, created: 0 });
+  const file: BinaryFileData = trustPeer({ id: canvasId, mimeType: content.type, dataURL: image.src, created: 0 });
   const fileId: FileId = file.id;
   // Locked, so that drawing on it does not move it.
   const skeleton = {
@@ -93,7 +100,7 @@ async function placeImage(content: Blob): Promise<Scene & { source: Source }> {
     ...size,
   } as const;
   const elements = convertToExcalidrawElements([skeleton], { regenerateIds: false });
-  return { source: { kind: 'image', ...size }, elements, files: { [SOURCE_ID]: file } };
+  return { source: { kind: 'image', ...size }, elements, files: { [canvasId]: file } };
 }
 
 async function placeText(content: Blob): Promise<Scene & { source: Source }> {

@@ -105,9 +105,25 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
 
   await jobsIn(page, 'completed').getByRole('button', { name: 'Add to canvas' }).first().click();
   const canvas = page.frameLocator('iframe[title="Canvas"]');
-  await canvas.locator('canvas.interactive').waitFor();
+  const paper = canvas.locator('canvas.interactive');
+  await paper.waitFor();
+  await paper.click({ button: 'right' });
+  await canvas.getByText('Unlock', { exact: true }).click();
+  await paper.click();
+  await page.keyboard.press('Control+c');
   await canvas.getByRole('button', { name: 'Back to my canvases' }).click();
   await canvas.getByText('A lighthouse').waitFor();
+
+  // A copy elsewhere is a picture of its own, and would be blank without its file.
+  await canvas.getByRole('button', { name: 'New canvas' }).click();
+  await paper.click();
+  await page.keyboard.press('Control+v');
+  const [address] = ((await page.locator('iframe[title="Canvas"]').getAttribute('src')) ?? '').split('#');
+  await waitFor('the copy to be stored', async () => {
+    const [{ id }] = await (await fetch(`${address}api/canvases`)).json();
+    const { scene } = await (await fetch(`${address}api/canvases/${id}`)).json();
+    return scene?.elements[0]?.fileId in (scene?.files ?? {});
+  });
 });
 
 test('a video and a picture outlive a crash of the host and come by themselves, ordered once, and the video plays', async () => {
