@@ -68,15 +68,18 @@ export const searchTool = defineTool(
           if (texts.length === TEXTS_AT_ONCE || textLength > LENGTH_AT_ONCE) searchTexts();
         }
 
+        const tellFirst = () => `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
+
         const isFolder = (await stat(place.path)).isDirectory();
         for await (const files of isFolder ? walk(place.path, root) : [[place.path]]) {
           for (const file of glob ? runLimited(() => files.filter(isWanted)) : files) {
             signal.throwIfAborted();
             await take(file);
-            if (results.length > MAX_RESULTS) return `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
+            if (results.length > MAX_RESULTS) return tellFirst();
           }
         }
         searchTexts();
+        if (results.length > MAX_RESULTS) return tellFirst();
         return [results.join('\n') || '[Nothing found]', describeUnread(unread)].filter(Boolean).join('\n');
       },
     };

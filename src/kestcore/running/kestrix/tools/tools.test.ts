@@ -317,6 +317,13 @@ test('a search names what may hold the lines and was not searched', async () => 
   assert.match(String(found), /^\[Nothing found\]\n\[Not searched.*: contract\.docx, list\.csv\./);
 });
 
+test('a search says so when there is more to find than it tells', async () => {
+  const session = await engine.open();
+  writeFileSync(join(session.cwd, 'calls.log'), 'call\n'.repeat(300));
+  const [found] = await session.call({ name: 'Search', input: { pattern: 'call' } });
+  assert.match(String(found), /^(calls\.log:\d+: call\n){200}\[There are more\]$/);
+});
+
 test('empty and binary files hold no lines to find', async () => {
   const session = await engine.open();
   for (const [name, content] of Object.entries({ 'empty.log': '', 'binary.log': 'a\0b' })) {
