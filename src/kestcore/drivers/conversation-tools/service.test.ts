@@ -161,6 +161,21 @@ for (const { name, goOn } of [
   });
 }
 
+test('a message that waits for a busy conversation outlasts a model that falls silent there', async () => {
+  using mine = await startProviderStub();
+  using theirs = await startProviderStub();
+  const [from, to] = [await openChat(mine), await openChat(theirs, 'Notes')];
+  await backend.call('PUT', '/api/settings/client', { 'acp.promptTimeout': 2 });
+  theirs.reply({ text: 'Busy', holdUntil: new Promise(() => {}) });
+  const sent = await to.send('Work');
+  await to.waitForText(sent, 'Busy');
+  await backend.call('PUT', '/api/settings/client', { 'acp.promptTimeout': 300 });
+  mine.reply(tell(to.id, 'Hello'));
+  await from.talk('Greet them', { sessions: [{ id: to.id }] });
+  assert.equal((await to.outcomeOf(sent)).state, 'error');
+  await waitFor('the message', async () => /KEST_SESSION_MESSAGE.*Hello/.test(JSON.stringify(await to.rows())));
+});
+
 test('messages that wait for a busy conversation outlast a crash, and arrive once and in order', async () => {
   using folder = createTemporaryFolder();
   using mine = await startProviderStub();

@@ -143,7 +143,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
             turnId: next.id,
             origin,
             outcome,
-            isStop: !next.goesOn() && !halting,
+            isStop: outcome.state === 'stopped' && !next.goesOn() && !halting,
             nextTurnId: turn?.id,
           });
         }
