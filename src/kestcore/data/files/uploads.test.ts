@@ -63,26 +63,30 @@ test('uploads go to the workspace only when the user wants that', async () => {
   assert.equal(dirname(await upload('a.txt', '', 'gone')), uploadsFolder);
 });
 
-test('what was attached to a chat goes with it, unless a fork, another chat or a task has it, too', async () => {
+test('what was attached to a chat goes with it, unless a fork, another chat, a task or a tool server has it, too', async () => {
   using folder = createTemporaryFolder();
   const [chat, other, third] = [await backend.openChat(), await backend.openChat(), await backend.openChat()];
-  const [passport, shared, named, unsent] = [
+  const [passport, shared, named, served, unsent] = [
     await upload('my  passport.png', ''),
     await upload('shared.txt', ''),
     await upload('named.txt', ''),
+    await upload('served.db', ''),
     await upload('unsent.txt', ''),
   ];
   const own = join(folder.path, 'own_kestui_1790000000000.txt');
   writeFileSync(own, '');
-  const files = [passport, shared, named, own].map((path) => ({ kind: 'upload', path }));
+  const files = [passport, shared, named, served, own].map((path) => ({ kind: 'upload', path }));
   await chat.talk('say yes', { files });
   await Promise.all([other, third].map((one) => one.talk('say yes', { files: files.slice(1, 2) })));
   const schedule = { kind: 'cron', expr: '0 0 1 1 *', description: '' };
   const task = { name: 'Sum', schedule, prompt: `Add up ${named}`, conversation_id: other.id };
   await backend.call('POST', '/api/cron/jobs', task);
+  const transport = { type: 'stdio', command: 'sqlite-server', args: [served], env: {} };
+  await backend.call('POST', '/api/mcp/servers', { name: 'sales', transport });
 
   await chat.call('DELETE', '');
-  assert.deepEqual([passport, shared, named, unsent, own].map(existsSync), [false, true, true, true, true]);
+  const kept = [shared, named, served, unsent, own];
+  assert.deepEqual([passport, ...kept].filter(existsSync), kept);
   // Each of them still finds the other's rows when it begins to go.
   await Promise.all([other, third].map((one) => one.call('DELETE', '')));
   assert.deepEqual([shared, named].map(existsSync), [false, true]);
