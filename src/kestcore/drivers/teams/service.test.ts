@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { after, test } from 'node:test';
@@ -221,6 +222,19 @@ test('what to do instead of a refused step reaches a leader for whom a report wa
   await lead.confirm(request, { value: 'cancel', reason: 'say Quince' });
   await team.waitUntilDone();
   assert.deepEqual((await team.listReplies('Lead')).slice(-2), ['Quince', 'Noted.']);
+});
+
+test('what was attached goes with its team, also when the leader has told a member of it', async () => {
+  const body = new FormData();
+  body.set('file', new File([''], 'passport.txt'));
+  const { data: path } = JSON.parse(await (await backend.request('/api/fs/upload', { method: 'POST', body })).text());
+  const team = await openTeam();
+  const content = mailTo('Ann', `say I read ${path}`);
+  await call('POST', `${team.pathOf('Lead')}/messages`, { content, files: [{ kind: 'upload', path }] });
+  await team.waitUntilDone();
+  assert.ok(existsSync(path));
+  await call('DELETE', team.path);
+  assert.equal(existsSync(path), false);
 });
 
 test('an interruption goes first, and the queue follows', async () => {

@@ -134,8 +134,9 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
     return describe(requireTeam(team.id));
   }
 
+  /** The leader's last. A file that was attached there stays for as long as a member's chat names it. */
   async function removeConversations(slots: readonly StoredSlot[]): Promise<void> {
-    for (const { conversation_id } of slots) {
+    for (const { conversation_id } of slots.toReversed()) {
       if (conversations.find(conversation_id)) await conversations.remove(conversation_id);
     }
   }
