@@ -4,6 +4,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import type { ConfigOptionAnswer } from '../../src/common/records/config-option.ts';
+import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { createLongCommand } from '../support/chat.ts';
 import { createRepository } from '../support/git.ts';
 import { startScriptedBackend } from '../support/scripted-backend.ts';
@@ -123,6 +124,14 @@ for (const agent of REAL_AGENTS) {
       assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far/);
       assert.doesNotMatch(text, /stub.*stub/s);
       assert.equal((await chat.rows()).length, rowCount + 2);
+    });
+
+    await t.test('a fork goes on with a copy of its session', { skip: agent.id === 'gemini' }, async () => {
+      const message_id = (await chat.rows()).at(-1)?.id;
+      const fork = backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id }));
+      await fork.talk('Which word?');
+      assert.match(stub.requests.at(-1) ?? '', /My word is quince/);
+      assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far/);
     });
 
     await t.test('what it does after its turn asks, and is stored', { skip: !agent.runInBackground }, async () => {

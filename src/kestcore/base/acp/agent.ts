@@ -43,6 +43,8 @@ export interface AgentTraits {
    * unless its sessions are opened as `judgeFolder` says.
    */
   asksInTerminal?: 'claude' | 'codex' | 'copilot';
+  /** As long as its process runs, no other one can open a session that it has had, not even a closed one. */
+  keepsClosedSessions?: boolean;
   /**
    * Its names for the command that clears the context. It would go on in a new conversation under the session's old id,
    * and resume the former one later, so we open a new session instead.

@@ -27,6 +27,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     signInHint: 'Run "codex login" in a terminal, or set OPENAI_API_KEY.',
     verifiedVersion: '2.13.0',
     asksInTerminal: 'codex',
+    keepsClosedSessions: true,
   },
   {
     id: 'claude',

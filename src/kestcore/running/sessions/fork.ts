@@ -17,12 +17,13 @@ const REFUSALS = {
 /** A new conversation with the rows up to a message, and a copy of the agent's session up to that message's turn. */
 export async function forkConversation(
   {
+    agents,
     artifacts,
     conversations,
     messages,
     providers,
     store,
-  }: Pick<SessionContext, 'artifacts' | 'conversations' | 'messages' | 'providers' | 'store'>,
+  }: Pick<SessionContext, 'agents' | 'artifacts' | 'conversations' | 'messages' | 'providers' | 'store'>,
   live: LiveConversation,
   id: string,
   messageId: string,
@@ -32,6 +33,7 @@ export async function forkConversation(
   const binding = store.findBinding(id) ?? refuse('FORK_PARENT_UNBOUND');
   const launchable = conversations.getLaunchable(id);
   const copyId = await live.agent.use(copySession);
+  if (copyId !== undefined && agents.traitsOf(launchable.launch.agentId).keepsClosedSessions) await endIfUnused();
   return conversations.fork(id, messageId, {
     copyMore,
     bind: (forkId) => copyId !== undefined && store.bind(forkId, { ...binding, sessionId: copyId }),
@@ -62,6 +64,12 @@ export async function forkConversation(
     // The fork takes the copy up by itself when it is first used.
     await closeSession(session.connection, sessionId);
     return sessionId;
+  }
+
+  /** Else the fork would have to begin a new session, which knows only how the chat ends. */
+  async function endIfUnused(): Promise<void> {
+    const isWorking = await live.agent.getSession()?.isWorking();
+    if (!isWorking && !live.getTurn()) await live.agent.stop();
   }
 
   /** The files that were delivered up to the message; the copied replies speak of them. */
