@@ -57,9 +57,12 @@ async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
   return [...own, ...(await Promise.all(ofPlugins)).flat()];
 }
 
+export function readCodexSettings({ CODEX_HOME: folder } = process.env): Promise<Fields> {
+  return readFields(join(folder || join(homedir(), '.codex'), 'config.toml'), parseToml);
+}
+
 async function readCodexServers(): Promise<AgentMcpServerEntry[]> {
-  const folder = process.env.CODEX_HOME || join(homedir(), '.codex');
-  const settings = await readFields(join(folder, 'config.toml'), parseToml);
+  const settings = await readCodexSettings();
   return entriesOf(settings.mcp_servers).map(([name, fields]) => {
     const headers = { ...fieldsOf(fields.http_headers) };
     for (const [header, variable] of Object.entries(fieldsOf(fields.env_http_headers))) {

@@ -94,3 +94,20 @@ test("Claude's trust in a folder holds as far as Claude itself takes it", async 
     assert.equal(verdict.isTrusted, isTrusted, `${workspace} with ${trusted}`);
   }
 });
+
+test('Codex trusts a folder in whichever way its user has written that', async () => {
+  using folder = createTemporaryFolder();
+  const workspace = join(folder.path, 'code');
+  mkdirSync(workspace);
+  for (const [settings, isTrusted] of [
+    [`[projects."${workspace}"]\ntrust_level = "trusted"`, true],
+    [`[projects."${workspace}"]\n# My own\ntrust_level = 'trusted'`, true],
+    [`[projects]\n"${workspace}" = { trust_level = "trusted" }`, true],
+    [`[projects."${workspace}"]\ntrust_level = "untrusted"`, false],
+    [`note = '''\n[projects."${workspace}"]\ntrust_level = "trusted"\n'''`, false],
+  ] as const) {
+    writeFiles(folder.path, { 'config.toml': settings });
+    const env = { CODEX_HOME: folder.path };
+    assert.equal((await judgeFolder('codex', { workspace, isOurs: false, env })).isTrusted, isTrusted, settings);
+  }
+});

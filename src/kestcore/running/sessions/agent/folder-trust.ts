@@ -77,10 +77,9 @@ async function isTrustedByClaude({ folders, roots }: Places, env: NodeJS.Process
 
 /** Codex judges for itself. This is for telling the person. */
 async function isTrustedByCodex({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
-  const notes = await readText(join(env.CODEX_HOME || join(homedir(), '.codex'), 'config.toml'));
-  const entries = notes.matchAll(/^\[projects\.(?:(".*")|'(.*)')\]\s+trust_level *= *"trusted"/gm);
-  const trusted = Array.from(entries, ([, quoted = '', plain]) => plain ?? parseJson(quoted));
-  return [...folders.slice(0, 1), ...roots].some((folder) => trusted.includes(folder));
+  const { readCodexSettings } = await import('../../../data/mcp/agent-configs.ts');
+  const projects = fieldsOf((await readCodexSettings(env)).projects);
+  return [...folders.slice(0, 1), ...roots].some((folder) => fieldsOf(projects[folder]).trust_level === 'trusted');
 }
 
 async function isTrustedByCopilot({ folders: [folder = ''] }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
