@@ -344,8 +344,10 @@ test('the rules reach the agent once, and of the MCP servers those that it can u
   const readStatuses = async () =>
     (await chat.read()).extra.mcp_statuses?.map(({ name, status }) => `${name} ${status}`).toSorted();
   assert.deepEqual(await readStatuses(), ['far unsupported', 'near loaded']);
-  await chat.talk('missing near');
-  assert.deepEqual(await readStatuses(), ['far unsupported', 'near failed']);
+  await chat.talk('later missing near');
+  await waitFor('the failure', async () => (await readStatuses())?.includes('near failed'));
+  // That it took long to fail is no work of the agent's.
+  assert.equal((await chat.read()).runtime?.is_processing, false);
 });
 
 test('an archived conversation takes no message, and a deleted one leaves nothing running', async () => {

@@ -138,7 +138,8 @@ export async function startAgentSession(
       mcp.noteFailure(failure);
       showServers(undefined);
     }
-    (OUTPUT_UPDATES.includes(change.sessionUpdate) ? requireListener() : listener)?.update(change);
+    const isWork = OUTPUT_UPDATES.includes(change.sessionUpdate) && !failure;
+    (isWork ? requireListener() : listener)?.update(change);
   }
 
   /** Its agent may not offer what it would do badly. */
