@@ -6,6 +6,7 @@ import { createListeners } from '../../base/listeners.ts';
 import type { Broadcast } from '../../base/realtime/events.ts';
 import type { Secrets } from '../../base/secrets/service.ts';
 import type { AssistantService } from '../assistants/service.ts';
+import type { McpServers } from '../mcp/service.ts';
 import type { MessageService } from '../messages/service.ts';
 import type { ProjectService, Workspace } from '../projects/service.ts';
 import type { SkillService } from '../skills/service.ts';
@@ -56,6 +57,7 @@ export interface ConversationParts extends SetupParts {
   messages: MessageService;
   projects: ProjectService;
   assistants: Pick<AssistantService, 'setUp' | 'remember'>;
+  mcp: Pick<McpServers, 'forSession' | 'listInClear'>;
   uploads: { removeUnused(attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> };
   skills: Pick<SkillService, 'forSession' | 'keepCopies' | 'inheritCopies' | 'dropCopies'>;
 }
@@ -146,9 +148,14 @@ export function createConversationService(parts: ConversationParts): Conversatio
     await Promise.all([
       projectId && projects.release(projectId),
       parts.skills.dropCopies(id),
-      // A fork, another chat or a task may have them, too.
-      parts.uploads.removeUnused(attached, (name) => messages.isNamed(name) || store.isFileNamed(name)),
+      parts.uploads.removeUnused(attached, isFileNamed),
     ]);
+  }
+
+  /** A fork, another chat or a task may have it, too, or a tool server, whose variables no table holds in the clear. */
+  function isFileNamed(name: string): boolean {
+    const isServed = () => JSON.stringify(parts.mcp.listInClear()).includes(name);
+    return messages.isNamed(name) || store.isFileNamed(name) || isServed();
   }
 
   async function create(

@@ -21,10 +21,10 @@ interface Columns {
 const LISTED_BEFORE = `FROM conversations WHERE archived_at IS NULL AND (modified_at, id) < (?, ?)
   ORDER BY modified_at DESC, id DESC`;
 
-/** Where a file may be named, beside messages: in the prompt of a task, say, or as the database of a tool server. */
+/** Where a file may be named, beside messages: in the prompt of a task, say, or in a team's mail. */
 const NAMING = [
   ...['conversations.record', 'artifacts.record', 'cron_jobs.record', 'cron_jobs.skill', 'team_activity.record'],
-  ...['mcp_servers.record', 'agents.record', 'assistant_rules.content', 'memories.content', 'settings.value_json'],
+  ...['agents.record', 'assistant_rules.content', 'memories.content', 'settings.value_json'],
 ].map((column) => `SELECT 1 FROM ${column.split('.')[0]} WHERE instr(${column}, :name)`);
 
 export function createConversationStore({ sql }: Database, secrets: Secrets) {

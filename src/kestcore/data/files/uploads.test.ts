@@ -81,7 +81,7 @@ test('what was attached to a chat goes with it, unless a fork, another chat, a t
   const schedule = { kind: 'cron', expr: '0 0 1 1 *', description: '' };
   const task = { name: 'Sum', schedule, prompt: `Add up ${named}`, conversation_id: other.id };
   await backend.call('POST', '/api/cron/jobs', task);
-  const transport = { type: 'stdio', command: 'sqlite-server', args: [served], env: {} };
+  const transport = { type: 'stdio', command: 'sqlite-server', args: [], env: { DATABASE: served } };
   await backend.call('POST', '/api/mcp/servers', { name: 'sales', transport });
 
   await chat.call('DELETE', '');
