@@ -88,14 +88,25 @@ test('a file is written only after it was allowed, and a request is answered onc
   assert.match(await messages.getByTestId('diff-view').innerText(), /^\+yes$/m);
 });
 
-for (const { choice, answer } of [
+const CODEX_REQUEST = {
+  toolCall: { toolCallId: 'c', kind: 'execute', title: 'npm i', rawInput: { command: 'npm i' } },
+  options: [
+    { optionId: 'decline', name: 'No, continue without running it', kind: 'reject_once' },
+    { optionId: 'cancel', name: 'No, and say what to do', kind: 'reject_once' },
+  ],
+};
+
+for (const { choice, answer, order = 'write a.txt no', isReloaded } of [
   { choice: 'Reject', answer: 'Quince' },
+  { choice: 'Reject', answer: 'Quince', isReloaded: true },
+  { choice: 'No, and say what to do', answer: 'Quince', order: `replay ${JSON.stringify({ request: CODEX_REQUEST })}` },
   { choice: 'Allow once', answer: 'I wrote a.txt.' },
 ]) {
-  test(`what was typed beside "${choice}" stays out of the composer`, async () => {
+  test(`what was typed beside "${choice}" stays out of the composer${isReloaded ? ', also after a reload' : ''}`, async () => {
     await openChat();
-    await view.send('write a.txt no');
+    await view.send(order);
     await messages.getByLabel(/instead/).fill('say Quince');
+    if (isReloaded) await page.reload();
     await button(choice).click();
     await messages.getByText(answer, { exact: true }).waitFor();
     assert.equal(await view.input.inputValue(), '');

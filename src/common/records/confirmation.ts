@@ -4,6 +4,7 @@ export interface PermissionOption {
   /** A text, or a locale key that takes `params`. */
   label: string;
   value: string;
+  kind?: AcpPermissionOption['kind'];
   params?: Record<string, string>;
 }
 

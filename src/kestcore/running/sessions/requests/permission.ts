@@ -62,6 +62,7 @@ export function permissionRequest(
     options: options.map(({ name, kind, optionId, _meta }) => ({
       label: stockOptionKey(name, kind) ?? name,
       value: optionId,
+      kind,
       params: paramsSchema.safeParse(_meta?.params).data,
     })),
   };

@@ -33,7 +33,7 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
   /** Absent where there is nothing to explain. */
-  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown>; plainValue?: string };
+  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown>; plainValues: string[] };
 }
 
 export function PermissionCard(props: PermissionCardProps) {
@@ -52,7 +52,7 @@ export function PermissionCard(props: PermissionCardProps) {
   /** What was typed beside the buttons goes along with a "no", and is beside the point after a "yes". */
   function confirm(value: string): Promise<void> {
     return reply(() =>
-      refusal && value === refusal.plainValue && typed.trim() ? refusal.onRefuse(typed) : onConfirm(value),
+      refusal?.plainValues.includes(value) && typed.trim() ? refusal.onRefuse(typed) : onConfirm(value),
     );
   }
 

@@ -29,7 +29,7 @@ export function ToolPermissionCard({ message }: { message: ChatMessage<'permissi
       onConfirm={(value) =>
         ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(content, value) })
       }
-      refusal={isMediaQuote(content) ? undefined : refusalOf(call, 'cancel')}
+      refusal={isMediaQuote(content) ? undefined : refusalOf(call, content.options)}
     >
       {isMediaQuote(content) && <MediaQuoteDetails quote={content.raw_input} />}
     </PermissionCard>
@@ -55,14 +55,21 @@ export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permi
       requestKey={requestKey}
       testIdPrefix="message-acp-permission"
       onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}
-      refusal={refusalOf(call, content.options?.find(({ kind }) => kind === 'reject_once')?.option_id)}
+      refusal={refusalOf(
+        call,
+        content.options?.map(({ option_id: value, kind }) => ({ value, kind })),
+      )}
     />
   );
 }
 
-/** `plainValue` is that of the button which refuses without a word. */
-function refusalOf(call: { conversation_id: string; call_id: string; msg_id: string }, plainValue?: string) {
+/** `plainValues` are those of the buttons that refuse without a word. Codex has two. */
+function refusalOf(
+  call: { conversation_id: string; call_id: string; msg_id: string },
+  options: readonly { value?: string; kind?: string }[] = [],
+) {
   const onRefuse = (reason: string) =>
     ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { value: 'cancel', reason } });
-  return { requestId: call.call_id, onRefuse, plainValue };
+  const plainValues = options.flatMap(({ value, kind }) => (value && kind === 'reject_once' ? value : []));
+  return { requestId: call.call_id, onRefuse, plainValues };
 }
