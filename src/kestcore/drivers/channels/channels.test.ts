@@ -220,13 +220,18 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   await bot.waitForText(/^hello$/);
   assert.equal((await bot.listConversations())[0]?.assistant?.id, assistant.id);
 
-  // In Codex's own first mode, a model answers what a person would be asked.
-  const codex = await registerScriptedAgent(backend, ['--modes=agent,read-only,workspace-write'], 'Like Codex');
-  await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: codex.assistant.id });
-  bot.write({ text: 'options' });
-  await bot.waitForText(/^[^{]*mode=workspace-write/);
-  const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${codex.assistant.id}`);
-  assert.equal(preferences.last_permission_value, undefined);
+  // In the first mode of each, a model answers what a person would be asked.
+  for (const [name, modes, asking] of [
+    ['Like Codex', 'agent,read-only,workspace-write', 'workspace-write'],
+    ['Like Claude', 'auto,manual,plan', 'manual'],
+  ] as const) {
+    const reviewed = await registerScriptedAgent(backend, [`--modes=${modes}`], name);
+    await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: reviewed.assistant.id });
+    bot.write({ text: `options of ${name}` });
+    await bot.waitForText(new RegExp(`^[^{]*mode=${asking}`));
+    const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${reviewed.assistant.id}`);
+    assert.equal(preferences.last_permission_value, undefined);
+  }
 
   // Permissions that its owner has fixed for an assistant hold in a chat, too.
   const defaults = { permission: { mode: 'fixed', value: 'plan' } };

@@ -117,7 +117,8 @@ for (const { wish, session_mode, mode, tips } of [
   { wish: 'acceptEdits', mode: 'workspace-write', tips: 1 },
   { wish: 'full-access', mode: 'agent-full-access', tips: 0 },
   { wish: 'read-only', session_mode: 'agent', mode: 'agent', tips: 0 },
-  { wish: 'default', mode: 'agent', tips: 0 },
+  { wish: 'agent', mode: 'agent', tips: 0 },
+  { wish: 'default', mode: 'workspace-write', tips: 0 },
 ]) {
   test(`Codex starts in "${mode}" for who chose "${wish}"${session_mode ? ` and was then in "${session_mode}"` : ''}`, async () => {
     const flags = ['--modes=agent,read-only,workspace-write,agent-full-access'];

@@ -67,7 +67,7 @@ function chooseAssistant({ assistants, providers }: ChannelContext, settings: Ch
 /** The agent may start in a mode in which nobody is asked, or somebody may have chosen one in a window. */
 async function leaveUnattendedMode({ sessions }: ChannelContext, id: string): Promise<void> {
   const mode = findModeOption((await sessions.ensure(id)).config_options);
-  if (!mode || asksPerson(mode.current_value)) return;
+  if (!mode || asksPerson(mode.current_value, mode)) return;
   const asking = findAskingMode(mode);
   if (!asking) throw new Error('This assistant never asks before it acts, so it cannot be used from a chat.');
   await sessions.setOption(id, mode.id, asking);

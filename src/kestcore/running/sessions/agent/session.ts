@@ -32,7 +32,7 @@ import { createReports } from './reports.ts';
 import { createRetryReader } from './retries.ts';
 import { hearSpokenMode } from './spoken-mode.ts';
 import { noteSurroundings } from './surroundings.ts';
-import { applyWishes, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
+import { applyWishes, beginAsking, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
 /** The turn that the agent is working on. */
 export interface TurnListener extends Omit<SessionClient, 'tools'> {
@@ -191,6 +191,7 @@ export async function startAgentSession(
   starting.defer(detach);
 
   if (sessionId !== earlierId) {
+    await duringStart(beginAsking(options, setIfAccepted), signal);
     reports.openedFresh(options);
     const { trust } = context.agents.traitsOf(launch.agentId);
     const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));

@@ -1,10 +1,17 @@
 import { findMode } from '../../../../common/agent-modes.ts';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import { isAgentRefusal, type OptionCategory, type SessionOptions } from '../../../base/acp/service.ts';
-import { asksPerson, findAskingMode } from '../../../data/agents/modes.ts';
+import { asksPerson, CODEX_REVIEWED_MODE, findAskingMode } from '../../../data/agents/modes.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Reports } from './reports.ts';
+
+/** Codex has the person asked, unless they want it otherwise. Its adapter begins each session with a model in their place. */
+export async function beginAsking(options: SessionOptions, set: (id: string, value: string) => Promise<void>) {
+  const mode = options.ofCategory('mode');
+  const asking = mode?.current_value === CODEX_REVIEWED_MODE && findAskingMode(mode);
+  if (asking) await set(mode.id, asking);
+}
 
 /** Gives a session that has just been opened the conversation's model, mode and thought level. */
 export async function applyWishes(
@@ -65,7 +72,7 @@ function wishedMode({ conversation, launch }: LaunchableConversation): string | 
 /** In place of a mode that is gone, none in which the person is no longer asked. */
 function chooseMode(option: ConfigOption, wish: string | undefined): string | undefined {
   if (!isMissing(option, wish)) return findMode(option.options, wish)?.value;
-  return asksPerson(option.current_value) ? undefined : findAskingMode(option);
+  return asksPerson(option.current_value, option) ? undefined : findAskingMode(option);
 }
 
 /** "default" stands for whatever the agent begins with. */
