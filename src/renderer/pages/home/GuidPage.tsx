@@ -61,6 +61,7 @@ export function GuidPage() {
           selectedAssistantId={assistant?.id}
           localeKey={locale}
           onSelectAssistant={selectAssistant}
+          focusText={focusText}
         />
         {assistant && mediaKind ? (
           <LazyBoundary fallback={<div className={styles.composerPlace} />}>

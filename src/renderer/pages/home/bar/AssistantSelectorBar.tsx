@@ -19,6 +19,7 @@ interface AssistantSelectorBarProps {
   selectedAssistantId: string | undefined;
   localeKey: string;
   onSelectAssistant(id: string): void;
+  focusText: (() => void) | undefined;
 }
 
 /** As many assistants as fit, and a panel with the others. */
@@ -33,7 +34,7 @@ export function AssistantSelectorBar(props: AssistantSelectorBarProps) {
   const ordered = sortAssistantsByOrder(assistants, useAssistantOrder());
   const { limit, count } = usePillCount(bar, [selectedAssistantId, ...ordered.map(nameOf)].join());
   const { shown, hidden } = splitAssistants(ordered, count, selectedAssistantId);
-  const panel = useOverflowPanel(bar, hidden.length > 0);
+  const panel = useOverflowPanel(bar, hidden.length > 0, props.focusText);
 
   const hasSearch = needsSearch(hidden.length, limit);
   const agentOf = ({ agent_id }: Assistant) => agents.find(({ id }) => id === agent_id);

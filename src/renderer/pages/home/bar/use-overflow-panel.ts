@@ -7,7 +7,11 @@ const HOVER_CLOSE_MS = 240;
 type Cause = 'hover' | 'click';
 
 /** The panel of further assistants opens under the mouse and on a click. */
-export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow: boolean) {
+export function useOverflowPanel(
+  bar: RefObject<HTMLElement | null>,
+  hasOverflow: boolean,
+  focusText: (() => void) | undefined,
+) {
   const [openedBy, setOpenedBy] = useState<Cause>();
   const timer = useRef(0);
   const enteredAt = useRef(0);
@@ -30,8 +34,14 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
     set(undefined);
   }
 
+  function dismiss(): void {
+    close();
+    // Who has only looked at the list writes on.
+    if (bar.current?.contains(document.activeElement)) focusText?.();
+  }
+
   useEffect(() => () => clearTimeout(timer.current), []);
-  useKeyDown(isOpen, ({ key }) => key === 'Escape' && close());
+  useKeyDown(isOpen, ({ key }) => key === 'Escape' && dismiss());
   useEffect(() => {
     if (!isOpen) return;
     const closeFromOutside = ({ target }: Event) => {
