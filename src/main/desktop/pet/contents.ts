@@ -74,6 +74,7 @@ export function offerRequest(
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
+  const wordedTitle = wordTitle(title, command, t);
   const scope = tellScope(confirmation, {
     directory,
     untoldChange: t('messages.permissionSummary.untoldChange'),
@@ -81,8 +82,8 @@ export function offerRequest(
   });
   return {
     ...request,
-    title: showDirectionSigns(wordTitle(title, command, t)),
-    detail: scope === title ? undefined : showDirectionSigns(scope),
+    title: showDirectionSigns(wordedTitle),
+    detail: scope === wordedTitle ? undefined : showDirectionSigns(scope),
     choices: [...answers, open],
   };
 }
