@@ -46,7 +46,13 @@ test('a team is made, works while one member waits for permission, and finishes 
       await app.backend.call('POST', '/api/teams', route.request().postDataJSON());
       await route.abort();
     });
-    await dialog.getByRole('button', { name: 'Confirm Create' }).click();
+    const wakeUp = await holdRequests(page, /\/api\/teams\/[^/]+\//);
+    await dialog.getByPlaceholder('Team name').press('Enter');
+    await dialog.waitFor({ state: 'hidden' });
+    // Blanks, too, that are typed before the team is awake do not make another one.
+    await page.keyboard.type('let us begin at once', { delay: 40 });
+    assert.equal(await dialog.count(), 0);
+    wakeUp();
     await team.waitUntilReady();
     await page.unroute('**/api/teams');
     assert.equal((await app.backend.call<unknown[]>('GET', '/api/teams')).length, 1);

@@ -26,7 +26,7 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const assistants = useTeamSelectableAssistants();
-  const [phase, setPhase] = useState<'open' | 'saving' | 'closing'>('open');
+  const [phase, setPhase] = useState<'open' | 'saving' | 'created' | 'closing'>('open');
   const [name, setName] = useState('');
   const [workspace, setWorkspace] = useState('');
   const [members, setMembers] = useState<MemberPick[]>([]);
@@ -35,7 +35,8 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
   // One pick or one word is soon made again, and not worth a question.
   const hasLoss = [name.trim(), workspace, ...members].filter(Boolean).length > 1;
   const wasLeft = useRef(false);
-  useHeldPage(() => phase !== 'closing' && hasLoss);
+  const isOpen = phase === 'open' || phase === 'saving';
+  useHeldPage(() => isOpen && hasLoss);
   const add = (assistant: TeamAssistantOption) => setMembers([...members, { selectionId: generateId(), assistant }]);
 
   function leave(): void {
@@ -52,8 +53,9 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
       const specs = members.map((member) => toMemberSpec(member.assistant, member === leader ? 'leader' : 'teammate'));
       const team = await createTeamOnce({ name, workspace, agents: await Promise.all(specs) });
       // Who has closed the dialog meanwhile may be typing elsewhere.
-      if (!wasLeft.current) onCreated(team);
-      setPhase('closing');
+      if (wasLeft.current) return;
+      onCreated(team);
+      setPhase('created');
     } catch (error) {
       const chosen = members.map(({ assistant }) => assistant);
       toast.error(formatConversationCreateError(error, t, chosen));
@@ -78,7 +80,9 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
 
   return (
     <KestModal
-      visible={phase !== 'closing'}
+      visible={isOpen}
+      // What is typed next is for the team, and on the button that has opened this, a blank would open it again.
+      focusable={{ focusTriggerAfterClose: phase !== 'created' }}
       variant="standard"
       style={{ width: isMobile ? 'calc(100vw - 32px)' : 'min(900px, 100vw - 72px)' }}
       header={{ title: t('team.create.title'), subtitle: t('team.create.subtitle'), showClose: true }}
