@@ -160,6 +160,27 @@ test('a file that an agent opens does not take the keyboard from somebody who wr
   await panel.getByRole('heading', { name: 'Report' }).waitFor();
 });
 
+test("in half of a laptop's screen, a file beside the chat leaves the message field and its own buttons in sight", async (context) => {
+  const setLetters = (size: string) =>
+    page.evaluate((value) => document.documentElement.style.setProperty('--app-font-size', value), size);
+  context.after(async () => {
+    await setLetters('14px');
+    await page.setViewportSize({ width: 1200, height: 800 });
+  });
+  await page.setViewportSize({ width: 800, height: 800 });
+  await chat.open(kestrix, withEngine('yolo'));
+  await askForFile('report.md', '# Report');
+  const panel = page.getByTestId('preview-region');
+  const endOf = async (element: Locator) => {
+    const { x = 0, width = 0 } = (await element.boundingBox()) ?? {};
+    return x + width;
+  };
+  await panel.getByRole('heading', { name: 'Report' }).waitFor();
+  assert.ok((await endOf(page.locator('.sendbox-panel'))) < ((await panel.boundingBox())?.x ?? 0));
+  await setLetters('22px');
+  assert.ok((await endOf(panel.getByRole('button', { name: 'Save' }))) <= (await endOf(panel)));
+});
+
 test('in a narrow window, a file that an agent opens does not cover what is being written', async (context) => {
   context.after(() => page.setViewportSize({ width: 1200, height: 800 }));
   await chat.open(kestrix, withEngine('yolo'));

@@ -15,7 +15,8 @@ export function PreviewRegion() {
     <>
       <div
         className={styles.host}
-        style={isMaximized ? undefined : { flex: `0 0 ${widthPx}px` }}
+        // In half of a laptop's screen, the chat keeps its smallest width beside it, or the composer would be cut off.
+        style={isMaximized ? undefined : { flex: `0 0 ${widthPx}px`, maxInlineSize: 'calc(100% - 240px)' }}
         data-testid="preview-region"
       >
         {!isMaximized &&
