@@ -215,6 +215,20 @@ test('who renames a chat and writes on at once loses no letter', async () => {
   await waitForText('and on');
 });
 
+test("who renames a chat from its row's menu writes on in the chat", async () => {
+  await openNewChat();
+  const row = page.locator('[data-history-row]').filter({ has: page.locator('[aria-current="page"]') });
+  await row.hover();
+  await row.locator('[aria-haspopup="menu"]').click();
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('dialog').locator('input:focus').fill('Renamed');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await page.keyboard.type('and on', { delay: 40 });
+  await waitForText('and on');
+  await text.fill('');
+});
+
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
   await enter('say A reply to read');
