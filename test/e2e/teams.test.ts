@@ -48,10 +48,11 @@ test('a team is made, works while one member waits for permission, and finishes 
     });
     const wakeUp = await holdRequests(page, /\/api\/teams\/[^/]+\//);
     await dialog.getByPlaceholder('Team name').press('Enter');
-    await dialog.waitFor({ state: 'hidden' });
+    const form = page.getByRole('dialog', { name: 'New Team' });
+    await form.waitFor({ state: 'hidden' });
     // Blanks, too, that are typed before the team is awake do not make another one.
     await page.keyboard.type('let us begin at once', { delay: 40 });
-    assert.equal(await dialog.count(), 0);
+    assert.equal(await form.count(), 0);
     wakeUp();
     await team.waitUntilReady();
     await page.unroute('**/api/teams');
