@@ -54,7 +54,13 @@ export async function measure(): Promise<Figure[]> {
   await openLink('large.xlsx');
   await panel.frameLocator('iframe').locator('td').first().waitFor();
   const workbookMs = Date.now() - workbookAskedAt;
-  figures.push({ name: 'large.xlsx of 50,000 rows opened', value: workbookMs, unit: 'ms' });
+  figures.push({
+    name: 'large.xlsx of 50,000 rows opened',
+    value: workbookMs,
+    unit: 'ms',
+    // Half of it is the layout of 100,000 cells.
+    aim: { atMost: 8_500 },
+  });
 
   await openLink('small.txt');
   const changes = await repeat(RUNS, async () => {

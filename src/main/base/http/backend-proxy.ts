@@ -88,8 +88,8 @@ export function createBackendProxy(options: ProxyOptions) {
 
 /**
  * The backend also serves files that an agent wrote. Shown as a document, such a file gets an origin of its own, and
- * with it neither our storage nor our calls. The browser shows no PDF in a sandbox, but keeps it apart by itself. And a page at
- * another port of the same address may load none of it: such a page would learn what a script file holds.
+ * with it neither our storage nor our calls. The browser shows no PDF in a sandbox, but keeps it apart by itself. And a
+ * page at another port of the same address may load none of it: such a page would learn what a script file holds.
  */
 function confine(headers: IncomingHttpHeaders): OutgoingHttpHeaders {
   const isPdf = headers['content-type'] === 'application/pdf';
