@@ -135,11 +135,11 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
   async function discard(id: string): Promise<void> {
     const projectId = store.find(id)?.record.project_id;
-    const attached = messages.listAttached(id);
+    let attached: string[];
     leavingIds.add(id);
     try {
       store.markUnfinished(id);
-      await messages.clear(id);
+      attached = await messages.clear(id);
       store.remove(id);
     } finally {
       leavingIds.delete(id);

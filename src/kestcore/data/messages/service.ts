@@ -37,16 +37,14 @@ export interface MessageService {
   /** The newest `limit` rows of one type, oldest first: "text" gives a transcript. */
   listOfType(conversationId: string, type: string, limit: number): MessageRow[];
   page(conversationId: string, query: PageQuery): RowPage;
-  /** The paths of all files that were sent along. */
-  listAttached(conversationId: string): string[];
   /** Whether a visible text of any conversation names it. */
   isNamed(name: string): boolean;
   /** Visible texts of all conversations that hold the keyword in any case, the last stored first. */
   search(keyword: string, offset: number, limit: number): { row: MessageRow; preview: string }[];
   /** Copies the rows up to and including `lastId`. They keep their ids. Other calls are let in between. */
   copyHistory(fromId: string, toId: string, lastId: string): Promise<void>;
-  /** Deletes all rows. Other calls are let in between. */
-  clear(conversationId: string): Promise<void>;
+  /** Deletes all rows, and gives the paths of all files that were sent along. Other calls are let in between. */
+  clear(conversationId: string): Promise<string[]>;
 }
 
 /** Opens the list of files at the end of a message, one in each line. */
@@ -127,11 +125,6 @@ export function createMessageService(database: Database): MessageService {
       return readPage(store, conversationId, query);
     },
 
-    listAttached: (conversationId) =>
-      store.sentWith(conversationId, FILES_MARKER).flatMap(({ row }) => {
-        const text = textOf(row);
-        return text.slice(text.lastIndexOf(FILES_MARKER)).split('\n').slice(1);
-      }),
     isNamed: (name) => index.find(name, 0, 1).length > 0,
 
     search(keyword, offset, limit) {
@@ -161,13 +154,23 @@ export function createMessageService(database: Database): MessageService {
       if (clearings === 0) index.setTidying(false);
       clearings += 1;
       try {
-        while (store.removeSome(conversationId, ROWS_DELETED_AT_ONCE) > 0) await setImmediate();
+        const attached: string[] = [];
+        for (;;) {
+          const sent = store.listSomeSent(conversationId, ROWS_DELETED_AT_ONCE, FILES_MARKER);
+          attached.push(...sent.flatMap(({ row }) => readAttached(textOf(row))));
+          if (store.removeSome(conversationId, ROWS_DELETED_AT_ONCE) === 0) return attached;
+          await setImmediate();
+        }
       } finally {
         clearings -= 1;
         if (clearings === 0) index.setTidying(true);
       }
     },
   };
+}
+
+function readAttached(text: string): string[] {
+  return text.slice(text.lastIndexOf(FILES_MARKER)).split('\n').slice(1);
 }
 
 function noSuchMessage(): never {

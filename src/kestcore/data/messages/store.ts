@@ -30,6 +30,8 @@ const SELECT: Record<ContentMode, string> = {
   compact: `SELECT ${HEAD}, coalesce(compact_content, content) AS content FROM messages`,
 };
 
+const AMONG_SOME = 'seq IN (SELECT seq FROM messages WHERE conversation_id = ? ORDER BY seq LIMIT ?)';
+
 export type MessageStore = ReturnType<typeof createMessageStore>;
 
 export function createMessageStore({ sql }: Database) {
@@ -116,24 +118,22 @@ export function createMessageStore({ sql }: Database) {
         limit,
       ).reverse(),
 
-    /** The user's own messages that hold this text. */
-    sentWith: (conversationId: string, text: string) =>
-      selectAll(
-        'full',
-        `WHERE conversation_id = ? AND type = 'text' AND position = 'right' AND instr(content, ?)`,
-        conversationId,
-        text,
-      ),
-
     ofTurn: (conversationId: string, turnId: string) =>
       selectAll('full', 'WHERE conversation_id = ? AND backend_turn_id = ? ORDER BY seq', conversationId, turnId),
 
-    /** Answers how many there were. */
-    removeSome: (conversationId: string, limit: number) =>
-      sql('DELETE FROM messages WHERE seq IN (SELECT seq FROM messages WHERE conversation_id = ? LIMIT ?)').run(
+    /** Of those that `removeSome` would remove, the user's own that hold this text. */
+    listSomeSent: (conversationId: string, limit: number, text: string) =>
+      selectAll(
+        'full',
+        `WHERE ${AMONG_SOME} AND type = 'text' AND position = 'right' AND instr(content, ?)`,
         conversationId,
         limit,
-      ).changes,
+        text,
+      ),
+
+    /** Answers how many there were. */
+    removeSome: (conversationId: string, limit: number) =>
+      sql(`DELETE FROM messages WHERE ${AMONG_SOME}`).run(conversationId, limit).changes,
 
     /** False when there is no such row. */
     addPiece: (conversationId: string, id: string, piece: string) =>
