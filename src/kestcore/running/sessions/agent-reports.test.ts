@@ -129,6 +129,15 @@ for (const { wish, session_mode, mode, tips } of [
   });
 }
 
+test('a connection test gives the home page no mode of Codex in which a model decides', async () => {
+  const { agent } = await registerScriptedAgent(backend, ['--modes=agent,read-only,workspace-write']);
+  await backend.call('POST', `/api/agents/${agent.id}/health-check`);
+  const listed = (await backend.call<ManagedAgent[]>('GET', '/api/agents/management')).find(
+    ({ id }) => id === agent.id,
+  );
+  assert.partialDeepStrictEqual(listed?.config_options, [{ current_value: 'workspace-write' }]);
+});
+
 for (const { flags, end } of [
   { flags: [], end: 'session_active' },
   { flags: ['--signed-out'], end: 'error' },

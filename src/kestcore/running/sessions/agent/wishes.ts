@@ -1,15 +1,14 @@
 import { findMode } from '../../../../common/agent-modes.ts';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import { isAgentRefusal, type OptionCategory, type SessionOptions } from '../../../base/acp/service.ts';
-import { asksPerson, CODEX_REVIEWED_MODE, findAskingMode } from '../../../data/agents/modes.ts';
+import { asksPerson, findAskingMode, findFirstMode } from '../../../data/agents/modes.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Reports } from './reports.ts';
 
-/** Codex has the person asked, unless they want it otherwise. Its adapter begins each session with a model in their place. */
 export async function beginAsking(options: SessionOptions, set: (id: string, value: string) => Promise<void>) {
   const mode = options.ofCategory('mode');
-  const asking = mode?.current_value === CODEX_REVIEWED_MODE && findAskingMode(mode);
+  const asking = mode && findFirstMode(mode);
   if (asking) await set(mode.id, asking);
 }
 
