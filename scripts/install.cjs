@@ -75,10 +75,17 @@ function runNpm(command, env) {
   const line = `npm ${command} --no-audit --no-fund --loglevel=error`;
   // As variables, since the script of `node` calls npm too. The lock file has chosen the versions, so a person's wish for
   // older ones would only stop the installation. With linked packages that script would call itself without end.
-  const settings = { npm_config_before: 'null', npm_config_install_strategy: 'hoisted', npm_config_fetch_retries: '1' };
+  const settings = { ...liftAgeLimit(), npm_config_install_strategy: 'hoisted', npm_config_fetch_retries: '1' };
   const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env: { ...env, ...settings } });
   if (status !== 0)
     fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
+}
+
+/** Beside a person's `min-release-age`, npm 11.10 to 11.14 do nothing at all when they are told of `before`. */
+function liftAgeLimit() {
+  const settings = { npm_config_before: 'null' };
+  const { status } = spawnSync('npm --version', { cwd: root, shell: true, env: { ...process.env, ...settings } });
+  return status === 0 ? settings : { npm_config_min_release_age: '0' };
 }
 
 /** True of programs that are made for this system. */

@@ -43,7 +43,10 @@ function createCheckout() {
   writeFileSync(join(checkout, 'package.json'), JSON.stringify(manifest));
 
   const path = (process.env.PATH ?? '').split(delimiter).filter((entry) => !entry.endsWith('node-gyp-bin'));
-  const env = { HOME: home, PATH: path.join(delimiter), NPM_TOKEN: 'own' };
+  const realNpm = path.map((entry) => join(entry, 'npm')).find(existsSync);
+  // So several of its versions end for a person who has set `min-release-age`.
+  writeFileSync(join(home, 'npm'), `#!/bin/sh\n[ -z "$npm_config_before" ] && exec '${realNpm}' "$@"`, { mode: 0o755 });
+  const env = { HOME: home, PATH: [home, ...path].join(delimiter), NPM_TOKEN: 'own' };
   const npm = (...args: string[]) => spawnSync('npm', args, { cwd: checkout, env, encoding: 'utf8' });
   assert.equal(npm('install', '--package-lock-only').status, 0);
   rmSync(join(home, '.npm'), { recursive: true });

@@ -56,9 +56,18 @@ export function createClaudeAdapter(folder: string, announce: (phase: string, fa
     await writeFile(join(draft, 'package.json'), JSON.stringify(manifest));
     await writeFile(join(draft, 'package-lock.json'), JSON.stringify(lock));
     const shell = process.platform === 'win32';
-    // The lock file has chosen the versions: a person's wish for older ones would only stop the installation.
-    const options = { cwd: draft, shell, env: { ...process.env, npm_config_before: 'null' } };
-    await promisify(execFile)(shell ? `"${npm}"` : npm, `${INSTALL} ${PATIENCE}`.split(' '), options);
+    const run = (args: string, settings: Record<string, string>) => {
+      const options = { cwd: draft, shell, env: { ...process.env, ...settings } };
+      return promisify(execFile)(shell ? `"${npm}"` : npm, args.split(' '), options);
+    };
+    // The lock file has chosen the versions: a person's wish for older ones would only stop the installation. Beside their
+    // `min-release-age`, npm 11.10 to 11.14 do nothing at all when they are told of `before`.
+    const withoutLimit = { npm_config_before: 'null' };
+    const settings = await run('--version', withoutLimit).then(
+      () => withoutLimit,
+      () => ({ npm_config_min_release_age: '0' }),
+    );
+    await run(`${INSTALL} ${PATIENCE}`, settings);
     await rename(draft, home);
   }
 
