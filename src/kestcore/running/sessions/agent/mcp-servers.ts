@@ -5,6 +5,7 @@ import {
   BRIDGE_WORKSPACE_VARIABLE,
   BUILTIN_BROWSER_MCP_NAME,
 } from '../../../../common/browser-control.ts';
+import { BUILTIN_IMAGE_GEN_NAME } from '../../../../common/builtin-mcp.ts';
 import type { McpServerRef, McpServerStatus } from '../../../../common/records/mcp.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
@@ -89,7 +90,11 @@ export function toProtocolServer(
   workspace = '',
 ): McpServer | undefined {
   if (transport.type === 'stdio') {
-    const env = toPairs({ ...transport.env, ...(name === BUILTIN_BROWSER_MCP_NAME && readBridgeVariables(workspace)) });
+    const env = toPairs({
+      ...transport.env,
+      ...(name === BUILTIN_BROWSER_MCP_NAME && readBridgeVariables(workspace)),
+      ...(name === BUILTIN_IMAGE_GEN_NAME && readNetworkVariables()),
+    });
     return can.stdio ? { name, command: transport.command, args: transport.args, env } : undefined;
   }
   const type = transport.type === 'sse' ? 'sse' : 'http';
@@ -103,6 +108,14 @@ const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 function readBridgeVariables(workspace: string): Record<string, string> {
   const inherited = Object.values(BRIDGE_VARIABLES).map((name) => [name, process.env[name] ?? '']);
   return { ...Object.fromEntries(inherited), [BRIDGE_WORKSPACE_VARIABLE]: workspace };
+}
+
+/** The proxy, and whether to trust the certificates of the system's store. */
+function readNetworkVariables(): Record<string, string> {
+  const isOfNetwork = (name: string) => /^(\w+_proxy|NODE_USE_SYSTEM_CA)$/i.test(name);
+  return Object.fromEntries(
+    Object.entries(process.env).flatMap(([name, value = '']) => (isOfNetwork(name) ? [[name, value]] : [])),
+  );
 }
 
 function toPairs(values: Record<string, string>) {
