@@ -65,7 +65,9 @@ function moveOwnNode() {
   mkdirSync(folder, { recursive: true });
   const moved = join(folder, `${Date.now()}.exe`);
   renameSync(ownNode, moved);
-  // npm's launcher leads there, so without it no later start would come as far as here.
+  // npm's launcher leads there, so without it no later start would come as far as here. Ctrl+C and a closed terminal end
+  // npm, and us only by way of `fail`, or nothing would be moved back.
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
   process.once('exit', () => {
     if (existsSync(dirname(ownNode)) && !existsSync(ownNode)) renameSync(moved, ownNode);
   });

@@ -80,7 +80,7 @@ test('a start brings what our Node.js can run, whichever runs npm, and hands on 
   }
 });
 
-test('an installation that fails on Windows leaves the Node.js there that npm starts everything with', () => {
+test('an installation that is broken off on Windows leaves the Node.js there that npm starts everything with', () => {
   using folder = createTemporaryFolder();
   const ownNode = 'node_modules/node/bin/node.exe';
   const lockFile = JSON.stringify({ packages: { 'node_modules/node': { version: '500.0.0' } } });
@@ -88,9 +88,11 @@ test('an installation that fails on Windows leaves the Node.js there that npm st
     'package-lock.json': lockFile,
     'node_modules/.installed-lock': 'of a former version',
     [ownNode]: '',
-    // There is no shell of Windows here, and so no npm.
-    'as-windows.cjs': "Object.defineProperty(process, 'platform', { value: 'win32' }); process.env.comspec = 'none';",
+    'as-windows.cjs':
+      "Object.defineProperty(process, 'platform', { value: 'win32' }); process.env.comspec = './shell';",
   });
+  // There is no shell of Windows here, and so no npm. Ctrl+C ends both it and us.
+  writeFileSync(join(folder.path, 'shell'), '#!/bin/sh\nkill -INT $PPID\nexit 1', { mode: 0o755 });
   cpSync(join(ROOT, 'scripts/install.cjs'), join(folder.path, 'scripts/install.cjs'));
   const { status, stderr } = spawnSync(process.execPath, ['--require', './as-windows.cjs', 'scripts/install.cjs'], {
     cwd: folder.path,
