@@ -218,15 +218,18 @@ test('a menu that closes over the assistants leaves the list of further ones clo
   await page.locator('[data-panel]').waitFor();
 });
 
-test('who has only looked at the further assistants writes on after Escape', async () => {
-  await input.fill('half a ');
-  await page.locator('main').getByRole('button', { name: 'More', exact: true }).click();
-  await button('Image Studio').waitFor();
-  await page.keyboard.press('Escape');
-  await button('Image Studio').waitFor({ state: 'detached' });
-  await page.keyboard.type('thought');
-  assert.equal(await input.inputValue(), 'half a thought');
-  await input.fill('');
+test('who has only looked at the further assistants writes on after Escape, also in a studio', async () => {
+  for (const text of [input, page.getByTestId('media-prompt')]) {
+    await text.fill('half a ');
+    await page.locator('main').getByRole('button', { name: 'More', exact: true }).click();
+    await button('Video Studio').waitFor();
+    await page.keyboard.press('Escape');
+    await button('Video Studio').waitFor({ state: 'detached' });
+    await page.keyboard.type('thought');
+    assert.equal(await text.inputValue(), 'half a thought');
+    await text.fill('');
+    if (text === input) await chooseMediaAssistant(page, 'image-studio');
+  }
 });
 
 test('what was written with a skill or for an assistant that is gone waits until another is chosen', async () => {

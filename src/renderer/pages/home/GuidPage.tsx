@@ -31,6 +31,8 @@ export function GuidPage() {
   const mediaKind = getMediaKind(assistant);
   const text = useRef<HTMLTextAreaElement>(null);
   const focusText = useTextFocus(text);
+  // The studios have a text of their own.
+  const writeOn = focusText && mediaKind ? () => eventBus.emit('sendbox.focus') : focusText;
   useRouteState(openChat);
 
   function send(): void {
@@ -42,7 +44,7 @@ export function GuidPage() {
   function selectAssistant(id: string): void {
     changeChat(chat.id, () => ({ askedId: id }));
     rememberAssistantId(id);
-    focusText?.();
+    writeOn?.();
   }
 
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
@@ -61,7 +63,7 @@ export function GuidPage() {
           selectedAssistantId={assistant?.id}
           localeKey={locale}
           onSelectAssistant={selectAssistant}
-          focusText={focusText}
+          focusText={writeOn}
         />
         {assistant && mediaKind ? (
           <LazyBoundary fallback={<div className={styles.composerPlace} />}>
