@@ -179,7 +179,17 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await team.tab('Scripted').and(page.locator('[data-active="true"]')).waitFor();
 
   await page.getByRole('button', { name: 'Teams', exact: true }).click();
-  await page.getByTestId('team-row').getByRole('button', { name: 'More' }).click();
+  const openMenu = () => page.getByTestId('team-row').getByRole('button', { name: 'More' }).click();
+  await openMenu();
+  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  await page.getByRole('dialog').locator('input:focus').fill('Renamed');
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await page.keyboard.type('and on', { delay: 40 });
+  await waitFor('the words to reach the team', async () => (await team.input('Scripted').inputValue()) === 'and on');
+  await team.input('Scripted').fill('');
+
+  await openMenu();
   await page.getByRole('menuitem', { name: 'Archive' }).click();
   await page.getByTestId('team-row').waitFor({ state: 'detached' });
   await waitFor('the home page', () => app.currentRoute() === '/guid');
