@@ -110,9 +110,9 @@ function readBridgeVariables(workspace: string): Record<string, string> {
   return { ...Object.fromEntries(inherited), [BRIDGE_WORKSPACE_VARIABLE]: workspace };
 }
 
-/** The proxy, and whether to trust the certificates of the system's store. */
+/** The proxy, and whose certificates to trust. */
 function readNetworkVariables(): Record<string, string> {
-  const isOfNetwork = (name: string) => /^(\w+_proxy|NODE_USE_SYSTEM_CA)$/i.test(name);
+  const isOfNetwork = (name: string) => /^(\w+_proxy|NODE_USE_SYSTEM_CA|NODE_EXTRA_CA_CERTS)$/i.test(name);
   return Object.fromEntries(
     Object.entries(process.env).flatMap(([name, value = '']) => (isOfNetwork(name) ? [[name, value]] : [])),
   );
