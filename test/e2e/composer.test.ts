@@ -215,17 +215,26 @@ test('who renames a chat and writes on at once loses no letter', async () => {
   await waitForText('and on');
 });
 
-test("who renames a chat from its row's menu writes on in the chat", async () => {
+test("who closes the menu of a chat's row, or renames the chat from it, writes on in the chat", async () => {
   await openNewChat();
   const row = page.locator('[data-history-row]').filter({ has: page.locator('[aria-current="page"]') });
-  await row.hover();
-  await row.locator('[aria-haspopup="menu"]').click();
-  await page.getByRole('menuitem', { name: 'Rename' }).click();
+  const rename = page.getByRole('menuitem', { name: 'Rename' });
+  const openMenu = async () => {
+    await row.hover();
+    await row.locator('[aria-haspopup="menu"]').click();
+    await rename.waitFor();
+  };
+  await openMenu();
+  await page.keyboard.press('Escape');
+  await rename.waitFor({ state: 'hidden' });
+  await page.keyboard.type('this ', { delay: 40 });
+  await openMenu();
+  await rename.click();
   await page.getByRole('dialog').locator('input:focus').fill('Renamed');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
-  await page.keyboard.type('and on', { delay: 40 });
-  await waitForText('and on');
+  await page.keyboard.type('and that', { delay: 40 });
+  await waitForText('this and that');
   await text.fill('');
 });
 

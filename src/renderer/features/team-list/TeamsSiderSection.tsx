@@ -59,12 +59,6 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
     onSessionClick();
   }
 
-  function startRename(team: Team): void {
-    // After a click, what is typed next is for the team, and on the row's button a blank would open its menu again.
-    if (!document.activeElement?.matches(':focus-visible')) blurActiveElement();
-    setRenaming(team);
-  }
-
   async function archive({ id }: Team): Promise<void> {
     try {
       await ipcBridge.sidebar.archive.invoke({ item_type: 'team', item_id: id });
@@ -110,7 +104,7 @@ export function TeamsSiderSection({ onSessionClick, children }: TeamsSiderSectio
           isPinned={isPinned(team)}
           tabIndex={tabIndex}
           onOpen={() => open(team)}
-          actions={{ pin: () => togglePin(team), rename: () => startRename(team), archive: () => archive(team) }}
+          actions={{ pin: () => togglePin(team), rename: () => setRenaming(team), archive: () => archive(team) }}
         />
       </LazyBoundary>
     ),

@@ -9,8 +9,6 @@ export function RenameDialog({ conversation, onClosed }: { conversation: Convers
   const { t } = useTranslation();
   const [text, setText] = useState(conversation.name);
   const [phase, setPhase] = useState<'editing' | 'saving' | 'closing'>('editing');
-  // After a click, what is typed next is for the chat, and on the row's button a blank would open its menu again.
-  const [isFromKeyboard] = useState(() => document.activeElement?.matches(':focus-visible') === true);
   const name = text.trim();
 
   async function save(): Promise<void> {
@@ -24,7 +22,6 @@ export function RenameDialog({ conversation, onClosed }: { conversation: Convers
     <KestModal
       variant="standard"
       visible={phase !== 'closing'}
-      focusable={{ focusTriggerAfterClose: isFromKeyboard }}
       header={t('conversation.history.renameTitle')}
       style={{ width: 440 }}
       contentStyle={{ borderRadius: 12 }}

@@ -1,6 +1,5 @@
 import { clsx } from 'clsx';
 import { Ellipsis } from 'lucide-react';
-import { useRef } from 'react';
 import type { MenuProps } from '../../../base/kit/index.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -20,18 +19,12 @@ interface RowMenuProps {
 
 /** A bare button until it is opened: the kit's popups are too heavy for each row of a list that scrolls. */
 export function RowMenu({ label, tabIndex, isOpen, onOpenChange, getItems }: RowMenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
   const isMobile = useIsMobile();
-
-  function close(): void {
-    onOpenChange(false);
-    button.current?.focus({ preventScroll: true });
-  }
+  const close = () => onOpenChange(false);
 
   return (
     <span className={styles.menu}>
       <button
-        ref={button}
         type="button"
         className={clsx(icon.button, icon.small, item.menu, (isMobile || isOpen) && item.shown)}
         tabIndex={tabIndex}
