@@ -12,8 +12,10 @@ import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';
 
 const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
-/** Some networks drop what they forbid without a word, and on a Mac each start tries it. */
-const SILENCE_MS = 10_000;
+/** Some networks drop what they forbid without a word. A slow one may pause, and the download would begin anew. */
+const SILENCE_MS = 60_000;
+/** On a Mac with a browser each start tries it, and can do without. */
+const SHORT_SILENCE_MS = 10_000;
 const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
 
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
@@ -21,13 +23,13 @@ export async function ensureBrowser(): Promise<string> {
   const found = await findBrowser();
   if (found && process.platform === 'darwin' && !process.env.ORVEL_BROWSER && !found.startsWith(DOWNLOAD_FOLDER)) {
     // There the person's own browser is the last resort: `findBrowsers` says why.
-    await download();
+    await download(SHORT_SILENCE_MS);
     return (await findBrowser()) ?? found;
   }
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);
 
-  for (const install of [() => installWithApt(DEBIAN_PACKAGES), download]) {
+  for (const install of [() => installWithApt(DEBIAN_PACKAGES), () => download(SILENCE_MS)]) {
     await install();
     const installed = await findBrowser();
     if (installed) return installed;
@@ -64,7 +66,7 @@ async function canStart(path: string): Promise<boolean> {
   }
 }
 
-async function download(): Promise<void> {
+async function download(silenceMs: number): Promise<void> {
   if (!allowsSandbox()) {
     fail(
       'Install Google Chrome, Chromium or Edge, and run this command again. A downloaded one would not start: this ' +
@@ -83,7 +85,7 @@ async function download(): Promise<void> {
   rmSync(unfinished, { recursive: true, force: true });
   try {
     const silence = Promise.withResolvers<never>();
-    const timer = setTimeout(() => silence.reject(new Error('the network does not answer')), SILENCE_MS);
+    const timer = setTimeout(() => silence.reject(new Error('the network does not answer')), silenceMs);
     const fetchChrome = async () => {
       const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
       const downloadProgressCallback = (loaded: number, size: number) =>
