@@ -125,7 +125,15 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   await team.input('Lead').click();
   await team.pane('Ann').getByText('Still here', { exact: true }).click();
   await page.keyboard.type('for Ann');
-  await waitFor('the words to reach her', async () => (await team.input('Ann').inputValue()) === 'for Ann');
+  const waitForWords = (words: string) =>
+    waitFor('the words to reach her', async () => (await team.input('Ann').inputValue()) === words);
+  await waitForWords('for Ann');
+  await team.send('Ann', 'replace a.txt pears ; publish a.txt');
+  await team.input('Lead').click();
+  await team.pane('Ann').getByRole('button', { name: 'More', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Use this version' }).click();
+  await page.keyboard.type('for Ann, too');
+  await waitForWords('for Ann, too');
   await team.input('Ann').fill('');
   await team.tab('Bob').getByRole('button', { name: 'Remove Team Member' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();

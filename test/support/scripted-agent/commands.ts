@@ -263,6 +263,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       }
     },
     show: async (path) => say(await callTool(session, 'orvel', 'orvel_open_preview', { path })),
+    publish: async (path) => say(await callTool(session, 'orvel', 'orvel_publish_output', { path })),
     async model(count = '1') {
       for (let call = 0; call < Number(count); call += 1) await say(await callModel(signal));
     },
