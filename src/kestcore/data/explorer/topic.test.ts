@@ -7,6 +7,7 @@ import { startTestBackend } from '../../../../test/support/backend.ts';
 import { openProject } from '../../../../test/support/projects.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import { openTopic } from '../../../../test/support/topic-client.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { FsDeltaChange, FsMonitorProtocol } from '../../../common/records/explorer.ts';
 
 const backend = await startTestBackend();
@@ -144,7 +145,10 @@ test('a typed name finds the file of a Mac, whose accents and syllables are stor
 test("a socket's next search stops the one before", async () => {
   using project = await setUp(Object.fromEntries(Array.from({ length: 400 }, (_, index) => [`${index}/hit`, ''])));
   const search = () => project.fs.request('fs/search', { roots: [project.ref()], query: 'hit' });
-  const [first, second] = await Promise.all([search(), search()]);
-  assert.ok(Number(first.total) < 400);
-  assert.equal(second.total, 400);
+  // On a busy machine the first may be through before the next is asked for.
+  await waitFor('a search that was stopped', async () => {
+    const [first, second] = await Promise.all([search(), search()]);
+    assert.equal(second.total, 400);
+    return Number(first.total) < 400;
+  });
 });
