@@ -48,8 +48,9 @@ test('a server that the engine has left running in the background outlives the i
   await chat.talk('Serve it');
   await delay(3_000);
   assert.ok(server.isRunning());
-  await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
   await server.end();
+  await waitFor('the end of the idle engine', () => findEngines().length === 0);
+  await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
 });
 
 const INVALID_REQUEST = 'USER_LLM_PROVIDER_INVALID_REQUEST';
