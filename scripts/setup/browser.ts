@@ -29,7 +29,7 @@ export async function ensureBrowser(): Promise<string> {
   if (found) return found;
   if (process.env.ORVEL_BROWSER) fail(`ORVEL_BROWSER names "${process.env.ORVEL_BROWSER}", which is not a program.`);
 
-  for (const install of [() => installWithApt(DEBIAN_PACKAGES), () => download(SILENCE_MS)]) {
+  for (const install of [() => installWithApt(DEBIAN_PACKAGES), download]) {
     await install();
     const installed = await findBrowser();
     if (installed) return installed;
@@ -66,7 +66,7 @@ async function canStart(path: string): Promise<boolean> {
   }
 }
 
-async function download(silenceMs: number): Promise<void> {
+async function download(silenceMs = SILENCE_MS): Promise<void> {
   if (!allowsSandbox()) {
     fail(
       'Install Google Chrome, Chromium or Edge, and run this command again. A downloaded one would not start: this ' +

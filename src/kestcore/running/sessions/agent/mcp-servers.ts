@@ -104,18 +104,19 @@ export function toProtocolServer(
 /** Codex writes a server's name as it does in the names of its tools. */
 const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 
-/** Some agents pass none of their own environment on to a server. */
 function readBridgeVariables(workspace: string): Record<string, string> {
-  const inherited = Object.values(BRIDGE_VARIABLES).map((name) => [name, process.env[name] ?? '']);
-  return { ...Object.fromEntries(inherited), [BRIDGE_WORKSPACE_VARIABLE]: workspace };
+  return { ...inherit(Object.values(BRIDGE_VARIABLES)), [BRIDGE_WORKSPACE_VARIABLE]: workspace };
 }
 
 /** The proxy, and whose certificates to trust. */
 function readNetworkVariables(): Record<string, string> {
   const isOfNetwork = (name: string) => /^(\w+_proxy|NODE_USE_SYSTEM_CA|NODE_EXTRA_CA_CERTS)$/i.test(name);
-  return Object.fromEntries(
-    Object.entries(process.env).flatMap(([name, value = '']) => (isOfNetwork(name) ? [[name, value]] : [])),
-  );
+  return inherit(Object.keys(process.env).filter(isOfNetwork));
+}
+
+/** Some agents pass none of their own environment on to a server. */
+function inherit(names: readonly string[]): Record<string, string> {
+  return Object.fromEntries(names.map((name) => [name, process.env[name] ?? '']));
 }
 
 function toPairs(values: Record<string, string>) {
