@@ -129,12 +129,20 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
     waitFor('the words to reach her', async () => (await team.input('Ann').inputValue()) === words);
   await waitForWords('for Ann');
   await team.send('Ann', 'replace a.txt pears ; publish a.txt');
-  await team.input('Lead').click();
-  await team.pane('Ann').getByRole('button', { name: 'More', exact: true }).click();
-  await page.getByRole('menuitem', { name: 'Use this version' }).click();
-  await page.keyboard.type('for Ann, too');
-  await waitForWords('for Ann, too');
-  await team.input('Ann').fill('');
+  const file = team.pane('Ann').getByTestId('deliverable-file-card');
+  for (const use of [
+    async () => {
+      await file.getByRole('button', { name: 'More' }).click();
+      await page.getByRole('menuitem', { name: 'Use this version' }).click();
+    },
+    () => file.getByRole('button', { name: 'Download' }).click(),
+  ]) {
+    await team.input('Lead').click();
+    await use();
+    await page.keyboard.type('for Ann, too');
+    await waitForWords('for Ann, too');
+    await team.input('Ann').fill('');
+  }
   await team.tab('Bob').getByRole('button', { name: 'Remove Team Member' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
   await team.tab('Bob').waitFor({ state: 'detached' });

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
@@ -41,7 +41,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useBrowserNotification();
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
-  useTypedAhead(callText);
+  useTypedAhead(useCallToLastChat());
   useNoStrayPaste();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);
@@ -75,10 +75,21 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   );
 }
 
-/** Of a team's chats, the one that was clicked is meant. */
-function callText(): void {
-  const chat = document.activeElement?.closest<HTMLElement>('[data-conversation-id]');
-  eventBus.emit('sendbox.focus', chat?.dataset.conversationId);
+/** Of a team's chats, the last one in use is meant, also where the button that was clicked there has lost the focus. */
+function useCallToLastChat(): () => void {
+  const lastChat = useRef<HTMLElement>(null);
+  useEffect(() => {
+    function noteChat({ target }: FocusEvent): void {
+      const chat = target instanceof Element && target.closest<HTMLElement>('[data-conversation-id]');
+      if (chat) lastChat.current = chat;
+    }
+    window.addEventListener('focusin', noteChat);
+    return () => window.removeEventListener('focusin', noteChat);
+  }, []);
+  return () => {
+    const chat = lastChat.current?.isConnected ? lastChat.current : undefined;
+    eventBus.emit('sendbox.focus', chat?.dataset.conversationId);
+  };
 }
 
 function useLayout(): Layout {

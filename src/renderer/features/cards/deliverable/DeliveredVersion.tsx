@@ -2,14 +2,13 @@ import { clsx } from 'clsx';
 import { Download, Ellipsis, Eye, Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isKeyboardFree } from '../../../base/keyboard/typed-ahead.ts';
 import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { Button, Select } from '../../../base/kit/index.ts';
 import { globalNavigate } from '../../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { KestModal } from '../../../base/widgets/KestModal.tsx';
-import { appendFileToSendBox, eventBus } from '../../../state/events/event-bus.ts';
+import { appendFileToSendBox } from '../../../state/events/event-bus.ts';
 import { useHasPreview } from '../../../state/preview-tabs/store.ts';
 import card from '../parts/card.module.css';
 import { Note } from '../parts/marks.tsx';
@@ -66,17 +65,8 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
     mediaKind !== 'image' && { key: 'modify', label: t('modify'), disabled, onClick: () => open('modify') },
     fitsCanvas && { key: 'canvas', label: t('openCanvas'), disabled, onClick: openInCanvas },
   ];
-  /** After a click, what is typed next is for this chat, of several that a team shows. */
-  function writeOn(isMenuOpen: boolean): void {
-    if (!isMenuOpen && isKeyboardFree()) eventBus.emit('sendbox.focus', artifact.conversation_id);
-  }
   const moreMenu = (
-    <Dropdown
-      trigger={['click']}
-      placement="bottomRight"
-      menu={{ items: entries.filter((entry) => entry !== false) }}
-      onOpenChange={writeOn}
-    >
+    <Dropdown trigger={['click']} placement="bottomRight" menu={{ items: entries.filter((entry) => entry !== false) }}>
       <IconButton icon={Ellipsis} label={tGlobal('common.more')} disabled={isBusy} />
     </Dropdown>
   );
