@@ -136,6 +136,15 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
       await page.getByRole('menuitem', { name: 'Use this version' }).click();
     },
     () => file.getByRole('button', { name: 'Download' }).click(),
+    async () => {
+      await team.pane('Ann').getByRole('button', { name: 'Agent actions' }).click();
+      await page.getByRole('menu', { name: 'Agent actions' }).waitFor();
+      await page.keyboard.press('Escape');
+    },
+    async () => {
+      await team.tab('Ann').getByText('Ann').click();
+      await team.tab('Ann').getByText('Ann').click();
+    },
   ]) {
     await team.input('Lead').click();
     await use();

@@ -10,6 +10,7 @@ import { ChatLayout } from '../../../features/chat/ChatLayout.tsx';
 import { ConversationWorkspacePanel } from '../../../features/chat/workspace-panel.ts';
 import { getConversationProjectId } from '../../../state/conversations/conversation-list.ts';
 import { setCurrentConversationId } from '../../../state/conversations/current-conversation.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
 import { CHAT_MESSAGE_JUMP_EVENT } from '../../../state/messages/message-jump.ts';
 import { usePreviewScope } from '../../../state/preview-tabs/use-preview-scope.ts';
 import { ConversationColorProvider } from '../../../state/teams/conversation-color.ts';
@@ -63,6 +64,8 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
   function focusMember(slotId: string): void {
     switchTab(slotId);
     setFocusCount(focusCount + 1);
+    // Also when it was the active one already.
+    eventBus.emit('sendbox.focus', assistants.find(({ slot_id }) => slot_id === slotId)?.conversation_id);
   }
 
   const { state: routeState } = useLocation();

@@ -109,21 +109,19 @@ function MemberControls({
     Promise.all([mutate(conversationCacheKey(conversation_id)), runView.reconcile('context-reset.result')]);
 
   return (
-    <>
+    <TextFocusContext value={isMobile ? undefined : focusText}>
       <CronJobManager conversation_id={conversation_id} cron_job_id={getCronJobIdFromExtra(extra)} />
       {!isMobile && (
-        <TextFocusContext value={focusText}>
-          <div className={styles.model}>
-            {isAcp && (
-              <AcpModelSelector
-                conversation_id={conversation_id}
-                initialModelId={extra.current_model_id}
-                warmup={pillWarmup}
-              />
-            )}
-            {type === 'kestrix' && <TeamKestrixModelSwitch conversation={conversation} />}
-          </div>
-        </TextFocusContext>
+        <div className={styles.model}>
+          {isAcp && (
+            <AcpModelSelector
+              conversation_id={conversation_id}
+              initialModelId={extra.current_model_id}
+              warmup={pillWarmup}
+            />
+          )}
+          {type === 'kestrix' && <TeamKestrixModelSwitch conversation={conversation} />}
+        </div>
       )}
       {isAcp && isLeader(member) && (
         <RuntimeRestartButton
@@ -134,7 +132,7 @@ function MemberControls({
         />
       )}
       {isAcp && !isLeader(member) && <TeamAgentActionsMenu {...{ member, slot, availability, onChanged }} />}
-    </>
+    </TextFocusContext>
   );
 }
 
