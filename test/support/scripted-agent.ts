@@ -52,7 +52,8 @@
  * opening of a session there that does not leave them out.
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken. With --modes=NAME,… it has
- * these modes, and begins with the first.
+ * these modes, and begins with the first. With --tells-late it answers nothing to a change, as Droid does, and tells the
+ * options a moment later.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
 
@@ -145,9 +146,13 @@ const connection = acp
     const words = sessionOf(params).words.slice(0, params.cursorId ? Number(params.cursorId) : undefined);
     return open({ ...createSession(params.cwd), words }, client, params.mcpServers);
   })
-  .onRequest('session/set_config_option', ({ params }) => ({
-    configOptions: describeOptions(choose(params, params.configId, params.value)),
-  }))
+  .onRequest('session/set_config_option', ({ params, client }) => {
+    const session = choose(params, params.configId, params.value);
+    if (!process.argv.includes('--tells-late')) return { configOptions: describeOptions(session) };
+    const update = () => ({ sessionUpdate: 'config_option_update' as const, configOptions: describeOptions(session) });
+    setTimeout(() => client.notify('session/update', { sessionId: session.id, update: update() }), 20);
+    return {} as acp.SetSessionConfigOptionResponse;
+  })
   .onRequest('session/set_mode', ({ params }) => void choose(params, 'mode', params.modeId))
   .onRequest('session/set_model', z.object({ sessionId: z.string(), modelId: z.string() }), ({ params }) => {
     choose(params, 'model', params.modelId);

@@ -93,15 +93,14 @@ export function createSessionOptions(
   }
 
   async function request(id: string, value: string): Promise<void> {
-    const standIn = standIns.find((option) => option.id === id);
-    if (standIn) {
-      // These older calls answer no state; that they succeed is all the confirmation there is.
-      if (id === 'mode') await agent.request('session/set_mode', { sessionId, modeId: value });
-      else await agent.request('session/set_model', { sessionId, modelId: value });
-      show(standIn, value);
-    } else {
-      replace(await agent.request('session/set_config_option', { sessionId, configId: id, value }));
-    }
+    if (!standIns.some((option) => option.id === id)) {
+      const answer = await agent.request('session/set_config_option', { sessionId, configId: id, value });
+      if (answer?.configOptions?.length) return replace(answer);
+    } else if (id === 'mode') await agent.request('session/set_mode', { sessionId, modeId: value });
+    else await agent.request('session/set_model', { sessionId, modelId: value });
+    // The older calls answer no state, and Droid tells its own a moment later: that they succeed has to do.
+    const option = list().find((candidate) => candidate.id === id);
+    show(option, value);
   }
 
   return { list, ofCategory, replace, observe, set, isChanging: () => changeCount > 0 };

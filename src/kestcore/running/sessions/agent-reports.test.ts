@@ -91,6 +91,15 @@ test("a mode chosen in one chat does not become the agent's own", async () => {
   assert.partialDeepStrictEqual(listed?.config_options, [{ current_value: 'default' }, { current_value: 'small' }]);
 });
 
+test('an agent that tells its options only after a change has the chosen mode beside the chosen model', async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--tells-late', '--modes=yolo,default']);
+  const overrides = { model: 'large', permission: 'default' };
+  const chat = await backend.openChat({ assistantId: assistant.id, overrides });
+  assert.match((await chat.talk('options')).text, /mode=default model=large/);
+  await chat.call('POST', '/runtime/restart');
+  assert.match((await chat.talk('options')).text, /mode=default model=large/);
+});
+
 test('a chosen model that the agent no longer offers is told once, with the one in its place', async () => {
   const { assistant } = await registerScriptedAgent(backend);
   const chat = await backend.openChat({ assistantId: assistant.id, overrides: { model: 'withdrawn' } });
