@@ -11,8 +11,8 @@ import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { toToolName } from '../dialects/own-words.ts';
 import { throughRelay } from './own-tools.ts';
-import type { ServerFailure } from './own-words.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
 export async function chooseMcpServers(
@@ -54,7 +54,7 @@ export async function chooseMcpServers(
   }
 
   /** For an agent that tells of it after its session has opened. */
-  function noteFailure({ name, reason }: ServerFailure): void {
+  function noteFailure(name: string, reason: string): void {
     failures.set(toToolName(name), reason);
   }
 
@@ -100,9 +100,6 @@ export function toProtocolServer(
   const type = transport.type === 'sse' ? 'sse' : 'http';
   return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;
 }
-
-/** Codex writes a server's name as it does in the names of its tools. */
-const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 
 function readBridgeVariables(workspace: string): Record<string, string> {
   return { ...inherit(Object.values(BRIDGE_VARIABLES)), [BRIDGE_WORKSPACE_VARIABLE]: workspace };

@@ -21,16 +21,16 @@ import {
 } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
+import { readActivity, readServerFailure } from '../dialects/own-words.ts';
+import { RETRY_REPORTS } from '../dialects/retries.ts';
+import { createTranslator, translateCall } from '../dialects/translator.ts';
 import { isGranted } from '../requests/permission.ts';
 import type { Connections } from './connections.ts';
 import { engineSessionMeta, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
-import { readActivity, readServerFailure } from './own-words.ts';
 import { createReports } from './reports.ts';
-import { createRetryReader } from './retries.ts';
-import { hearSpokenMode } from './spoken-mode.ts';
 import { noteSurroundings } from './surroundings.ts';
 import { applyWishes, beginAsking, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
@@ -42,9 +42,6 @@ export interface TurnListener extends Omit<SessionClient, 'tools'> {
 
 /** Gives the turn that is to hear an agent which goes on by itself, after the turn that we began has ended. */
 export type FindListener = () => TurnListener | undefined;
-
-/** Has Claude tell that it asks its provider again. Nobody else reads it. */
-const RETRY_REPORTS = { emitRawSDKMessages: [{ type: 'system', subtype: 'api_retry' }] };
 
 const OUTPUT_UPDATES = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call', 'plan'];
 
@@ -86,7 +83,6 @@ export async function startAgentSession(
   let isReady = false;
   let wasPrompted = false;
   let isActive = false;
-  let wasJustGranted = false;
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
@@ -96,7 +92,7 @@ export async function startAgentSession(
       if (isReady) reports.optionsChanged(options);
     },
   });
-  const readRetry = createRetryReader(connection.redact);
+  const { translate, noteAnswer } = createTranslator(connection.redact);
   const liveFiles = createLiveFiles(context, workspace);
   const files = createSessionFiles(
     workspace,
@@ -110,12 +106,9 @@ export async function startAgentSession(
   starting.defer(terminals.killAll);
 
   function update(reported: SessionUpdate): void {
-    const change = hearSpokenMode(reported);
-    if (context.doors.warden.isAside(change)) return;
-    // Its model could write the same words, and from the next start on would run unasked what it likes. But between a
-    // "yes" and the result of that step no model speaks.
-    if (change === reported || wasJustGranted) options.observe(change);
-    if (change === reported) wasJustGranted = false;
+    const change = translate(reported);
+    if (!change || context.doors.warden.isAside(change)) return;
+    options.observe(change);
     liveFiles.observe(change);
     if ('kind' in change && change.kind === 'execute') connection.noteCommand();
     if (change.sessionUpdate === 'available_commands_update') {
@@ -127,15 +120,13 @@ export async function startAgentSession(
     } else if (change.sessionUpdate === 'session_info_update') {
       if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
-      const retry = readRetry(change._meta);
-      if (retry) listener?.update(retry);
       isActive = readActivity(change._meta) ?? isActive;
       // It goes on by itself, and may think for long before it says a word.
       if (isActive) requireListener();
     }
     const failure = readServerFailure(change);
     if (failure) {
-      mcp.noteFailure(failure);
+      mcp.noteFailure(failure.name, failure.reason);
       showServers(undefined);
     }
     const isWork = OUTPUT_UPDATES.includes(change.sessionUpdate) && !failure;
@@ -178,11 +169,12 @@ export async function startAgentSession(
 
   const detach = connection.attach(sessionId, {
     update,
-    async requestPermission(request, withdrawn) {
+    async requestPermission(asked, withdrawn) {
+      const request = { ...asked, toolCall: translateCall(asked.toolCall) };
       const forgetFiles = await files.noteAsked(request.toolCall);
       const answer = await requireListener()?.requestPermission(request, withdrawn);
-      wasJustGranted = isGranted(request, answer);
-      if (!wasJustGranted) forgetFiles();
+      noteAnswer(isGranted(request, answer));
+      if (!isGranted(request, answer)) forgetFiles();
       return answer ?? { outcome: { outcome: 'cancelled' } };
     },
     elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },

@@ -5,7 +5,6 @@ import type {
   ToolCallStatus,
   ToolCallUpdate,
 } from '@agentclientprotocol/sdk/unstable';
-import { z } from 'zod';
 import { BUILTIN_BROWSER_MCP_NAME } from '../../../../common/browser-control.ts';
 import { compareTexts } from '../../../../common/compare-texts.ts';
 import type {
@@ -21,22 +20,6 @@ import { readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 const LARGEST_INLINE_IMAGE_LENGTH = 65_536;
 // Comparing runs on the one thread that serves every conversation.
 const DIFF_LIMIT_MS = 100;
-
-const toolAnswerSchema = z.object({
-  result: z
-    .object({
-      content: z.array(
-        z.discriminatedUnion('type', [
-          z.object({ type: z.literal('text'), text: z.string() }),
-          z.object({ type: z.enum(['image', 'audio']), data: z.string(), mimeType: z.string() }),
-          z.object({ type: z.literal('resource_link'), name: z.string(), uri: z.string() }),
-          z.object({ type: z.literal('resource'), resource: z.object({ uri: z.string(), text: z.string() }) }),
-        ]),
-      ),
-    })
-    .nullable(),
-  error: z.object({ message: z.string() }).nullable(),
-});
 
 const GROUP_STATUS: Record<ToolCallStatus, ToolGroupItem['status']> = {
   pending: 'Pending',
@@ -59,21 +42,6 @@ export function toAcpToolCall(callId: string, call: ToolCallUpdate, picturePath?
     rawInput: call.rawInput ?? undefined,
     rawOutput,
   };
-}
-
-/** Qwen's title for a call of an MCP tool is its arguments, so a request would not say what it is for. */
-export function withTellingTitle(call: ToolCallUpdate): ToolCallUpdate {
-  const name = call._meta?.toolName;
-  return typeof name === 'string' && call.title?.startsWith('{') ? { ...call, title: name } : call;
-}
-
-/** Codex gives what an MCP tool answered only as it is, pictures included. */
-export function withToolAnswer(call: ToolCallUpdate): ToolCallUpdate {
-  if (call.content?.length) return call;
-  const { result, error } = toolAnswerSchema.safeParse(call.rawOutput).data ?? {};
-  const blocks = error ? [{ type: 'text' as const, text: error.message }] : (result?.content ?? []);
-  if (blocks.length === 0) return call;
-  return { ...call, content: blocks.map((content) => ({ type: 'content', content })), rawOutput: undefined };
 }
 
 /** Adds to `update` what a window would miss: it reads a call's output from `content`, its picture from `rawOutput`. */

@@ -16,15 +16,7 @@ import { keepOldTexts } from './old-texts.ts';
 import { callIn, errorRowId, overlay, RETRYING, toErrorTip, withKnownInput } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
-import {
-  keepOutputVisible,
-  pictureIn,
-  toAcpToolCall,
-  toText,
-  toToolGroupItem,
-  withTellingTitle,
-  withToolAnswer,
-} from './tool-rows.ts';
+import { keepOutputVisible, pictureIn, toAcpToolCall, toText, toToolGroupItem } from './tool-rows.ts';
 
 // A row is held in memory and indexed as a whole, so endless text goes on in further rows.
 const MAX_BLOCK_LENGTH = 256 * 1024;
@@ -138,7 +130,7 @@ export function createTranscript(writer: RowWriter, { turnId, isKestrix, keepPic
     if (refusedCallIds.has(id) || isOfEarlierTurn) return { id, call: reported };
     const told = withOutput(isAsking ? withKnownInput(reported, openCalls.get(id)) : reported);
     if (!told) return { id, call: reported };
-    const changes = keepOldTexts(withTellingTitle(withToolAnswer(told)), openCalls.get(id));
+    const changes = keepOldTexts(told, openCalls.get(id));
     const call = overlay(openCalls.get(id) ?? changes, changes);
     const stored = rowIds.has(id) ? callIn(writer.findContent(id)) : undefined;
     if (call.status === 'completed' || call.status === 'failed') openCalls.delete(id);

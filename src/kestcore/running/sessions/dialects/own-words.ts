@@ -10,13 +10,11 @@ export function readActivity(meta: unknown): boolean | undefined {
   return status && status.type === 'active';
 }
 
-export interface ServerFailure {
-  name: string;
-  reason: string;
-}
+/** Codex writes a server's name as it does in the names of its tools. */
+export const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 
 /** From the step or notice with which Codex and Claude tell of an MCP server that did not start. */
-export function readServerFailure(update: SessionUpdate): ServerFailure | undefined {
+export function readServerFailure(update: SessionUpdate): { name: string; reason: string } | undefined {
   if (update.sessionUpdate === 'tool_call') {
     const [, name] = /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId) ?? [];
     return name ? { name: decodeURIComponent(name), reason: textIn(update) ?? '' } : undefined;

@@ -1,7 +1,7 @@
 import type { PermissionOption, RequestPermissionResponse, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 import type { AskQuestion } from '../../../../common/records/confirmation.ts';
-import { isRefusal, type OpenRequest } from './open-request.ts';
+import { isRefusal, type OpenRequest } from '../requests/open-request.ts';
 
 const choiceSchema = z.object({ label: z.string(), description: z.string().optional() });
 const questionSchema = z.object({

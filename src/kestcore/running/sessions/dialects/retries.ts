@@ -3,6 +3,9 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
 import type { Retry } from '../../../base/acp/kestrix-contract.ts';
 
+/** Has Claude tell that it asks its provider again. Nobody else reads it. */
+export const RETRY_REPORTS = { emitRawSDKMessages: [{ type: 'system', subtype: 'api_retry' }] };
+
 const MAX_REASON_LENGTH = 300;
 
 const codexSchema = z.object({
