@@ -151,7 +151,7 @@ const connection = acp
     if (!process.argv.includes('--tells-late')) return { configOptions: describeOptions(session) };
     const update = () => ({ sessionUpdate: 'config_option_update' as const, configOptions: describeOptions(session) });
     setTimeout(() => client.notify('session/update', { sessionId: session.id, update: update() }), 20);
-    return {} as acp.SetSessionConfigOptionResponse;
+    return JSON.parse('{}');
   })
   .onRequest('session/set_mode', ({ params }) => void choose(params, 'mode', params.modeId))
   .onRequest('session/set_model', z.object({ sessionId: z.string(), modelId: z.string() }), ({ params }) => {
