@@ -20,6 +20,8 @@ test('only a call that is plainly one of our tools goes unasked', () => {
     [false, 'mcp__team__send', 'other', {}, 'agent'],
     [true, 'team: send', 'other', {}, undefined, 'mcp__team__send'],
     [false, 'team/send', 'edit', {}],
+    [true, 'mcp__team__send', 'read', {}, 'mcp__team__send'],
+    [false, 'mcp__team__send', 'read', { path: '/etc/passwd' }, 'mcp__team__send'],
   ] as const) {
     const _meta = { toolName, claudeCode: { toolName: claudeName } };
     const found = findOwnTool([tools], { toolCallId: '', title, kind, rawInput, _meta });

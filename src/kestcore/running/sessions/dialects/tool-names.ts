@@ -8,9 +8,11 @@ const CODEX_APPROVAL_TITLE = 'Approve MCP tool call';
  * it. A command's title is chosen by the model: whatever may be a command is never taken for one of our tools.
  */
 export function isCallOf(server: string, names: readonly string[], call: ToolCallUpdate): boolean {
-  const { toolCallId, title, kind, rawInput, _meta } = call;
+  const { toolCallId, title, kind, rawInput, locations, _meta } = call;
   const input = isRecord(rawInput) ? rawInput : {};
-  const isToolCall = !kind || kind === 'other' || (kind === 'execute' && input.server === server);
+  // Qwen calls each tool that only reads so. One of ours names no file.
+  const isBareRead = kind === 'read' && Object.keys(input).length === 0 && !locations?.length;
+  const isToolCall = !kind || kind === 'other' || isBareRead || (kind === 'execute' && input.server === server);
   if (!isToolCall || 'command' in input) return false;
   // Where the agent names the tool, that counts: the model may have a say in the title.
   const named = _meta?.toolName ?? (isRecord(_meta?.claudeCode) ? _meta.claudeCode.toolName : undefined);
