@@ -9,7 +9,8 @@ const CLAUDE_REVIEWED_MODE = 'auto';
 
 /** Whether the person is asked before the agent does more than the mode allows. */
 export function asksPerson(mode: string, { options }: Pick<ConfigOption, 'options'>): boolean {
-  // An earlier adapter of Codex has an "auto" that asks, and in the "agent" of others the person is asked, too.
+  // An earlier adapter of Codex has an "auto" that asks, and in the "agent" of others the person is asked, too. Its modes
+  // tell Codex also where it is started by another program, as by npx.
   const isOfCodex = options.some(({ value }) => value === 'read-only');
   return !isUnattendedMode(mode) && mode !== (isOfCodex ? CODEX_REVIEWED_MODE : CLAUDE_REVIEWED_MODE);
 }

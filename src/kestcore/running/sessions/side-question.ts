@@ -69,12 +69,12 @@ async function takeOver(chosen: SessionOptions, copied: SessionOptions): Promise
   const chosenValue = (category: OptionCategory) => chosen.ofCategory(category)?.current_value;
   // Codex would run a quick command before it is stopped. Where nothing is asked, another mode would change its tools.
   const asksNever = isUnattendedMode(chosenValue('mode') ?? '');
-  const isCodex = copied.ofCategory('mode')?.options.some(({ value }) => value === READ_ONLY_MODE);
+  const canOnlyRead = copied.ofCategory('mode')?.options.some(({ value }) => value === READ_ONLY_MODE);
   // The model goes before the thought level, because it decides which there are.
   const wishes: [OptionCategory, string | undefined][] = [
     ['model', chosenValue('model')],
     ['thought_level', chosenValue('thought_level')],
-    ['mode', isCodex ? (asksNever ? chosenValue('mode') : READ_ONLY_MODE) : undefined],
+    ['mode', canOnlyRead ? (asksNever ? chosenValue('mode') : READ_ONLY_MODE) : undefined],
   ];
   for (const [category, value] of wishes) {
     const option = copied.ofCategory(category);

@@ -16,8 +16,6 @@ export type Outcome =
 export interface Cut {
   error?: TipErrorInfo;
   tip?: TipsMessageContent;
-  /** The user has said what to do instead, which gets the next turn. */
-  isCorrection?: boolean;
 }
 
 const EMPTY_TURN_CODES: Partial<Record<StopReason, string>> = {

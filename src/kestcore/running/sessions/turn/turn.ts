@@ -65,6 +65,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   /** Absent when the agent goes on by itself. */
   let message: UserMessage | undefined;
   let cut: Cut = {};
+  /** The user has said what to do instead, which gets the next turn. */
+  let isCorrected = false;
   let writeFailure: TipErrorInfo | undefined;
   let patience: Patience | undefined;
   let graceTimer: NodeJS.Timeout | undefined;
@@ -165,7 +167,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   function judgeAnswer(answer: PromptResponse): Outcome {
     if (cut.error) return { state: 'error', error: cut.error };
     // Claude may end a turn of its own accord before it is stopped for a correction.
-    const isCut = stopping.signal.aborted || cut.isCorrection || answer.stopReason === 'cancelled';
+    const isCut = stopping.signal.aborted || isCorrected || answer.stopReason === 'cancelled';
     return { state: isCut ? 'stopped' : 'ai_waiting_input', answer };
   }
 
@@ -208,9 +210,9 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     else cancel({ error: agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info });
   }
 
-  function cancel(by: Cut = {}): void {
+  function cancel(by: Cut = {}, { isForNext = false } = {}): void {
     // Who stops it now wants nothing instead, either.
-    if (!by.isCorrection) cut.isCorrection = false;
+    if (!isForNext) isCorrected = false;
     if (stopping.signal.aborted) return;
     cut = by;
     stopping.abort();
@@ -236,7 +238,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   /** For the next turn, which begins before anybody else hears of this one's end. */
   function keepForNext(message: UserMessage): void {
-    cut.isCorrection = true;
+    isCorrected = true;
     transcript.endBlock();
     storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
     steering.send(undefined, message);
@@ -260,7 +262,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     requests,
     isStopping: () => stopping.signal.aborted,
     /** What the user has said in it still counts. */
-    goesOn: () => !stopping.signal.aborted || cut.isCorrection === true,
+    goesOn: () => !stopping.signal.aborted || isCorrected,
     /** Why rows of this turn are missing in the database. */
     getWriteFailure: () => writeFailure,
   };
