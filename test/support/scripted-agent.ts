@@ -23,6 +23,7 @@
  *   title TEXT             names the session
  *   reconnect COUNT        tells, as Codex does, that it asks its provider for the COUNTth time
  *   retry COUNT            tells the same as Claude does
+ *   outage                 as Codex, ends its turn like any other though its provider has failed for good
  *   goal MS                as Codex on a goal, is at work for MS before it says a word
  *   missing SERVER         tells, as Codex does, that an MCP server did not start
  *   pid                    says its process id
@@ -54,6 +55,7 @@
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken. With --modes=NAME,… it has
  * these modes, and begins with the first. With --tells-late it answers nothing to a change, as Droid does, and tells the
  * options a moment later.
+ * With --marks-late it marks the place to fork at as Codex does: not when a turn ends, but when the next one begins.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
 

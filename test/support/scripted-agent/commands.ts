@@ -11,6 +11,7 @@ import { callTool } from './team.ts';
 
 const FOR_EVER_MS = 2 ** 30;
 const endsWhenRefused = process.argv.includes('--ends-when-refused');
+const marksLate = process.argv.includes('--marks-late');
 
 interface Scene {
   client: acp.AgentContext;
@@ -23,20 +24,25 @@ type Command = (...words: string[]) => Promise<unknown>;
 
 export async function runScript(script: string, scene: Scene): Promise<void> {
   const { commands, say, tell } = createCommands(scene);
+  // A cursor is the number of words known so far.
+  const mark = () =>
+    tell({ sessionUpdate: 'cursor_update', cursorId: `${scene.session.words.length}`, capabilities: { fork: {} } });
+  if (marksLate && scene.session.words.length > 0) await mark();
   for (const step of script.split(' ; ')) {
     const [name = '', ...words] = step.trim().replace(/^\//, '').split(' ');
     const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
     await (command ? command(...words) : say(`You said: ${step}`));
     scene.signal.throwIfAborted();
   }
-  // A cursor is the number of words known so far.
-  await tell({ sessionUpdate: 'cursor_update', cursorId: `${scene.session.words.length}`, capabilities: { fork: {} } });
+  if (!marksLate) await mark();
 }
 
 function createCommands({ client, session, prompt, signal }: Scene) {
   const sessionId = session.id;
   const tell = (update: acp.SessionUpdate) => client.notify('session/update', { sessionId, update });
   const say = (text: string) => tell({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } });
+  const tellStatus = (type: string) =>
+    tell({ sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type } } } });
   const pause = (ms: number) => delay(ms, undefined, { signal });
   // Numbered anew in each turn, as some real agents do.
   let callCount = 0;
@@ -209,9 +215,11 @@ function createCommands({ client, session, prompt, signal }: Scene) {
       const message = { subtype: 'api_retry', attempt: Number(attempt), error_status: 529, error: 'overloaded' };
       return client.notify('_claude/sdkMessage', { sessionId, message });
     },
+    async outage() {
+      await say('We are experiencing high demand.');
+      await tellStatus('systemError');
+    },
     async goal(ms) {
-      const tellStatus = (type: string) =>
-        tell({ sessionUpdate: 'session_info_update', _meta: { codex: { threadStatus: { type } } } });
       await tellStatus('active');
       await pause(Number(ms));
       await say('Reported.');

@@ -18,6 +18,7 @@ import { legacyImportStep } from './steps/017-legacy-import.ts';
 import { unfinishedForksStep } from './steps/018-unfinished-forks.ts';
 import { checkpointsStep } from './steps/019-checkpoints.ts';
 import { lettersStep } from './steps/020-letters.ts';
+import { forkPointsStep } from './steps/021-fork-points.ts';
 
 /** The schema version is the number of steps applied. A released step never changes: add one at the end. */
 export const SCHEMA_STEPS: readonly string[] = [
@@ -41,4 +42,5 @@ export const SCHEMA_STEPS: readonly string[] = [
   unfinishedForksStep,
   checkpointsStep,
   lettersStep,
+  forkPointsStep,
 ];

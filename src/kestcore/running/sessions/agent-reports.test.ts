@@ -45,6 +45,12 @@ test('Codex on a goal is at work while it thinks, and not only when it says a wo
   assert.deepEqual(chat.framesOf('tips'), []);
 });
 
+test('a turn of Codex whose provider failed for good has failed, and a command after it has not', async () => {
+  const chat = await backend.openChat();
+  assert.equal((await chat.talk('outage')).state, 'error');
+  assert.equal((await chat.talk('/nothing')).state, 'ai_waiting_input');
+});
+
 test('a command that works and answers nothing is done, and a question without an answer is not', async () => {
   const chat = await backend.openChat();
   await chat.talk('/nothing');

@@ -47,7 +47,8 @@ export async function forkConversation(
     // A session is copied by whole turns, and would hold the reply that the fork does not show. So it is told the rows.
     if (position === 'right') return undefined;
 
-    const isLastTurn = turnId === messages.latest(id)?.backend_turn_id;
+    // A tip may stand below, and belong to no turn.
+    const isLastTurn = turnId === messages.latest(id, 'text')?.backend_turn_id;
     const throughTurnId = isLastTurn ? undefined : (turnId ?? refuse('FORK_POINT_UNSUPPORTED'));
     const needsCursor = throughTurnId !== undefined && !usesKestrix(launchable);
     const forking = session.connection.agent.request('session/fork', {

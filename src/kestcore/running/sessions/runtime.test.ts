@@ -132,22 +132,27 @@ test('an agent with only modes and models gets options for them, and is told the
   assert.match((await chat.talk('context')).text, /User: options.*Assistant: mode=plan/);
 });
 
-test('a fork knows what was said up to its point, and leaves the original as it was', async () => {
-  const chat = await backend.openChat();
-  const first = await chat.talk('remember apple');
-  const second = await chat.talk('remember pear');
-  assert.deepEqual((await chat.read()).fork_capability, { at_turn: true });
+for (const flags of [[], ['--marks-late']]) {
+  test(`a fork knows what was said up to its point, and leaves the original as it was ${flags}`, async () => {
+    const chat = await backend.openChat({ flags });
+    const first = await chat.talk('remember apple');
+    const second = await chat.talk('remember pear');
+    assert.deepEqual((await chat.read()).fork_capability, { at_turn: true });
+    // Leaves a tip at the end that belongs to no turn.
+    await chat.call('PATCH', '', { extra: { session_mode: 'gone' }, merge_extra: true });
+    await chat.call('POST', '/runtime/restart');
 
-  const early = await fork(chat, first.last_message.id);
-  assert.equal((await early.rows()).length, 2);
-  assert.equal((await early.talk('recall ; remember plum')).text, 'I remember: appleNoted.');
-  assert.equal((await (await fork(chat, second.last_message.id)).talk('recall')).text, 'I remember: apple pear');
-  assert.equal((await chat.talk('recall')).text, 'I remember: apple pear');
+    const early = await fork(chat, first.last_message.id);
+    assert.equal((await early.rows()).length, 2);
+    assert.equal((await early.talk('recall ; remember plum')).text, 'I remember: appleNoted.');
+    assert.equal((await (await fork(chat, second.last_message.id)).talk('recall')).text, 'I remember: apple pear');
+    assert.equal((await chat.talk('recall')).text, 'I remember: apple pear');
 
-  const sent = await chat.send('wait');
-  await assert.rejects(fork(chat, first.last_message.id), { message: /FORK_TURN_IN_FLIGHT/ });
-  await chat.call('POST', '/cancel', sent);
-});
+    const sent = await chat.send('wait');
+    await assert.rejects(fork(chat, first.last_message.id), { message: /FORK_TURN_IN_FLIGHT/ });
+    await chat.call('POST', '/cancel', sent);
+  });
+}
 
 test('an agent that has lost the session, as when the program behind an adapter dies, is started anew and remembers', async () => {
   const chat = await backend.openChat();

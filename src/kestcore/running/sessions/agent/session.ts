@@ -82,7 +82,7 @@ export async function startAgentSession(
   let commands: SlashCommand[] = [];
   let isReady = false;
   let wasPrompted = false;
-  let isActive = false;
+  let activity: ReturnType<typeof readActivity>;
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
@@ -120,9 +120,9 @@ export async function startAgentSession(
     } else if (change.sessionUpdate === 'session_info_update') {
       if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
-      isActive = readActivity(change._meta) ?? isActive;
+      activity = readActivity(change._meta) ?? activity;
       // It goes on by itself, and may think for long before it says a word.
-      if (isActive) requireListener();
+      if (activity?.isActive) requireListener();
     }
     const failure = readServerFailure(change);
     if (failure) {
@@ -235,7 +235,9 @@ export async function startAgentSession(
     isOutdated,
     isWorking,
     /** Whether it says that it works, also where no prompt has asked it to. */
-    isActive: () => isActive,
+    isActive: () => activity?.isActive === true,
+    /** Whether the model's service has, though the agent ends its turn as if all were well. */
+    hasFailed: () => activity?.hasFailed === true,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */
     ended: AbortSignal.any([closing.signal, connection.lost]),
     getCommands: () => commands,
@@ -243,6 +245,8 @@ export async function startAgentSession(
     setListener(turn: TurnListener | undefined): void {
       listener = turn;
       wasPrompted = true;
+      // Else a command that asks no model would fail like the turn before it.
+      if (activity?.hasFailed) activity = undefined;
     },
     close,
     /** Closes a session whose agent does not answer, at no cost to other sessions in the same process. */

@@ -4,10 +4,10 @@ import { textIn } from '../transcript/tool-rows.ts';
 
 const codexStatusSchema = z.object({ codex: z.object({ threadStatus: z.object({ type: z.string() }) }) });
 
-/** Whether Codex says that it works, as it does by itself on a goal; nothing when it says nothing of it. */
-export function readActivity(meta: unknown): boolean | undefined {
+/** Codex says that it works, as it does by itself on a goal, and that its provider has failed for good. */
+export function readActivity(meta: unknown): { isActive: boolean; hasFailed: boolean } | undefined {
   const status = codexStatusSchema.safeParse(meta).data?.codex.threadStatus;
-  return status && status.type === 'active';
+  return status && { isActive: status.type === 'active', hasFailed: status.type === 'systemError' };
 }
 
 /** Codex writes a server's name as it does in the names of its tools. */

@@ -42,13 +42,16 @@ export function createTurnListener(
       turn.onSignOfLife();
     },
   });
+  const formerTurnId = context.messages.latest(conversation.id, 'text')?.backend_turn_id;
   const askedCallIds = new Set<string>();
   const awaited = new Map<string, () => void>();
   let runningTerminalCount = 0;
 
   function noteForkPoint({ cursorId, capabilities, anchor }: CursorUpdate): void {
     if (!capabilities?.fork || anchor?.position === 'before') return;
-    context.store.saveForkPoint(conversation.id, turn.id, cursorId);
+    // Codex marks a place only when the next turn begins there.
+    const turnId = transcript.hasOutput() ? turn.id : formerTurnId;
+    if (turnId) context.store.saveForkPoint(conversation.id, turnId, cursorId);
     if (context.agents.lastReportOf(launch.agentId).fork_capability?.at_turn === false) {
       context.agents.remember(launch.agentId, { fork_capability: { at_turn: true } });
     }

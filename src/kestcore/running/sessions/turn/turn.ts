@@ -168,6 +168,9 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     if (cut.error) return { state: 'error', error: cut.error };
     // Claude may end a turn of its own accord before it is stopped for a correction.
     const isCut = stopping.signal.aborted || isCorrected || answer.stopReason === 'cancelled';
+    if (!isCut && prompted?.hasFailed()) {
+      return { state: 'error', error: agentFailure('UNKNOWN_UPSTREAM_ERROR', 'The model service failed').info };
+    }
     return { state: isCut ? 'stopped' : 'ai_waiting_input', answer };
   }
 
