@@ -19,7 +19,10 @@ export function createConnectionTester(
     if (found.kind === 'disabled') return { success: false, code: 'disabled', error: 'The agent is switched off' };
     if (found.kind === 'missing') {
       const { command } = found;
-      return { success: false, code: 'command_not_found', command, error: `The command ${command} was not found` };
+      // Makers print the whole line.
+      const hint = command.includes(' -') ? '. Its arguments belong into the field for them' : '';
+      const error = `The command ${command} was not found${hint}`;
+      return { success: false, code: 'command_not_found', command, error };
     }
     const launch = await provideAdapter(found.launch).catch(describeFailure);
     if (!('args' in launch)) {

@@ -95,6 +95,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['acp'],
     logo: 'kimi.svg',
     signInHint: 'Run "kimi" in a terminal and enter /login.',
+    needsOwnFileAccess: true,
   },
   {
     id: 'copilot',

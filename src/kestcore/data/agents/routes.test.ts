@@ -138,6 +138,12 @@ test('a custom agent is tried, added, edited, switched off and deleted', async (
   await assert.rejects(backend.call('DELETE', '/api/agents/custom/codex'), { status: 400 });
 });
 
+test('who enters the whole line that starts an agent is told where its arguments go', async () => {
+  const draft = { command: 'cline --acp' };
+  const { error } = await backend.call<AgentConnectionTest>('POST', '/api/agents/custom/try-connect', draft);
+  assert.match(error ?? '', /arguments belong into the field/);
+});
+
 test('a program that is no agent is offline, with the reason', async () => {
   const draft = { name: 'Broken', command: '/bin/sh', args: ['-c', 'echo out of order >&2; exit 1'] };
   const { id } = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
