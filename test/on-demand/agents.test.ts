@@ -134,6 +134,14 @@ for (const agent of REAL_AGENTS) {
       assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far/);
     });
 
+    await t.test('a fork at an earlier reply knows nothing later', { skip: agent.id === 'gemini' }, async () => {
+      const reply = (await chat.rows()).find(({ type, position }) => type === 'text' && position === 'left');
+      const fork = backend.join(await chat.call<ApiConversation>('POST', '/fork', { message_id: reply?.id }));
+      await fork.talk('Which word?');
+      assert.match(stub.requests.at(-1) ?? '', /My word is quince.*from the stub.*Which word/s);
+      assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far|Leave a mark/);
+    });
+
     await t.test('what it does after its turn asks, and is stored', { skip: !agent.runInBackground }, async () => {
       await setMode(agent.askingMode);
       const path = join(chat.workspace, 'late.txt');
