@@ -9,12 +9,27 @@ if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {
 
 const { spawnSync } = require('node:child_process');
 const { createHash } = require('node:crypto');
-const { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } = require('node:fs');
+const {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} = require('node:fs');
+const { homedir, tmpdir } = require('node:os');
 const { delimiter, dirname, join } = require('node:path');
 
 const root = join(__dirname, '..');
 const stamp = join(root, 'node_modules/.installed-lock');
 const ownNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
+/** All packages, and npm's copies of them. */
+const NEEDED_GB = 2;
+/** What leads to the registry. Any other wish of a person could change what is installed, or stop it. */
+const LEADS_TO_REGISTRY =
+  /^(?:@.*:registry|\/\/.*|_auth|_password|ca(?:\[\])?|cache|cafile|cert|https?-proxy|key|no-?proxy|offline|proxy|registry|strict-ssl|username)$/;
 
 // npm puts its folders in front, and the one of its compiler last. Behind it follows the PATH that the person has.
 const folders = (process.env.PATH || '').split(delimiter);
@@ -32,26 +47,38 @@ if (hasInstalled) {
 module.exports = { hasInstalled, ownNode };
 
 function install(packages) {
+  // npm takes it for a success when a disk is full, and leaves files cut short.
+  const { bavail, bsize } = statfsSync ? statfsSync(root) : {};
+  if (bavail * bsize < NEEDED_GB * 1e9)
+    fail(`The disk is too full for the packages: free ${NEEDED_GB} GB, and try again.`);
   // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
   const verb = existsSync(stamp) ? 'install --no-save' : 'ci';
   rmSync(stamp, { force: true });
   console.log('Installing the packages…');
   const version = `v${packages['node_modules/node'].version}`;
   const nodeRuns = () => String(spawnSync(ownNode, ['--version']).stdout).trim() === version;
+  // Ctrl+C and a closed terminal end npm, and us only by way of `fail`: the prompt must not return before npm has ended.
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
 
   if (process.platform === 'win32' && existsSync(ownNode) && (verb === 'ci' || !nodeRuns())) moveOwnNode();
 
   // npm leaves out, without a word, what can't run on the Node.js that runs npm. It has to choose for ours.
-  const options = `${process.env.NODE_OPTIONS || ''} --require ./scripts/setup/as-own-node.cjs`;
-  const env = { ...process.env, NODE_OPTIONS: options, ORVEL_NODE_VERSION: version };
+  const asOwnNode = JSON.stringify(join(__dirname, 'setup/as-own-node.cjs'));
+  const env = {
+    ...createNpmEnvironment(),
+    NODE_OPTIONS: `${process.env.NODE_OPTIONS || ''} --require ${asOwnNode}`,
+    ORVEL_NODE_VERSION: version,
+  };
   runNpm(`${verb} --include=dev --include=optional --ignore-scripts`, env);
-  // The only script that we need, and so the only one that runs, also for a person who has switched them off.
-  if (!nodeRuns()) runNpm('rebuild node --ignore-scripts=false', process.env);
+  // The only script that we need, and so the only one that runs.
+  if (!nodeRuns()) runNpm('rebuild node', env);
   if (!nodeRuns()) fail(`The Node.js that came with the packages does not run on this system: ${ownNode}`);
 
   // npm goes on without a program that it could not fetch.
   const missing = Object.keys(packages).filter((path) => isForHere(packages[path]) && !existsSync(join(root, path)));
   if (missing.length > 0) fail(`These packages could not be fetched: ${missing.join(', ')}. Please try again.`);
+  // The stamp must not outlive a power cut that the packages don't. Windows has no such program.
+  spawnSync('sync', ['-f', root]);
 }
 
 /** Windows lets nobody replace or delete a program that runs, as this one may. But it lets us move it. */
@@ -65,9 +92,7 @@ function moveOwnNode() {
   mkdirSync(folder, { recursive: true });
   const moved = join(folder, `${Date.now()}.exe`);
   renameSync(ownNode, moved);
-  // npm's launcher leads there, so without it no later start would come as far as here. Ctrl+C and a closed terminal end
-  // npm, and us only by way of `fail`, or nothing would be moved back.
-  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
+  // npm's launcher leads there, so without it no later start would come as far as here.
   process.once('exit', () => {
     if (existsSync(dirname(ownNode)) && !existsSync(ownNode)) renameSync(moved, ownNode);
   });
@@ -75,19 +100,35 @@ function moveOwnNode() {
 
 function runNpm(command, env) {
   const line = `npm ${command} --no-audit --no-fund --loglevel=error`;
-  // As variables, since the script of `node` calls npm too. The lock file has chosen the versions, so a person's wish for
-  // older ones would only stop the installation. With linked packages that script would call itself without end.
-  const settings = { ...liftAgeLimit(), npm_config_install_strategy: 'hoisted', npm_config_fetch_retries: '1' };
-  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env: { ...env, ...settings } });
+  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env });
+  if (status === null || status > 128) fail('The installation was broken off. The next start begins it anew.');
   if (status !== 0)
     fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
 }
 
-/** Beside a person's `min-release-age`, npm 11.10 to 11.14 do nothing at all when they are told of `before`. */
-function liftAgeLimit() {
-  const settings = { npm_config_before: 'null' };
-  const { status } = spawnSync('npm --version', { cwd: root, shell: true, env: { ...process.env, ...settings } });
-  return status === 0 ? settings : { npm_config_min_release_age: '0' };
+/**
+ * Keeps out the settings of the person, which npm reads from two files and has also turned into variables. These settings
+ * are variables too, since the script of `node` calls npm once more.
+ */
+function createNpmEnvironment() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvel-npm-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  const files = [process.env.npm_config_globalconfig, process.env.npm_config_userconfig || join(homedir(), '.npmrc')];
+  const lines = files.flatMap((file) => (file && existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []));
+  const [userconfig, globalconfig] = [join(folder, 'user'), join(folder, 'global')];
+  const wanted = lines.filter((line) => LEADS_TO_REGISTRY.test(line.split('=')[0].trim()));
+  writeFileSync(userconfig, wanted.join('\n'), { mode: 0o600 });
+  const variables = Object.entries(process.env).filter(([name]) => {
+    const [, setting] = /^npm_config_(.*)/i.exec(name) || [];
+    return setting === undefined || LEADS_TO_REGISTRY.test(setting.toLowerCase().replace(/(?!^)_/g, '-'));
+  });
+  return {
+    ...Object.fromEntries(variables),
+    npm_config_userconfig: userconfig,
+    npm_config_globalconfig: globalconfig,
+    npm_config_fetch_retries: '1',
+    npm_config_update_notifier: 'false',
+  };
 }
 
 /** True of programs that are made for this system. */

@@ -5,7 +5,10 @@ const { spawn } = require('node:child_process');
 
 module.exports = function run(args) {
   const child = spawn(ownNode, args, { stdio: 'inherit' });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    // On Windows the console has told the child already, and `kill` would end it in the middle of its work.
+    process.on(signal, () => process.platform !== 'win32' && child.kill(signal));
+  }
   child.once('exit', (status) => process.exit(status === null ? 1 : status));
 };
 if (require.main === module) module.exports(process.argv.slice(2));

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder, writeFiles } from '../test/support/temporary-folder.ts';
@@ -14,16 +23,31 @@ case "$1" in
   *) exec '${process.execPath}' "$@" ;;
 esac`;
 const PACKAGES = {
-  node: { version: '500.0.0', bin: 'bin/node', scripts: { preinstall: 'mkdir -p bin; install program bin/node' } },
+  node: {
+    version: '500.0.0',
+    bin: 'bin/node',
+    scripts: { preinstall: 'mkdir -p bin; install program bin/node' },
+    peerDependencies: { peer: '1.0.0' },
+  },
   tool: { version: '1.0.0', os: [process.platform], cpu: [process.arch], engines: { node: '>=500' } },
+  peer: { version: '1.0.0' },
 };
+const WISHES = [
+  'ignore-scripts=true',
+  'strict-allow-scripts=true',
+  'legacy-peer-deps=true',
+  'package-lock=false',
+  'min-release-age=9999',
+  'install-strategy=linked',
+];
 
-/** The real scripts and the real npm, with two packages that need no registry. The second runs only on the first. */
+/** The real scripts and the real npm, with packages that need no registry. The second runs only on the first. */
 function createCheckout() {
   const folder = createTemporaryFolder();
   const [home, checkout] = [join(folder.path, 'home'), join(folder.path, 'checkout')];
   mkdirSync(home);
-  writeFileSync(join(home, '.npmrc'), 'offline=true\nignore-scripts=true\nupdate-notifier=false\n');
+  const npmrc = join(home, '.npmrc');
+  writeFileSync(npmrc, 'offline=true\nupdate-notifier=false\n');
   for (const [name, manifest] of Object.entries(PACKAGES)) {
     const source = join(folder.path, name, 'package');
     mkdirSync(source, { recursive: true });
@@ -39,21 +63,26 @@ function createCheckout() {
   }
   const { scripts } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
   const dependencies = { node: 'file:../node.tgz' };
-  const manifest = { name: 'checkout', scripts, dependencies, optionalDependencies: { tool: 'file:../tool.tgz' } };
+  const manifest = {
+    name: 'checkout',
+    scripts,
+    dependencies,
+    optionalDependencies: { tool: 'file:../tool.tgz' },
+    overrides: { peer: `file:${join(folder.path, 'peer.tgz')}` },
+    allowScripts: { 'file:../node.tgz': true },
+  };
   writeFileSync(join(checkout, 'package.json'), JSON.stringify(manifest));
 
   const path = (process.env.PATH ?? '').split(delimiter).filter((entry) => !entry.endsWith('node-gyp-bin'));
-  const realNpm = path.map((entry) => join(entry, 'npm')).find(existsSync);
-  // So several of its versions end for a person who has set `min-release-age`.
-  writeFileSync(join(home, 'npm'), `#!/bin/sh\n[ -z "$npm_config_before" ] && exec '${realNpm}' "$@"`, { mode: 0o755 });
-  const env = { HOME: home, PATH: [home, ...path].join(delimiter), NPM_TOKEN: 'own' };
+  const env = { HOME: home, PATH: path.join(delimiter), NPM_TOKEN: 'own' };
   const npm = (...args: string[]) => spawnSync('npm', args, { cwd: checkout, env, encoding: 'utf8' });
   assert.equal(npm('install', '--package-lock-only').status, 0);
+  appendFileSync(npmrc, WISHES.join('\n'));
   rmSync(join(home, '.npm'), { recursive: true });
   return { ...folder, checkout, env, npm };
 }
 
-test('a start brings what our Node.js can run, whichever runs npm, and hands on the environment that the person has', {
+test('a start brings what our Node.js can run, whichever runs npm and whatever it is told, and hands on the environment that the person has', {
   skip: process.platform === 'win32',
 }, () => {
   using folder = createCheckout();
@@ -72,7 +101,7 @@ test('a start brings what our Node.js can run, whichever runs npm, and hands on 
   for (const state of [lockFile, `${lockFile}\n`]) {
     writeFileSync(lockPath, state);
     const { stdout } = npm('start');
-    assert.ok(existsSync(join(checkout, 'node_modules/tool')));
+    for (const name of ['tool', 'peer']) assert.ok(existsSync(join(checkout, 'node_modules', name)));
     assert.equal(readFileSync(lockPath, 'utf8'), state);
     const variables = [...stdout.matchAll(/(?:^|\0)([A-Za-z]\w*)=([^\0]*)/gm)].map(([, name, value]) => [name, value]);
     const { PWD, SHLVL, OLDPWD, ...given } = Object.fromEntries(variables);
@@ -97,6 +126,7 @@ test('an installation that is broken off on Windows leaves the Node.js there tha
   const { status, stderr } = spawnSync(process.execPath, ['--require', './as-windows.cjs', 'scripts/install.cjs'], {
     cwd: folder.path,
     encoding: 'utf8',
+    env: { ...process.env, TEMP: folder.path },
   });
   assert.match(stderr, /could not be installed/);
   assert.deepEqual([status, existsSync(join(folder.path, ownNode))], [1, true]);
