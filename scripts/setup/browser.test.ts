@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { registerHooks } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { installation } from '../../src/main/base/platform/installation.ts';
 import { findBrowsers } from '../../src/runtime/find-browser.ts';
 import { startServer } from '../../test/support/site.ts';
-import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
+import { createTemporaryFolder, writeFiles } from '../../test/support/temporary-folder.ts';
+import { waitFor } from '../../test/support/wait-for.ts';
 
 test("a Mac that can fetch no browser of ours starts with the person's own, also where the network never answers", async (t) => {
   using folder = createTemporaryFolder();
@@ -28,4 +31,39 @@ test("a Mac that can fetch no browser of ours starts with the person's own, also
   t.mock.timers.tick(10_000);
   assert.ok(findBrowsers().includes(await browser));
   socket.destroy();
+});
+
+test('a browser of ours that has grown old is used once more while its successor comes, and the one before it goes', async (t) => {
+  using folder = createTemporaryFolder();
+  const downloads = join(folder.path, 'downloads');
+  const programOf = (version: number) => join(downloads, `chrome/linux-${version}/chrome-linux64/chrome`);
+  const [older, used] = [programOf(99), programOf(100)];
+  writeFiles(folder.path, {
+    'registry.mjs': `
+      import { mkdirSync } from 'node:fs';
+      export const Browser = { CHROME: 'chrome' };
+      export const detectBrowserPlatform = () => 'linux';
+      export const resolveBuildId = async () => '101';
+      export const install = async ({ cacheDir }) => mkdirSync(cacheDir + '/chrome/linux-101', { recursive: true });`,
+  });
+  for (const program of [older, used]) {
+    mkdirSync(dirname(program), { recursive: true });
+    for (const file of [program, `${program}.started`]) writeFileSync(file, '', { mode: 0o755 });
+  }
+  utimesSync(join(downloads, 'chrome'), 0, 0);
+  const hooks = registerHooks({
+    resolve: (name, context, next) =>
+      name === '@puppeteer/browsers'
+        ? { url: pathToFileURL(join(folder.path, 'registry.mjs')).href, shortCircuit: true }
+        : next(name, context),
+  });
+  t.after(() => hooks.deregister());
+  Object.assign(process.env, { PATH: '', HOME: folder.path, ORVEL_BROWSER: '' });
+  t.mock.property(process, 'platform', 'darwin');
+  t.mock.property(installation, 'browserDownloadFolder', downloads);
+  const { ensureBrowser } = await import(`./browser.ts?${downloads}`);
+
+  assert.equal(await ensureBrowser(), used);
+  await waitFor('the new one', () => existsSync(join(downloads, 'chrome/linux-101')));
+  assert.deepEqual([existsSync(older), existsSync(used)], [false, true]);
 });

@@ -1,9 +1,20 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempDisposableSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempDisposableSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { honourProxyVariables } from '../../src/common/proxy.ts';
 import { errorMessage } from '../../src/common/values.ts';
+import { addSystemCertificates } from '../../src/main/base/platform/certificates.ts';
 import { installation } from '../../src/main/base/platform/installation.ts';
 import { getViewArguments } from '../../src/runtime/browser/arguments.ts';
 import { launchBrowser } from '../../src/runtime/browser/launch.ts';
@@ -12,6 +23,10 @@ import { installWithApt } from './debian.ts';
 import { fail } from './run.ts';
 
 const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
+/** One folder a version. Its time is that of the last look for a newer one. */
+const VERSIONS_FOLDER = join(DOWNLOAD_FOLDER, 'chrome');
+/** Nobody else renews it, and it shows foreign pages. Chrome has a new version every four weeks. */
+const RENEWAL_MS = 28 * 24 * 60 * 60 * 1000;
 /** Some networks drop what they forbid without a word. A slow one may pause, and the download would begin anew. */
 const SILENCE_MS = 60_000;
 /** On a Mac with a browser each start tries it, and can do without. */
@@ -21,7 +36,13 @@ const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji
 /** The path of a browser that can show our windows; one is installed when the machine has none. */
 export async function ensureBrowser(): Promise<string> {
   const found = await findBrowser();
-  if (found && process.platform === 'darwin' && !process.env.ORVEL_BROWSER && !found.startsWith(DOWNLOAD_FOLDER)) {
+  if (found?.startsWith(DOWNLOAD_FOLDER)) {
+    const isOld = Date.now() - statSync(VERSIONS_FOLDER).mtimeMs > RENEWAL_MS;
+    // The next start takes the new one, or tries again.
+    if (isOld && broken.size === 0) fetchChrome({ used: found }).catch(() => {});
+    return found;
+  }
+  if (found && process.platform === 'darwin' && !process.env.ORVEL_BROWSER) {
     // There the person's own browser is the last resort: `findBrowsers` says why.
     await download(SHORT_SILENCE_MS);
     return (await findBrowser()) ?? found;
@@ -76,28 +97,45 @@ async function download(silenceMs = SILENCE_MS): Promise<void> {
   // Another one would lack the same.
   if (broken.size > 0) return;
   console.log('Downloading Chrome…');
+  const silence = Promise.withResolvers<never>();
+  const timer = setTimeout(() => silence.reject(new Error('the network does not answer')), silenceMs);
+  const downloadProgressCallback = (loaded: number, size: number) =>
+    loaded < size ? timer.refresh() : clearTimeout(timer);
+  try {
+    await Promise.race([fetchChrome({ downloadProgressCallback }), silence.promise]);
+  } catch (error) {
+    console.error(`The download failed: ${error}`);
+  }
+}
+
+interface ChromeDownload {
+  /** The program of the version that may be running. */
+  used?: string;
+  downloadProgressCallback?(loaded: number, size: number): void;
+}
+
+/** Brings the newest one, and takes away what is neither that nor in use. */
+async function fetchChrome({ used = '', ...progress }: ChromeDownload): Promise<void> {
   const { Browser, detectBrowserPlatform, install, resolveBuildId } = await import('@puppeteer/browsers');
   const platform = detectBrowserPlatform();
   if (!platform) return;
   honourProxyVariables(process);
-  // So that a download which is cut short is never taken for a browser.
-  const unfinished = `${DOWNLOAD_FOLDER}.part`;
-  rmSync(unfinished, { recursive: true, force: true });
-  try {
-    const silence = Promise.withResolvers<never>();
-    const timer = setTimeout(() => silence.reject(new Error('the network does not answer')), silenceMs);
-    const fetchChrome = async () => {
-      const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
-      const downloadProgressCallback = (loaded: number, size: number) =>
-        loaded < size ? timer.refresh() : clearTimeout(timer);
-      await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished, downloadProgressCallback });
-    };
-    await Promise.race([fetchChrome(), silence.promise]);
-    rmSync(DOWNLOAD_FOLDER, { recursive: true, force: true });
-    renameSync(unfinished, DOWNLOAD_FOLDER);
-  } catch (error) {
-    console.error(`The download failed: ${error}`);
+  addSystemCertificates();
+  const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
+  const version = `${platform}-${buildId}`;
+  if (!existsSync(join(VERSIONS_FOLDER, version))) {
+    // So that a download which is cut short is never taken for a browser.
+    const unfinished = `${DOWNLOAD_FOLDER}.part`;
+    rmSync(unfinished, { recursive: true, force: true });
+    await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished, ...progress });
+    mkdirSync(VERSIONS_FOLDER, { recursive: true });
+    renameSync(join(unfinished, 'chrome', version), join(VERSIONS_FOLDER, version));
+    for (const name of readdirSync(VERSIONS_FOLDER)) {
+      const folder = join(VERSIONS_FOLDER, name);
+      if (name !== version && !used.startsWith(folder)) rmSync(folder, { recursive: true, force: true });
+    }
   }
+  utimesSync(VERSIONS_FOLDER, new Date(), new Date());
 }
 
 /** Asks with a program that every Linux has. As root, browsers run without a sandbox. */

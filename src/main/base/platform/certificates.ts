@@ -11,8 +11,12 @@ export function trustSystemCertificates(): void {
   subscribe(CONNECTING, function trustNow(message) {
     if (Object(message).connectParams?.protocol !== 'https:') return;
     unsubscribe(CONNECTING, trustNow);
-    const tls = process.getBuiltinModule('node:tls');
-    const known = tls.getCACertificates('default');
-    tls.setDefaultCACertificates([...new Set([...known, ...tls.getCACertificates('system')])]);
+    addSystemCertificates();
   });
+}
+
+export function addSystemCertificates(): void {
+  const tls = process.getBuiltinModule('node:tls');
+  const known = tls.getCACertificates('default');
+  tls.setDefaultCACertificates([...new Set([...known, ...tls.getCACertificates('system')])]);
 }
