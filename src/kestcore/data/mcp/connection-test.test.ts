@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createLongCommand } from '../../../../test/support/chat.ts';
 import { MCP_SERVER_PATH } from '../../../../test/support/mcp-server.ts';
+import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { testConnection } from './connection-test.ts';
 
@@ -24,6 +27,22 @@ test('a server that sleeps runs out of time, and nothing that it started is left
   await waitFor('its child', isRunning);
   assert.partialDeepStrictEqual(await testing, { code: 'MCP_TIMEOUT', details: { timeout_seconds: 1 } });
   await waitFor('its child to end', () => !isRunning());
+});
+
+test('an installation that has begun is left to finish, and the next try waits for it', async () => {
+  using folder = createTemporaryFolder();
+  const npx = join(folder.path, 'npx');
+  const [begun, done] = [join(folder.path, 'begun'), join(folder.path, 'done')];
+  // Like npm, it takes what lies there for whole.
+  const server = `exec '${process.execPath}' '${MCP_SERVER_PATH}'`;
+  writeFileSync(npx, `#!/bin/sh\n[ -e '${begun}' ] || { touch '${begun}'; sleep 2; touch '${done}'; }\n${server}`, {
+    mode: 0o755,
+  });
+  const transport = { type: 'stdio' as const, command: npx, args: [], env: {} };
+  const never = new AbortController().signal;
+  assert.partialDeepStrictEqual(await testConnection(transport, never, 1), { code: 'MCP_TIMEOUT' });
+  assert.partialDeepStrictEqual(await testConnection(transport, never), { success: true });
+  assert.ok(existsSync(done));
 });
 
 for (const { name, transport, expected } of [

@@ -1,13 +1,55 @@
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { parse } from 'node:path';
+import { StdioClientTransport, type StdioServerParameters } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { markDescendants } from '../../base/acp/process-group.ts';
+import { startPatience } from '../../base/waiting.ts';
+
+/** These first fetch the server that they are to start. Cut off in the middle, some never notice what is missing. */
+const INSTALLERS = ['npx', 'npm', 'pnpm', 'pnpx', 'yarn', 'bunx', 'uvx', 'uv', 'pipx', 'deno', 'docker'];
+const INSTALLATION_LIMIT_MS = 10 * 60_000;
+
+/** Servers that are still being installed, though nobody waits for them any more, by their command. */
+const installing = new Map<string, Promise<void>>();
 
 /** The library ends only the process that it started, and that is often a launcher such as npx. */
 export class StdioTreeTransport extends StdioClientTransport {
   #closing: Promise<void> | undefined;
+  #hasSpoken = Promise.withResolvers<void>();
+  #isInstalling: boolean;
+  #key: string;
+
+  constructor(parameters: StdioServerParameters) {
+    super(parameters);
+    const { command, args = [] } = parameters;
+    this.#isInstalling = [command, ...args.slice(0, 2)].some((word) => INSTALLERS.includes(parse(word).name));
+    this.#key = JSON.stringify([command, args]);
+    // The client adds to these.
+    this.onmessage = this.onclose = () => {
+      this.#isInstalling = false;
+      this.#hasSpoken.resolve();
+    };
+  }
+
+  override async start(): Promise<void> {
+    // A second installation beside the first would damage both.
+    await installing.get(this.#key);
+    if (this.#closing) throw new Error('Closed before it started');
+    await super.start();
+  }
 
   override close(): Promise<void> {
-    this.#closing ??= this.#closeTree();
+    this.#closing ??= this.#isInstalling && this.pid !== null ? this.#leaveToFinish() : this.#closeTree();
     return this.#closing;
+  }
+
+  async #leaveToFinish(): Promise<void> {
+    const patience = startPatience(INSTALLATION_LIMIT_MS, this.#hasSpoken.resolve);
+    const end = async () => {
+      await this.#hasSpoken.promise;
+      patience.stop();
+      installing.delete(this.#key);
+      await this.#closeTree();
+    };
+    installing.set(this.#key, end());
   }
 
   async #closeTree(): Promise<void> {
