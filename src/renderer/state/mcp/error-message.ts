@@ -20,6 +20,8 @@ const KEYS = new Map<unknown, string>([
   ['MCP_PROTOCOL_ERROR', 'mcpErrorProtocol'],
 ]);
 
+const SAID_LENGTH = 300;
+
 export function getMcpErrorMessage(
   t: TFunction,
   failure: { error?: string; code?: string; details?: unknown },
@@ -29,11 +31,14 @@ export function getMcpErrorMessage(
   const runtime = failure.code === 'MCP_COMMAND_NOT_FOUND' ? MISSING_RUNTIMES.get(details.runtime) : undefined;
   const [key, usualCommand] = runtime ?? [KEYS.get(failure.code), 'command'];
   if (!key) return base;
-  return t(`settings.${key}`, {
+  const text = t(`settings.${key}`, {
     command: details.command || usualCommand,
     seconds: details.timeout_seconds ?? 30,
     status: details.status ?? 'unknown',
     method: details.method || 'request',
     defaultValue: base,
   });
+  // What the server said last is usually what it lacks.
+  const said = failure.code === 'MCP_COMMAND_START_FAILED' && failure.error?.slice(-SAID_LENGTH).trim();
+  return said ? `${text}\n${said}` : text;
 }

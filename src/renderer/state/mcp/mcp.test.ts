@@ -39,6 +39,14 @@ test('a failed check is told by its code', () => {
     ],
     [{ code: 'MCP_TIMEOUT', details: { timeout_seconds: 0 } }, /after 0s/],
     [{ code: 'MCP_TIMEOUT', details: [] }, /after 30s/],
+    [
+      {
+        code: 'MCP_COMMAND_START_FAILED',
+        error: 'Connection closed\nPlease provide a URL',
+        details: { command: 'npx' },
+      },
+      /failed to start npx.*Please provide a URL$/s,
+    ],
     [{ code: 'OTHER', error: 'Its own words' }, /^Its own words$/],
     [{}, /Last test failed/],
   ] as const) {

@@ -13,7 +13,11 @@ test('every form that documentation uses gives its transport', () => {
   const npx = { type: 'stdio', command: 'npx', args: ['-y'], env: {} };
   for (const [value, transport] of [
     [{ mcpServers: { a: { command: 'npx -y' } } }, npx],
-    [[{ name: 'a', command: 'npx', args: '-y', env: { PORT: 1, KEY: 'x' } }], npx],
+    [
+      [{ name: 'a', command: 'npx', args: '-y', env: { PORT: 1, DEBUG: true, KEY: 'x' } }],
+      { ...npx, env: { PORT: '1', DEBUG: 'true', KEY: 'x' } },
+    ],
+    [{ inputs: [], servers: { a: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
     [{ a: { transport: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
     [{ a: { type: 'streamable_http', url, headers: { A: 'b' } } }, { type: 'http', url, headers: { A: 'b' } }],
     [{ mcpServers: [{ name: 'a', transport: 'sse', url }] }, { type: 'sse', url, headers: undefined }],
@@ -31,6 +35,8 @@ test('one fault anywhere refuses the whole text', () => {
     ['text', 'Format'],
     [[{ name: ' ', url }], 'Format'],
     [{ a: { url }, b: { command: 'x', args: 1 } }, 'Format'],
+    [{ a: { command: 'x', env: { KEY: ['x'] } } }, 'Format'],
+    [{ a: { url, headers: { Authorization: null } } }, 'Format'],
     [{ command: 'npx', args: [] }, 'BareServer'],
     [{ a: { type: 'stdio', url } }, 'StdioCommandRequired'],
     [{ a: {} }, 'UrlRequired'],

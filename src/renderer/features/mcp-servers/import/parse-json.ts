@@ -46,8 +46,9 @@ export function getEditableText({ name, description, transport, original_json }:
 }
 
 function parseMcpServersJson(value: unknown): ParsedMcpServer[] | Refusal {
-  const isWrapped = isRecord(value) && Object.hasOwn(value, 'mcpServers');
-  const entries = isWrapped ? value.mcpServers : value;
+  const wrapped = findWrapped(value);
+  const isWrapped = wrapped !== undefined;
+  const entries = wrapped ?? value;
   if (!isWrapped && isRecord(entries) && SERVER_FIELDS.some((field) => Object.hasOwn(entries, field))) {
     return { errorKey: 'settings.mcpJsonBareServerError' };
   }
@@ -61,6 +62,14 @@ function parseMcpServersJson(value: unknown): ParsedMcpServer[] | Refusal {
     servers.push({ name, description, transport, originalConfig: config });
   }
   return servers.length > 0 ? servers : FORMAT_ERROR;
+}
+
+/** Documentation has two forms, of which the second could also be a server with that name. */
+function findWrapped(value: unknown): unknown {
+  if (!isRecord(value)) return undefined;
+  if (Object.hasOwn(value, 'mcpServers')) return value.mcpServers ?? null;
+  const { servers } = value;
+  return isRecord(servers) && Object.values(servers).every(isRecord) ? servers : undefined;
 }
 
 function toNamedPairs(entries: unknown): [name: unknown, config: unknown][] {
@@ -79,19 +88,23 @@ function parseMcpServerConfig(config: Fields): McpTransport | Refusal {
     if (!isFilled(source.command)) return { errorKey: 'settings.mcpJsonStdioCommandRequiredError' };
     const { args: given = [] } = source;
     const args: unknown[] = Array.isArray(given) ? given : [given];
-    if (!args.every(isText)) return FORMAT_ERROR;
-    return { type: 'stdio', command: source.command, args, env: toTextMap(source.env) ?? {} };
+    const env = toTextMap(source.env);
+    if (!args.every(isText) || !env) return FORMAT_ERROR;
+    return { type: 'stdio', command: source.command, args, env };
   }
 
   const url = source.url ?? config.url;
   if (!isFilled(url)) return { errorKey: 'settings.mcpJsonUrlRequiredError' };
   const type = declaredType === 'sse' || url.includes('/sse') ? 'sse' : 'http';
-  return { type, url, headers: toTextMap(source.headers ?? config.headers) };
+  const given = source.headers ?? config.headers;
+  const headers = toTextMap(given);
+  return headers ? { type, url, headers: given ? headers : undefined } : FORMAT_ERROR;
 }
 
-/** Nothing unless every value is a text. */
-function toTextMap(value: unknown): Record<string, string> | undefined {
-  if (!isRecord(value) || !Object.values(value).every(isText)) return undefined;
+/** Keys may stand here, so what is no such map is refused instead of being left out. */
+function toTextMap(value: unknown = {}): Record<string, string> | undefined {
+  const isPlain = (entry: unknown) => ['string', 'number', 'boolean'].includes(typeof entry);
+  if (!isRecord(value) || !Object.values(value).every(isPlain)) return undefined;
   return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, String(text)]));
 }
 
