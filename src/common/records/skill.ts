@@ -19,6 +19,7 @@ export type SkillImportErrorCode =
   | 'SKILL_IMPORT_TOTAL_TOO_LARGE'
   | 'SKILL_IMPORT_INVALID_ZIP'
   | 'SKILL_IMPORT_INVALID_NAME'
+  | 'SKILL_IMPORT_NAME_TAKEN'
   | 'SKILL_IMPORT_FAILED';
 
 export interface SkillImportLimits {

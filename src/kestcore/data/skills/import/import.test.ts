@@ -95,7 +95,7 @@ for (const [name, archive, fault] of [
   ['is none', Buffer.from('rubbish'), { error_code: 'INVALID_ZIP' }],
   ['has no skill', await zip({ a: '' }), { error_code: 'NO_SKILL_FOUND' }],
   ['names the skill by a path', await zip({ 'SKILL.md': skillFile('../up') }), { error_code: 'INVALID_NAME' }],
-  ['takes an official name', await zip({ 'SKILL.md': skillFile('Mermaid') }), { error_code: 'INVALID_NAME' }],
+  ['takes an official name', await zip({ 'SKILL.md': skillFile('Mermaid') }), { error_code: 'NAME_TAKEN' }],
   ['has too large a file', await zip({ ...sound, a: Buffer.alloc(8 * MIB + 1) }), { error_code: 'FILE_TOO_LARGE' }],
   ['is too large', await zip({ ...sound, ...fiveFiles }), { error_code: 'TOTAL_TOO_LARGE', limit_bytes: 32 * MIB }],
 ] as const) {

@@ -98,5 +98,5 @@ function isSameName(one: string, other: string): boolean {
 }
 
 function nameTaken(name: string): SkillFault {
-  return new SkillFault('SKILL_IMPORT_INVALID_NAME', `Another skill has the name "${name}"`);
+  return new SkillFault('SKILL_IMPORT_NAME_TAKEN', `Another skill has the name "${name}"`);
 }

@@ -12,6 +12,7 @@ const TOPICS: Record<SkillImportErrorCode, string> = {
   SKILL_IMPORT_TOTAL_TOO_LARGE: 'TotalTooLarge',
   SKILL_IMPORT_INVALID_ZIP: 'InvalidZip',
   SKILL_IMPORT_INVALID_NAME: 'InvalidName',
+  SKILL_IMPORT_NAME_TAKEN: 'NameTaken',
   SKILL_IMPORT_FAILED: 'Failed',
 };
 
