@@ -61,9 +61,10 @@ export async function awaitOutcome(
   { pid, until }: Courier,
   signal: AbortSignal,
 ): Promise<Outcome | undefined> {
-  for (;;) {
+  // Counted, because the clock goes on while the machine sleeps, and the courier carries its order on when it wakes.
+  for (let leftMs = until - Date.now(); ; leftMs -= LOOK_INTERVAL_MS) {
     // Looked at first, since the answer is written before the end.
-    const isGone = !isRunning(pid) || Date.now() > until;
+    const isGone = !isRunning(pid) || leftMs < 0;
     const outcome = await readJsonFile(answerPath);
     if (outcome || isGone) return trustPeer(outcome);
     await sleep(LOOK_INTERVAL_MS, undefined, { signal });

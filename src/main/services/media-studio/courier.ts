@@ -31,7 +31,7 @@ async function carry({ profile, isManaged, wish, files, language, answerPath }: 
     await requireRoom(dirname(answerPath));
     const references = await Promise.all(files.map(readReference));
     hasLeft = true;
-    return await placeOrder(profile, wish, references, AbortSignal.timeout(LONGEST_ERRAND_MS));
+    return await placeOrder(profile, wish, references);
   } catch (error) {
     if (!(error instanceof ServiceFailure)) return { failure: errorMessage(error), isUnsent: !hasLeft };
     const refusal = isManaged && error.status ? toRefusal(error.status, error.code) : undefined;
@@ -66,7 +66,7 @@ async function requireRoom(folder: string): Promise<void> {
 }
 
 honourProxyVariables(process);
-// A picture that takes long is paid for.
+// A picture that takes long is paid for. This counts no time asleep, as a signal's timeout would on some systems.
 allowSlowAnswers(LONGEST_ERRAND_MS);
 // A host that ends before it has told the whole errand leaves text that cannot be read, and nothing is sent.
 const errand = trustPeer<Errand>(await json(process.stdin));

@@ -44,7 +44,7 @@ export async function placeOrder(
   profile: KeyedProfile,
   wish: Wish,
   references: Reference[],
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<{ taskId: string } | { source: string }> {
   const isEdit = references.length > 0;
   const fields = fillTemplate(profile, wish, references);
@@ -131,7 +131,7 @@ export async function listModels(service: Service): Promise<string[]> {
   return [...new Set(entries.flatMap((entry) => readField(entry, 'id') ?? []))].sort();
 }
 
-async function ask(service: Service, path: string, signal: AbortSignal, body?: string | FormData): Promise<unknown> {
+async function ask(service: Service, path: string, signal?: AbortSignal, body?: string | FormData): Promise<unknown> {
   const address = `${service.baseUrl.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
   const headers = { ...authorize(service), ...(typeof body === 'string' && { 'content-type': 'application/json' }) };
   const response = await fetch(address, { method: body ? 'POST' : 'GET', headers, body, signal }).catch(

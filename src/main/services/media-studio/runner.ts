@@ -127,7 +127,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
     /** Where the service takes only so many orders a minute. Who stops waiting meanwhile has ordered nothing. */
     async function orderInTurn(): Promise<void> {
       const key = `${job.id} ${index}`;
-      const patienceEnd = Date.now() + LONGEST_ERRAND_MS;
+      let patienceMs = LONGEST_ERRAND_MS;
       const stopped = once(signal, 'abort').then(() => signal.throwIfAborted());
       for (;;) {
         if (!placements.has(key)) {
@@ -139,8 +139,9 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
         try {
           return await Promise.race([placements.get(key), stopped]);
         } catch (error) {
-          const mayRepeat = error instanceof LimitReached && !isPaidOnly && Date.now() + error.pauseMs < patienceEnd;
+          const mayRepeat = error instanceof LimitReached && !isPaidOnly && error.pauseMs < patienceMs;
           if (!mayRepeat) throw error;
+          patienceMs -= error.pauseMs;
           await sleep(error.pauseMs, undefined, { signal });
         }
       }

@@ -279,6 +279,20 @@ for (const end of ['SIGKILL', 'SIGTERM'] as const) {
   });
 }
 
+test('a picture arrives though the machine slept for hours while it was painted', async (t) => {
+  const { service, start, ending } = await setUp(t);
+  const answer = Promise.withResolvers<void>();
+  service.state.hold = answer.promise;
+  const job = await start();
+  await waitFor('the order', () => service.orders.length > 0);
+  const wakeMs = Date.now() + 9 * 60 * 60_000;
+  t.mock.method(Date, 'now', () => wakeMs);
+  // Time for a look at the clock.
+  await sleep(300);
+  answer.resolve();
+  assert.equal((await ending(job)).status, 'completed');
+});
+
 test('a picture whose download a quit has cut off is there when its address is no longer good', async (t) => {
   const { folder, service, studio, start } = await setUp(t);
   const downloads: ServerResponse[] = [];
