@@ -91,6 +91,10 @@ export const checkApprovalSchema = z.object({
   command: z.string().optional(),
 });
 
+/** Answers `{ isWorking }`: whether a command of the session still runs in the background. */
+export const IS_WORKING_METHOD = '_kestrix/is_working';
+export const isWorkingSchema = z.object({ sessionId: z.string() });
+
 /**
  * The `optionId`s of a permission request. An option's `name` is a locale key, and its `_meta.params` fills the
  * placeholders of that text. The request's tool call carries `kind`, `title`, `rawInput` and, for an edit, the diff.

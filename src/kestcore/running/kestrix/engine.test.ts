@@ -269,9 +269,12 @@ test('a killed engine leaves no command behind, and its session goes on in the n
   const before = await doomed.open();
   const sleeper = createSleeper();
   await before.set('mode', 'yolo');
-  before.stub.reply({ toolCalls: [{ name: 'Shell', input: { command: sleeper.command } }] });
+  const sleepBy = (command: string) => before.stub.reply({ toolCalls: [{ name: 'Shell', input: { command } }] });
+  sleepBy(`${sleeper.command} > sleeper.log 2>&1 &`);
+  await before.prompt('Sleep in the background');
+  sleepBy(sleeper.command);
   const broken = assert.rejects(before.prompt('Sleep'));
-  await waitFor('the command', () => sleeper.count() === 1);
+  await waitFor('both commands', () => sleeper.count() === 2);
   await doomed.stop('SIGKILL');
   await broken;
   await waitFor('the command to end', () => sleeper.count() === 0);
@@ -281,7 +284,10 @@ test('a killed engine leaves no command behind, and its session goes on in the n
   assert.equal(resumed.configOptions?.[0]?.currentValue, 'yolo');
   await resumed.prompt('Back');
   assert.deepEqual(
-    resumed.sent().map(({ role }) => role),
+    resumed
+      .sent()
+      .slice(-5)
+      .map(({ role }) => role),
     ['user', 'assistant', 'tool', 'assistant', 'user'],
   );
 });

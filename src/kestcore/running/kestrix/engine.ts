@@ -3,6 +3,8 @@ import { z } from 'zod';
 import {
   CHECK_APPROVAL_METHOD,
   checkApprovalSchema,
+  IS_WORKING_METHOD,
+  isWorkingSchema,
   ownPart,
   promptMetaSchema,
   SELECT_MODEL_METHOD,
@@ -77,6 +79,9 @@ export function createEngine(folder: string) {
     }))
     .onRequest(CHECK_APPROVAL_METHOD, checkApprovalSchema, async ({ params }) => ({
       approved: await (await requireOpen(params.sessionId)).isApproved(params.action, params.command),
+    }))
+    .onRequest(IS_WORKING_METHOD, isWorkingSchema, async ({ params }) => ({
+      isWorking: await (await requireOpen(params.sessionId)).isWorking(),
     }))
     .onRequest('session/prompt', async ({ params, client }) => {
       const session = await requireOpen(params.sessionId);

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { createLongCommand } from '../../../../test/support/chat.ts';
@@ -39,16 +38,26 @@ async function openChat(stub: ProviderStub, permission?: string) {
 const findEngines = () =>
   listProcesses().filter(({ command }) => command.includes(join(backend.dataDir, 'kestrix-sessions')));
 
-test('a server that the engine has left running in the background outlives the idle time', async () => {
+test('a server that the engine has left running outlives the idle time, keeps no other chat awake, and ends with its own', async () => {
   using stub = await startProviderStub();
-  const chat = await openChat(stub, 'yolo');
-  const server = createLongCommand();
+  const [chat, other, deleted] = [await openChat(stub, 'yolo'), await openChat(stub), await openChat(stub, 'yolo')];
+  const servers = [createLongCommand(), createLongCommand()] as const;
+  const serve = (line: string) =>
+    stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${line} > server.log 2>&1 &` } }] });
   await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': 0.01 });
-  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${server.line} >/dev/null & sleep 2` } }] });
+  serve(servers[0].line);
   await chat.talk('Serve it');
-  await delay(3_000);
-  assert.ok(server.isRunning());
-  await server.end();
+  serve(servers[1].line);
+  await deleted.talk('Serve it');
+  await other.talk('Hello');
+  await waitFor('the end of the idle session', async () => !(await other.read()).runtime?.has_task);
+  assert.ok(servers.every((server) => server.isRunning()));
+  await deleted.call('DELETE', '');
+  assert.deepEqual(
+    servers.map((server) => server.isRunning()),
+    [true, false],
+  );
+  await servers[0].end();
   await waitFor('the end of the idle engine', () => findEngines().length === 0);
   await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
 });

@@ -8,6 +8,7 @@ import {
 } from '@agentclientprotocol/sdk/unstable';
 import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { prepareModel } from '../model/ask.ts';
+import { createBackground } from '../tools/background.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { createMissingNote, startMcpServers } from '../tools/mcp.ts';
 import { createSeenFiles } from '../tools/seen-files.ts';
@@ -36,6 +37,7 @@ export async function startSession(
   hasServerNews = false;
   const tellMissing = createMissingNote();
   const seenFiles = createSeenFiles();
+  const background = createBackground();
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 
@@ -62,6 +64,7 @@ export async function startSession(
       journal,
       workspace,
       seenFiles,
+      background,
       getTools: () => [...BUILTIN_TOOLS, ...mcp.getTools()],
       signal,
       tell,
@@ -95,8 +98,11 @@ export async function startSession(
         return await ended;
       } finally {
         running = undefined;
+        void background.look();
       }
     },
+
+    isWorking: background.look,
 
     cancel: () => running?.stopper.abort(),
 
@@ -104,7 +110,7 @@ export async function startSession(
       running?.stopper.abort();
       // How the turn ended is told to whoever prompted.
       await Promise.allSettled([running?.ended]);
-      await mcp.stop();
+      await Promise.all([background.end(), mcp.stop()]);
     },
   };
 }

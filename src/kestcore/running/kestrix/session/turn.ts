@@ -50,6 +50,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
     seenFiles: turn.seenFiles,
     signal,
     turnEnd,
+    background: turn.background,
     showPlan: (entries) => tell({ sessionUpdate: 'plan', entries }),
   };
   let usage: Usage | undefined;

@@ -2,7 +2,14 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { Writable } from 'node:stream';
-import { groupsBelow, killWindowsTree, listProcesses, signalGroups, toWindowsLine } from '../../../base/acp/service.ts';
+import {
+  groupsBelow,
+  killStragglers,
+  killWindowsTree,
+  listProcesses,
+  signalGroups,
+  toWindowsLine,
+} from '../../../base/acp/service.ts';
 import { awaitFolder } from '../../../base/ask-drive.ts';
 import { allowTime } from '../../../base/waiting.ts';
 import { createExcerpt } from './tool.ts';
@@ -56,8 +63,10 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
   // A command may kill its own group, and the watcher with it.
   watcher?.on('error', () => {});
 
+  const pid = Number(child.pid);
+  const dismiss = () => void watcher?.end('\n');
+
   async function end(): Promise<void> {
-    const pid = Number(child.pid);
     if (IS_WINDOWS) {
       if (child.exitCode === null) await killWindowsTree(pid);
       return;
@@ -66,19 +75,21 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
     const groups = groupsBelow(pid, await listProcesses());
     signalGroups(groups, 'SIGTERM');
     await allowTime(exited, GRACE_MS);
-    signalGroups(groups, 'SIGKILL');
+    dismiss();
+    // What it has left in the background may be a database.
+    await killStragglers(groups.map((groupId) => -groupId));
     await exited;
-    watcher?.destroy();
   }
 
   let stopped: Promise<void> | undefined;
   return {
+    id: pid,
     /** The exit code, or the signal that ended it. */
     finished: exited.then((status) => allowTime(drained, DRAIN_MS).then(() => status)),
     readOutput: output.read,
     /** Ends the command and all that it started. */
     stop: () => (stopped ??= end()),
-    /** Lets what it left in the background live on by itself. */
-    release: () => void watcher?.end('\n'),
+    /** For one that has ended and left nothing running. */
+    dismiss,
   };
 }

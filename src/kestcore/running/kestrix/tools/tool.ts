@@ -1,5 +1,6 @@
 import type { ImageContent, PlanEntry, ToolCallContent, ToolKind } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
+import type { Background } from './background.ts';
 import type { SeenFiles } from './seen-files.ts';
 
 export interface ToolContext {
@@ -11,6 +12,7 @@ export interface ToolContext {
   signal: AbortSignal;
   /** What is deferred here runs when the turn is over. */
   turnEnd: AsyncDisposableStack;
+  background: Background;
   showPlan(entries: PlanEntry[]): Promise<void>;
 }
 

@@ -1,13 +1,17 @@
 import {
+  IS_WORKING_METHOD,
   type ModelAccess,
   type ProviderFailure,
   readProviderFailure,
   sessionMeta,
 } from '../../../base/acp/kestrix-contract.ts';
-import { AgentFailure, isAgentRefusal } from '../../../base/acp/service.ts';
+import { type AgentConnection, AgentFailure, isAgentRefusal } from '../../../base/acp/service.ts';
+import { withinTime } from '../../../base/waiting.ts';
 import { KESTRIX_AGENT_ID } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { ProviderService } from '../../../data/providers/service.ts';
+
+const ANSWER_LIMIT_MS = 2_000;
 
 export function usesKestrix({ launch }: LaunchableConversation): boolean {
   return launch.agentId === KESTRIX_AGENT_ID;
@@ -22,6 +26,13 @@ export function engineSessionMeta(
   if (!usesKestrix(launchable)) return undefined;
   const result = providers.accessTo(launchable.conversation.model ?? undefined);
   return sessionMeta({ model: result.kind === 'ready' ? result.access : undefined, throughTurnId });
+}
+
+/** Only the engine knows whose commands still run in its process. One that does not answer has none to wait for. */
+export async function isEngineWorking({ agent }: AgentConnection, sessionId: string): Promise<boolean> {
+  const asking = agent.request<{ isWorking: boolean }>(IS_WORKING_METHOD, { sessionId });
+  const answer = await withinTime(asking, ANSWER_LIMIT_MS, () => new Error('No answer')).catch(() => undefined);
+  return answer?.isWorking === true;
 }
 
 export function requireModelAccess(providers: ProviderService, { conversation }: LaunchableConversation): ModelAccess {

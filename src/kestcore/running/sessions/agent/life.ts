@@ -93,8 +93,7 @@ export function createAgentLife(
   async function endSession(session: AgentSession): Promise<void> {
     const wasWorking = await session.isWorking();
     await session.close();
-    // In the engine's process another conversation's work goes on.
-    if (wasWorking && !(await session.isWorking())) session.reports.workEnded();
+    if (wasWorking) session.reports.workEnded();
   }
 
   /**

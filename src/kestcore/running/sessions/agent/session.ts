@@ -26,7 +26,7 @@ import { RETRY_REPORTS } from '../dialects/retries.ts';
 import { createTranslator, translateCall } from '../dialects/translator.ts';
 import { isGranted } from '../requests/permission.ts';
 import type { Connections } from './connections.ts';
-import { engineSessionMeta, usesKestrix } from './kestrix.ts';
+import { engineSessionMeta, isEngineWorking, usesKestrix } from './kestrix.ts';
 import { createLiveFiles } from './live-files.ts';
 import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
@@ -212,7 +212,9 @@ export async function startAgentSession(
   }
 
   /** Also after its turn, as with a server that it has started in the background. */
-  const isWorking = async () => terminals.areRunning() || connection.isWorking();
+  const isWorking = async () =>
+    terminals.areRunning() ||
+    (usesKestrix(launchable) ? isEngineWorking(connection, sessionId) : connection.isWorking());
 
   const running = starting.move();
   const closing = new AbortController();
