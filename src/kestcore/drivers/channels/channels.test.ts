@@ -246,6 +246,23 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   await bot.waitForText(/^[^{]*mode=plan/);
 });
 
+test('a bot goes on with its files when its chat is archived, also once the archive is emptied', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'write prices.csv 3' });
+  await bot.readMessage(/Write prices.csv/);
+  bot.write({ text: 'yes' });
+  await bot.waitForText(/I wrote prices.csv/);
+  const [former] = await bot.listConversations();
+  await bot.getBackend().call('POST', `/api/sidebar/conversation/${former?.id}/archive`);
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/^hello$/);
+  await bot.getBackend().call('DELETE', `/api/sidebar/archived/conversation/${former?.id}`);
+  const [next] = await bot.listConversations();
+  assert.notEqual(next?.id, former?.id);
+  assert.equal(next?.extra.workspace, former?.extra.workspace);
+  assert.equal(bot.findFiles('prices.csv').length, 1);
+});
+
 test('a crowd of strangers gets a limited number of codes, and a used code is refused', async () => {
   await using bot = await startPairedBot();
   for (let user = 100; user < 130; user += 1) bot.write({ user, text: 'say let me in' });

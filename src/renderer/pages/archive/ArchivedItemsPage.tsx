@@ -1,6 +1,7 @@
 import { Archive, Folder, Trash2, Users } from 'lucide-react';
 import { useDeferredValue, useState, useTransition } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { CronJob } from '../../../common/records/cron.ts';
 import { Button, Checkbox, dialog } from '../../base/kit/index.ts';
 import { formatDateTime } from '../../base/language/format.ts';
 import { useArmed } from '../../base/react/armed.ts';
@@ -11,6 +12,7 @@ import { ConversationAvatar } from '../../features/history/ConversationAvatar.ts
 import { SettingsPageHeader } from '../../features/settings-frame/SettingsPageHeader.tsx';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
 import { warnOfFiles } from '../../state/conversations/deletion.ts';
+import { useAllCronJobs } from '../../state/schedules/job-lists.ts';
 import styles from './ArchivedItemsPage.module.css';
 import type { ArchivedBlock, ArchivedRow } from './blocks.ts';
 import { useArchive } from './use-archive.ts';
@@ -22,6 +24,8 @@ type CheckboxState = { checked: boolean; indeterminate: boolean; onChange(): voi
 
 interface Handlers {
   archive: ReturnType<typeof useArchive>;
+  /** Adds to the question what else goes with these rows. */
+  tellLosses(question: string, rows: readonly ArchivedRow[]): string;
   /** Only while selecting: the checkbox that stands for these rows. */
   checkboxOf?(rows: readonly ArchivedRow[]): CheckboxState;
 }
@@ -29,6 +33,7 @@ interface Handlers {
 export function ArchivedItemsPage() {
   const { t } = useTranslation();
   const archive = useArchive();
+  const { jobs } = useAllCronJobs();
   const { blocks } = archive;
   const shownBlocks = useDeferredValue(blocks.length > 0, false) ? blocks : blocks.slice(0, FIRST_SCREEN_BLOCKS);
   const allRows = blocks.flatMap(({ rows }) => rows);
@@ -46,12 +51,20 @@ export function ArchivedItemsPage() {
     };
   }
 
+  function tellLosses(question: string, rows: readonly ArchivedRow[]): string {
+    const emptied = rows.filter(mayKeepFiles);
+    const ids = new Set(emptied.map(({ item_id }) => item_id));
+    const goesOn = ({ target, metadata }: CronJob) =>
+      target.execution_mode === 'existing' && ids.has(metadata.conversation_id ?? '');
+    return warnOfFiles(question, emptied.length > 0, jobs.filter(goesOn));
+  }
+
   function askToDeleteSelected(keys: ReadonlySet<string>): void {
     dialog.confirm({
       title: t('settings.archived.deleteSelectedConfirmTitle'),
-      content: warnOfFiles(
+      content: tellLosses(
         t('settings.archived.deleteSelectedConfirmContent', { count: keys.size }),
-        allRows.some((row) => keys.has(row.key) && mayKeepFiles(row)),
+        allRows.filter(({ key }) => keys.has(key)),
       ),
       okText: t('settings.archived.deleteSelected'),
       cancelText: t('common.cancel'),
@@ -84,7 +97,7 @@ export function ArchivedItemsPage() {
         ))}
       {archive.isLoaded && allRows.length === 0 && <EmptyState icon={Archive} text={t('settings.archived.empty')} />}
       {shownBlocks.map((block, place) => (
-        <Block key={block.key} {...{ block, place }} archive={archive} checkboxOf={selected && checkboxOf} />
+        <Block key={block.key} {...{ block, place, archive, tellLosses }} checkboxOf={selected && checkboxOf} />
       ))}
     </SettingsPageWrapper>
   );
@@ -123,7 +136,7 @@ function Block({ block, place, ...handlers }: Handlers & { block: ArchivedBlock;
   );
 }
 
-function Row({ row, place, archive, checkboxOf }: Handlers & { row: ArchivedRow; place: string }) {
+function Row({ row, place, archive, tellLosses, checkboxOf }: Handlers & { row: ArchivedRow; place: string }) {
   const { t, i18n } = useTranslation();
   const arm = useArmed(place);
   const [isRestoring, startRestoring] = useTransition();
@@ -132,7 +145,7 @@ function Row({ row, place, archive, checkboxOf }: Handlers & { row: ArchivedRow;
   function askToDelete(): void {
     dialog.confirm({
       title: t('settings.archived.deleteConfirmTitle'),
-      content: warnOfFiles(t('settings.archived.deleteConfirmContent', { name }), mayKeepFiles(row)),
+      content: tellLosses(t('settings.archived.deleteConfirmContent', { name }), [row]),
       okText: t('settings.archived.delete'),
       cancelText: t('common.cancel'),
       okButtonProps: { danger: true },

@@ -37,7 +37,9 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
       model,
       extra: { source: user.platform_type, channel_chat_id: chatId },
     };
-    ({ id } = await conversations.create(request, { isUsersChoice: false }));
+    // Its user knows nothing of archives and assistants, and goes on with the files.
+    const besideId = session?.conversation_id;
+    ({ id } = await conversations.create(request, { isUsersChoice: false, besideId }));
     store.saveSession({
       id: randomUUID(),
       user_id: user.id,
