@@ -176,6 +176,23 @@ test('a clock that is put back neither silences a task nor repeats its last run'
   assert.equal(earlier.get(id).state.next_run_at_ms, NOON + 110_000 - 365 * DAY_MS);
 });
 
+test("a time that was missed by a clock an hour ahead comes again, and one that has had its run doesn't", async (t) => {
+  const yesterday = await startOnTestClock(t, NOON - DAY_MS);
+  const { id } = await yesterday.create(draftOf({ schedule: cron('30 12 * * *') }));
+  yesterday.stop();
+  const schedules = await startOnTestClock(t, NOON + 45 * MINUTE_MS);
+  const hourly = await schedules.create(draftOf({ schedule: cron('50 * * * *') }));
+  schedules.planAlarm();
+  await schedules.pass(10 * MINUTE_MS);
+  await waitForEnds(hourly.id);
+  assert.equal(schedules.get(id).state.last_status, 'missed');
+
+  schedules.setClock(NOON - 5 * MINUTE_MS);
+  await schedules.pass(MINUTE_MS);
+  assert.equal(schedules.get(id).state.next_run_at_ms, NOON + 30 * MINUTE_MS - 10_000);
+  assert.equal(schedules.get(hourly.id).state.next_run_at_ms, NOON + 110 * MINUTE_MS - 10_000);
+});
+
 test('a task at 02:30 in Berlin runs once on each day of both changes of summer time', () => {
   const day = new Intl.DateTimeFormat('en', { timeZone: 'Europe/Berlin', day: 'numeric' });
   const schedule = cron('30 2 * * *', 'Europe/Berlin');

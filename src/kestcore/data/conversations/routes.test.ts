@@ -140,6 +140,17 @@ test('the list pages newest first without gaps, also when conversations arrive m
   assert.deepEqual(paged, all);
 });
 
+test('what was used last stands on top, also after the clock went back', async () => {
+  using folder = createTemporaryFolder();
+  const hourAhead = '--import "data:text/javascript,const%20{now}=Date;Date.now=()=>now()+36e5"';
+  for (const env of [{ NODE_OPTIONS: hourAhead }, {}]) {
+    const own = await startTestBackend({ dataDir: folder.path, env });
+    const { id } = await createConversation(own);
+    assert.equal((await listConversations(own)).items[0]?.id, id);
+    await own.stop();
+  }
+});
+
 test("a session server's token is neither answered nor stored in the clear", async () => {
   const transport = { type: 'http', url: 'https://tools.example/mcp', headers: { authorization: 'token-7f3a9' } };
   const created = await create({ extra: { selected_session_mcp_servers: [{ id: 'x', name: 'Tools', transport }] } });

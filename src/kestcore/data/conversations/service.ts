@@ -104,8 +104,11 @@ export function createConversationService(parts: ConversationParts): Conversatio
     announce(stored.record.id, 'updated', stored);
   }
 
+  /** What was used last stands on top, also after the clock went back. */
+  const timeOfNext = () => Math.max(Date.now(), store.findNewestTime() + 1);
+
   function insert(id: string, fields: Setup['fields'], launch: Launch, workspace: Workspace): void {
-    const now = Date.now();
+    const created_at = Date.now();
     const extra = {
       ...fields.extra,
       workspace: workspace.path,
@@ -113,7 +116,15 @@ export function createConversationService(parts: ConversationParts): Conversatio
       custom_workspace: !workspace.isTemporary,
     };
     const name = cutName(fields.name);
-    const record = { ...fields, id, name, project_id: workspace.projectId, created_at: now, modified_at: now, extra };
+    const record = {
+      ...fields,
+      id,
+      name,
+      project_id: workspace.projectId,
+      created_at,
+      modified_at: timeOfNext(),
+      extra,
+    };
     store.save({ record: withExtra(record, extra), isNameProtected: false });
     store.saveLaunch(id, launch);
   }
@@ -282,7 +293,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
 
     touch(id) {
       const stored = requireStored(id);
-      saveAndAnnounce({ ...stored, record: { ...stored.record, modified_at: Date.now() } });
+      saveAndAnnounce({ ...stored, record: { ...stored.record, modified_at: timeOfNext() } });
     },
 
     async setArchived(id, isArchived) {

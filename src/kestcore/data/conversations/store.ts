@@ -87,6 +87,12 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       return next && last;
     },
 
+    /** 0 when there is none. */
+    findNewestTime: () =>
+      sql<{ time: number }>(
+        'SELECT ifnull(max(modified_at), 0) AS time FROM conversations WHERE archived_at IS NULL',
+      ).get()?.time ?? 0,
+
     isFileNamed: (name: string) => sql(`${NAMING.join(' UNION ALL ')} LIMIT 1`).get({ name }) !== undefined,
 
     listOfProject: (projectId: string): ApiConversation[] =>

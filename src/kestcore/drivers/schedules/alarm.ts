@@ -1,8 +1,6 @@
 // Timers stand still in sleep and know nothing of a clock that is set, so the clock is read again this often.
 const LONGEST_WAIT_MS = 30_000;
 const RETRY_MS = 5_000;
-/** A clock that goes back by less is waited for, so that the times which come again do not run twice. */
-const CORRECTION_MS = 3 * 3_600_000;
 /** A run that would begin later than this was slept through, or jumped over by the clock. */
 export const TOLERATED_DELAY_MS = 60_000;
 
@@ -44,7 +42,7 @@ export function createAlarm(clock: Clock, { findNextTime, onDue, onClockSetBack 
 
   async function ring(): Promise<void> {
     try {
-      if (latestMs - clock.now() > CORRECTION_MS) {
+      if (latestMs - clock.now() > TOLERATED_DELAY_MS) {
         await onClockSetBack();
         latestMs = clock.now();
       }

@@ -11,6 +11,8 @@ import { createRuns } from './runs.ts';
 import type { JobChanges, JobDraft } from './schemas.ts';
 
 const DEFAULT_MAX_RETRIES = 3;
+/** After a clock that went back by less, the times which come again do not run twice. */
+const WAITED_FOR_MS = 3 * 3_600_000;
 /** Whoever asks again later wants another run. */
 const NAMED_RUN_MS = 5 * 60_000;
 const MISSED = 'The run was missed, because the application was closed or the computer was asleep.';
@@ -155,7 +157,8 @@ export function createScheduleService(context: ScheduleContext) {
   function planAnew(): void {
     for (const job of store.list()) {
       const { next_run_at_ms: planned, last_run_at_ms: lastRunMs = 0 } = job.state;
-      let next = findNextRun(job.schedule, clock.now());
+      const isRepeated = lastRunMs - clock.now() < WAITED_FOR_MS;
+      let next = findNextRun(job.schedule, isRepeated ? Math.max(clock.now(), lastRunMs) : clock.now());
       if (next && lastRunMs >= next && lastRunMs - next < TOLERATED_DELAY_MS) next = findNextRun(job.schedule, next);
       if (planned && next && next < planned) commitJob(context, job, { next_run_at_ms: next });
     }
