@@ -2,8 +2,7 @@
  * A program for agents that take MCP servers only on standard input and output: it passes each line on to a tool
  * server of the backend. Those keep no session, and answer with a stream of events that hold a message each.
  */
-import { createInterface } from 'node:readline';
-import { Readable } from 'node:stream';
+import { readLines } from '../../../common/read-lines.ts';
 import { isRecord, parseJson } from '../../../common/values.ts';
 
 const INTERNAL_ERROR = -32603;
@@ -23,7 +22,7 @@ async function pass(line: string): Promise<void> {
     const response = await fetch(TOOL_SERVER_URL, { method: 'POST', headers, body: line });
     if (!response.ok) throw new Error(`The tool server answered with the status ${response.status}`);
     if (!response.body) return;
-    for await (const each of createInterface({ input: Readable.fromWeb(response.body) })) {
+    for await (const each of readLines(response.body.pipeThrough(new TextDecoderStream()))) {
       if (each.startsWith(EVENT_DATA)) say(each.slice(EVENT_DATA.length));
     }
   } catch (error) {
@@ -33,4 +32,4 @@ async function pass(line: string): Promise<void> {
   }
 }
 
-createInterface({ input: process.stdin }).on('line', pass);
+for await (const line of readLines(process.stdin.setEncoding('utf8'))) void pass(line);

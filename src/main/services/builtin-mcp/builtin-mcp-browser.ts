@@ -4,9 +4,9 @@
  */
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { BRIDGE_VARIABLES, BUILTIN_BROWSER_MCP_NAME } from '../../../common/browser-control.ts';
+import { readLines } from '../../../common/read-lines.ts';
 import { fieldsOf, isRecord, parseJson } from '../../../common/values.ts';
 import { type KnownAnswers, type Message, readKnownAnswers } from './known-answers.ts';
 
@@ -103,7 +103,7 @@ async function serveNotice(): Promise<void> {
 }
 
 async function* readMessages(stream: Readable): AsyncGenerator<Message> {
-  for await (const line of createInterface({ input: stream })) {
+  for await (const line of readLines(stream.setEncoding('utf8'))) {
     const message = parseJson(line);
     if (isRecord(message)) yield message;
   }
