@@ -1,6 +1,7 @@
 import type { TFunction } from 'i18next';
 import { showDirectionSigns } from './direction-signs.ts';
 import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
+import { getLocalTimeZone } from './time-zone.ts';
 import { isRecord, textOf, withoutAbsent } from './values.ts';
 
 /** Requests with such an id are answered one by one: they offer no lasting choice. */
@@ -140,7 +141,7 @@ export function tellScope(content: PermissionContent, words: ScopeWords): string
 export function toToolPermissionAnswer(content: PermissionContent, value: string) {
   // A task's time was read in this zone.
   const isTask = isRecord(content.raw_input?.schedule);
-  const time_zone = isTask ? Intl.DateTimeFormat().resolvedOptions().timeZone : undefined;
+  const time_zone = isTask ? getLocalTimeZone() : undefined;
   const data: ConfirmationAnswer = isMediaQuote(content) ? value : withoutAbsent({ value, time_zone });
   return { data, always_allow: value === 'proceed_always' };
 }

@@ -31,6 +31,8 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   try {
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     honourProxyVariables(process);
+    // The browser can name no zone for these, and would show all times as those of Greenwich.
+    if (/^$|^:?\//.test(process.env.TZ ?? 'unset')) delete process.env.TZ;
     trustSystemCertificates();
     keepCodeCachePrivate();
     registerPlatformServices(DesktopPlatformServices());

@@ -17,7 +17,12 @@ import { buildStartScript, type PageFacts } from './start-script.ts';
 export function attachHostInterface(window: AppWindow, backend: BackendState, getFacts: () => PageFacts) {
   const renewStartScript = () =>
     window.setStartScript(
-      buildStartScript({ ...getFacts(), reportsErrors: hasCollector(), appVersion: installation.version }),
+      buildStartScript({
+        ...getFacts(),
+        reportsErrors: hasCollector(),
+        appVersion: installation.version,
+        timeLocale: process.env.LC_ALL || process.env.LC_TIME,
+      }),
     );
   const pushStartupState = () => window.send(BACKEND_STARTUP_STATE_CHANNEL, backend.getFailure());
 

@@ -24,6 +24,7 @@ export interface PageFacts {
   language: string;
   reportsErrors?: boolean;
   appVersion?: string;
+  timeLocale?: string | undefined;
   failure: BackendStartupFailureInfo | null;
 }
 
@@ -62,6 +63,7 @@ function installHostInterface(page: EventTarget, host: StartScriptHost, channels
     hostAPI: {
       hasNativeFrame: true,
       appVersion: facts.appVersion,
+      timeLocale: facts.timeLocale,
       emit: (name: string, data: unknown) => host.invoke(channels.bridge, JSON.stringify({ name, data })),
       on: (callback: (message: { value: unknown }) => void) => host.on(channels.bridge, (value) => callback({ value })),
       getPathForFile: (file: unknown) => host.getPathForFile(file),

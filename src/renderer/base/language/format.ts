@@ -1,8 +1,12 @@
+import { getHostApi } from '../../../common/host-interface.ts';
 import { DEFAULT_LANGUAGE, normalizeLanguageCode, type SupportedLanguage } from '../../../common/language.ts';
+import { getLocalTimeZone } from '../../../common/time-zone.ts';
 
 const BYTE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 const DATE: Intl.DateTimeFormatOptions = { year: 'numeric', month: 'numeric', day: 'numeric' };
 const TIME: Intl.DateTimeFormatOptions = { hour: 'numeric', minute: 'numeric', second: 'numeric' };
+const ZONE_LOOK_INTERVAL_MS = 1_000;
+const zone = { name: getLocalTimeZone(), lookMs: Date.now() };
 
 // Making a formatter costs far more than using one.
 const getNumberFormat = cacheFormatters<Intl.NumberFormatOptions, Intl.NumberFormat>(Intl.NumberFormat);
@@ -12,8 +16,24 @@ export function resolveFormatLocale(locale?: string): SupportedLanguage {
   return locale?.trim() ? normalizeLanguageCode(locale) : DEFAULT_LANGUAGE;
 }
 
+/** English is written everywhere, but "1/2" is the second of January only in America. */
+function resolveDateLocale(locale?: string): string {
+  const language = resolveFormatLocale(locale);
+  const [, region] = /[_-]([A-Z]{2})\b/.exec(`${getHostApi()?.timeLocale} ${navigator.language}`) ?? [];
+  return language === 'en-US' && region ? `en-${region}` : language;
+}
+
+/** A laptop travels. To ask for its zone takes as long as to make a formatter, which would keep the former one. */
+export function followTimeZone(): string {
+  if (Math.abs(Date.now() - zone.lookMs) >= ZONE_LOOK_INTERVAL_MS) {
+    zone.name = getLocalTimeZone();
+    zone.lookMs = Date.now();
+  }
+  return zone.name;
+}
+
 export function formatNumber(value: number, locale?: string, options: Intl.NumberFormatOptions = {}): string {
-  return getNumberFormat(locale, options).format(value);
+  return getNumberFormat(resolveFormatLocale(locale), options).format(value);
 }
 
 /** Agents name currencies of their own; such an amount is a number followed by the code. */
@@ -34,7 +54,7 @@ export function formatCurrency(
 }
 
 export function formatDateTime(time: number | Date, locale?: string, options = { ...DATE, ...TIME }): string {
-  return getDateTimeFormat(locale, options).format(time);
+  return getDateTimeFormat(resolveDateLocale(locale), { timeZone: followTimeZone(), ...options }).format(time);
 }
 
 export function formatDate(time: number | Date, locale?: string, options = DATE): string {
@@ -61,10 +81,9 @@ export function formatBytesPerSecond(bytes: number, locale?: string): string {
 
 function cacheFormatters<Options, Formatter>(Create: new (locale: string, options: Options) => Formatter) {
   const cache = new Map<string, Formatter>();
-  return (locale: string | undefined, options: Options): Formatter => {
-    const resolved = resolveFormatLocale(locale);
-    const key = `${resolved}|${JSON.stringify(options)}`;
-    const formatter = cache.get(key) ?? new Create(resolved, options);
+  return (locale: string, options: Options): Formatter => {
+    const key = `${locale}|${JSON.stringify(options)}`;
+    const formatter = cache.get(key) ?? new Create(locale, options);
     cache.set(key, formatter);
     return formatter;
   };

@@ -1,17 +1,21 @@
 import { createStore, type ReadableStore, useStore } from '../react/store.ts';
+import { followTimeZone } from './format.ts';
 
 const CHECK_INTERVAL_MS = 60_000;
 
 const day = createStore(new Date());
+let timeZone = followTimeZone();
 let timer: ReturnType<typeof setInterval> | undefined;
 let listenerCount = 0;
 
 function check(): void {
   const now = new Date();
-  if (now.toDateString() !== day.get().toDateString()) day.set(now);
+  const formerZone = timeZone;
+  timeZone = followTimeZone();
+  if (now.toDateString() !== day.get().toDateString() || timeZone !== formerZone) day.set(now);
 }
 
-/** A moment of the present day, and another one when the next has begun. */
+/** A moment of the present day, and another one when the next has begun, or in another time zone. */
 export const today: ReadableStore<Date> = {
   get: day.get,
   subscribe(listener) {

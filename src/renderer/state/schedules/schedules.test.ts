@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { answerRequests, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { getLocalTimeZone } from '../../../common/time-zone.ts';
 import { i18n } from '../../base/language/i18n.ts';
-import { getLocalTimeZone, repairCronTimeZonesOnBoot } from './time-zone.ts';
+import { buildCronSchedule, repairCronTimeZonesOnBoot } from './time-zone.ts';
 import { describeCronExpression, describeCronSchedule } from './wording.ts';
 
 silenceConsole();
@@ -34,6 +35,13 @@ test("a time of day in another zone is not read as one of the reader's own", () 
   assert.equal(describe('0 9 * * *', 'Pacific/Niue'), 'Every day at 09:00 (Pacific/Niue)');
   assert.equal(describe('0 9 * * *', getLocalTimeZone()), 'Every day at 09:00');
   assert.equal(describe('0 * * * *', 'Pacific/Niue'), 'Every hour');
+});
+
+test('where the system names no time zone, a task is planned in UTC', (t) => {
+  t.after(() => delete process.env.TZ);
+  process.env.TZ = '';
+  assert.equal(Intl.DateTimeFormat().resolvedOptions().timeZone, 'Etc/Unknown');
+  assert.partialDeepStrictEqual(buildCronSchedule('0 9 * * *', ''), { tz: 'UTC' });
 });
 
 test('only a task without a time zone is repaired, once, and only in its schedule', async (t) => {

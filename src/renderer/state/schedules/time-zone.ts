@@ -1,12 +1,9 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import { getLocalTimeZone } from '../../../common/time-zone.ts';
 
 const repairs = new Map<string, Promise<CronJob>>();
 let bootRepair: Promise<CronJob[]> | undefined;
-
-export function getLocalTimeZone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone?.trim() || 'UTC';
-}
 
 /** The zone in which a schedule names a time of day, when that is not the reader's own. */
 export function getForeignTimeZone(schedule: CronSchedule): string | undefined {

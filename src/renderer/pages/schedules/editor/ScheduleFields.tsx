@@ -1,11 +1,11 @@
 import type { TFunction } from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { getLocalTimeZone } from '../../../../common/time-zone.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Input, type SelectProps } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
-import { getLocalTimeZone } from '../../../state/schedules/time-zone.ts';
 import styles from './editor.module.css';
 import {
   type CustomScheduleForm,

@@ -3,8 +3,8 @@ import { test } from 'node:test';
 import { answerRequests, silenceConsole } from '../../../../../test/support/page-globals.ts';
 import { sampleAssistant } from '../../../../../test/support/sample-assistant.ts';
 import type { CronExecutionMode, CronJob } from '../../../../common/records/cron.ts';
+import { getLocalTimeZone } from '../../../../common/time-zone.ts';
 import { fieldsOf } from '../../../../common/values.ts';
-import { getLocalTimeZone } from '../../../state/schedules/time-zone.ts';
 import { readScheduleChoice } from './expressions.ts';
 import { judgeForm, openTaskForm, saveTask, type TaskForm } from './task-form.ts';
 
