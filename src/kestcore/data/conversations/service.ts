@@ -58,7 +58,7 @@ export interface ConversationParts extends SetupParts {
   projects: ProjectService;
   assistants: Pick<AssistantService, 'setUp' | 'remember'>;
   mcp: Pick<McpServers, 'forSession' | 'listInClear'>;
-  uploads: { removeUnused(attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> };
+  uploads: { removeUnused(id: string, attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> };
   skills: Pick<SkillService, 'forSession' | 'keepCopies' | 'inheritCopies' | 'dropCopies'>;
 }
 
@@ -159,7 +159,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     await Promise.all([
       projectId && projects.release(projectId),
       parts.skills.dropCopies(id),
-      parts.uploads.removeUnused(attached, isFileNamed),
+      parts.uploads.removeUnused(id, attached, isFileNamed),
     ]);
   }
 

@@ -57,10 +57,11 @@ test('uploads of one name at one moment keep their own content', async () => {
 
 test('uploads go to the workspace only when the user wants that', async () => {
   const { id, extra } = await createConversation(backend);
-  assert.equal(dirname(await upload('a.txt', '', id)), uploadsFolder);
+  assert.equal(dirname(await upload('a.txt', '', id)), join(uploadsFolder, id));
   await backend.call('PUT', '/api/settings/client', { 'upload.saveToWorkspace': true });
   assert.equal(dirname(await upload('a.txt', '', id)), join(String(extra.workspace), 'uploads'));
-  assert.equal(dirname(await upload('a.txt', '', 'gone')), uploadsFolder);
+  assert.equal(dirname(await upload('a.txt', '', '../gone')), uploadsFolder);
+  await backend.call('PUT', '/api/settings/client', { 'upload.saveToWorkspace': false });
 });
 
 test('what was attached to a chat goes with it, unless a fork, another chat, a task or a tool server has it, too', async () => {
@@ -68,10 +69,10 @@ test('what was attached to a chat goes with it, unless a fork, another chat, a t
   const [chat, other, third] = [await backend.openChat(), await backend.openChat(), await backend.openChat()];
   const [passport, shared, named, served, unsent] = [
     await upload('my  passport.png', ''),
-    await upload('shared.txt', ''),
+    await upload('shared.txt', '', chat.id),
     await upload('named.txt', ''),
     await upload('served.db', ''),
-    await upload('unsent.txt', ''),
+    await upload('unsent.txt', '', chat.id),
   ];
   const own = join(folder.path, 'own_kestui_1790000000000.txt');
   writeFileSync(own, '');
@@ -85,8 +86,8 @@ test('what was attached to a chat goes with it, unless a fork, another chat, a t
   await backend.call('POST', '/api/mcp/servers', { name: 'sales', transport });
 
   await chat.call('DELETE', '');
-  const kept = [shared, named, served, unsent, own];
-  assert.deepEqual([passport, ...kept].filter(existsSync), kept);
+  const kept = [shared, named, served, own];
+  assert.deepEqual([passport, unsent, ...kept].filter(existsSync), kept);
   // Each of them still finds the other's rows when it begins to go.
   await Promise.all([other, third].map((one) => one.call('DELETE', '')));
   assert.deepEqual([shared, named].map(existsSync), [false, true]);

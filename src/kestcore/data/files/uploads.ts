@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { constants, copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { constants, copyFile, link, mkdir, readdir, rm, rmdir } from 'node:fs/promises';
 import type { IncomingMessage } from 'node:http';
 import { basename, dirname, join } from 'node:path';
 import { MAX_UPLOAD_BYTES, withoutUploadSuffix } from '../../../common/records/file.ts';
@@ -11,6 +11,7 @@ import { receiveUploadForm } from './upload-form.ts';
 const UPLOADS_FOLDER = 'uploads';
 /** File systems allow 255 for the whole name. */
 const MAX_STEM_BYTES = 200;
+const FOLDER_NAME = /^[\w-]{1,128}$/;
 
 export interface UploadPlaces {
   workFolder: string;
@@ -25,6 +26,10 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
   const partsFolder = join(sharedFolder, '.incoming');
   let swept: Promise<void> | undefined;
 
+  /** No message names what is never sent, and it goes with its conversation all the same. */
+  const findFolder = (conversationId = '') =>
+    FOLDER_NAME.test(conversationId) ? join(sharedFolder, conversationId) : undefined;
+
   /** Answers the stored file's absolute path. An upload that fails or is cut off leaves nothing behind. */
   async function receive(request: IncomingMessage, signal: AbortSignal): Promise<string> {
     swept ??= sweep(partsFolder);
@@ -37,19 +42,33 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
       const workspace = conversationId && findWorkspace(conversationId);
       // A workspace that was moved away must not come back with nothing but this file.
       const isThere = workspace && existsSync(workspace);
-      return await store(part, isThere ? await resolveInside(workspace, UPLOADS_FOLDER) : sharedFolder, fileName);
+      const folder = isThere ? await resolveInside(workspace, UPLOADS_FOLDER) : findFolder(conversationId);
+      return await store(part, folder ?? sharedFolder, fileName);
     } finally {
       await rm(part, { force: true });
     }
   }
 
-  /** Of the files that somebody has attached, which may lie anywhere, only those go that were uploaded here. */
-  async function removeUnused(attached: readonly string[], isUsed: (name: string) => boolean): Promise<void> {
-    const own = attached.filter((path) => dirname(path) === sharedFolder && withoutUploadSuffix(path) !== path);
-    const unused = own.filter((path) => !isUsed(basename(path)));
+  /**
+   * For a conversation that was deleted. Of the files that somebody has attached, which may lie anywhere, only those go
+   * that were uploaded here.
+   */
+  async function removeUnused(
+    conversationId: string,
+    attached: readonly string[],
+    isUsed: (name: string) => boolean,
+  ): Promise<void> {
+    const folder = findFolder(conversationId);
+    const received = folder ? await readdir(folder).catch(() => []) : [];
+    const isOwn = (path: string) =>
+      [dirname(path), dirname(dirname(path))].includes(sharedFolder) && withoutUploadSuffix(path) !== path;
+    const paths = [...attached, ...received.map((name) => join(folder ?? '', name))];
+    const unused = paths.filter((path) => isOwn(path) && !isUsed(basename(path)));
     await Promise.all(unused.map((path) => rm(path, { force: true }))).catch((error: unknown) =>
       console.warn('[files] An upload could not be deleted:', error),
     );
+    // It stays when something is left in it.
+    if (folder) await rmdir(folder).catch(() => {});
   }
 
   return { receive, removeUnused };
