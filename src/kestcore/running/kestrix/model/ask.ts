@@ -72,7 +72,7 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
   let maxOutputTokens = access.protocol === 'anthropic' && !/claude/i.test(access.name) ? MAX_OUTPUT_TOKENS : undefined;
 
   return async (question) => {
-    const [episodeId, startMs] = [randomUUID(), Date.now()];
+    const [episodeId, startMs] = [randomUUID(), performance.now()];
     const broken: ModelMessage[] = [];
     /** For how long each key that was tried since the last pause is at its limit. */
     let limitsMs: number[] = [];
@@ -123,7 +123,7 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
           pauseMs = Math.max(retryAfterMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
           waitedMs += pauseMs;
           await pause(pauseMs, question.signal, async () =>
-            question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: Date.now() - startMs }),
+            question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: performance.now() - startMs }),
           );
         }
       }

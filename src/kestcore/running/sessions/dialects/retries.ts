@@ -38,9 +38,10 @@ export function createRetryReader(redact: (text: string) => string) {
     if (!attempt) return undefined;
     const { count, reason } = attempt;
     // Nothing says that a request got through; the count of the next one just begins anew.
-    if (!episode || count <= episode.attempts) episode = { id: randomUUID(), startMs: Date.now(), attempts: count };
+    if (!episode || count <= episode.attempts)
+      episode = { id: randomUUID(), startMs: performance.now(), attempts: count };
     episode.attempts = count;
-    const kestrix: Retry = { episodeId: episode.id, attempts: count, elapsedMs: Date.now() - episode.startMs };
+    const kestrix: Retry = { episodeId: episode.id, attempts: count, elapsedMs: performance.now() - episode.startMs };
     const title = redact(reason).slice(0, MAX_REASON_LENGTH);
     return { sessionUpdate: 'notice', severity: 'warning', title, _meta: { kestrix } };
   };
