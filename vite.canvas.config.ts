@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { installation } from './src/main/base/platform/installation.ts';
+import { OLDEST_BROWSERS } from './vite.config.ts';
 
 const root = import.meta.dirname;
 const outDir = installation.canvasFolder;
@@ -15,5 +16,11 @@ export default defineConfig({
     react(),
     { name: 'copy-fonts', writeBundle: () => cpSync(fonts, resolve(outDir, 'fonts'), { recursive: true }) },
   ],
-  build: { outDir, emptyOutDir: true, reportCompressedSize: false, chunkSizeWarningLimit: 2000 },
+  build: {
+    target: OLDEST_BROWSERS,
+    outDir,
+    emptyOutDir: true,
+    reportCompressedSize: false,
+    chunkSizeWarningLimit: 2000,
+  },
 });

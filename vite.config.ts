@@ -4,6 +4,12 @@ import { defineConfig } from 'vite';
 
 const root = import.meta.dirname;
 
+/**
+ * The oldest browsers that we serve, those of spring 2023; the README names them, too. The `lib` of the window's project
+ * has only what they have, and what src/renderer/base/platform/stand-ins.ts gives them.
+ */
+export const OLDEST_BROWSERS = ['chrome111', 'edge111', 'firefox115', 'safari16.4'];
+
 export default defineConfig({
   root: resolve(root, 'src/renderer'),
   publicDir: resolve(root, 'public'),
@@ -15,8 +21,9 @@ export default defineConfig({
     emptyOutDir: true,
     manifest: true,
     modulePreload: { polyfill: false },
+    target: OLDEST_BROWSERS,
     // For older ones `:dir(rtl)` would become a list of languages, and a Persian reply in an English window is neither.
-    cssTarget: ['chrome120', 'edge120', 'firefox115', 'safari16.4'],
+    cssTarget: OLDEST_BROWSERS.map((browser) => browser.replace(/(?<=chrome|edge)\d+/, '120')),
     rolldownOptions: {
       input: [
         ...['index.html', 'pages/pet/index.html'].map((page) => resolve(root, 'src/renderer', page)),

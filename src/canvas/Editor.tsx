@@ -4,6 +4,7 @@ import type { ExcalidrawImperativeAPI, ExcalidrawProps } from '@excalidraw/excal
 import { ArrowLeft } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { CanvasLook } from '../common/canvas-protocol.ts';
+import { parseUrl } from '../common/values.ts';
 import { createAutosave, type SaveState } from './autosave.ts';
 import { Failure } from './Failure.tsx';
 import { host } from './host.ts';
@@ -79,7 +80,7 @@ function Drawing({ canvas, look, onLeave }: EditorProps & { canvas: OpenCanvas }
 
   const openLink: ExcalidrawProps['onLinkOpen'] = ({ link }, event) => {
     event.preventDefault();
-    const address = URL.parse(link ?? '');
+    const address = parseUrl(link ?? '');
     // One to a shape names this page's server, whose port changes with each start.
     const shape = address?.hostname === location.hostname && address.searchParams.get('element');
     if (shape) drawing?.scrollToContent(shape, { animate: true });

@@ -14,6 +14,16 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** The address that a text is, or `undefined`. Browsers of before 2024 don't have `URL.parse`. */
+export function parseUrl(text: string): URL | undefined {
+  try {
+    return new URL(text);
+  } catch {
+    // As with text that is not JSON.
+    return undefined;
+  }
+}
+
 /** Whether a failure carries this `code`, as Node.js system errors ("ENOENT") and our own coded errors do. */
 export function hasErrorCode(error: unknown, ...codes: string[]): boolean {
   return isRecord(error) && typeof error.code === 'string' && codes.includes(error.code);

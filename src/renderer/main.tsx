@@ -1,3 +1,4 @@
+import './base/platform/stand-ins.ts';
 import './base/theme/base.css';
 import { createRoot } from 'react-dom/client';
 import { settleBrowserAddress } from './app/boot/browser-address.ts';

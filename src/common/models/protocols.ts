@@ -1,4 +1,5 @@
 import type { ModelProvider } from '../records/provider.ts';
+import { parseUrl } from '../values.ts';
 
 /** The three ways in which providers are spoken to. */
 export type ApiFamily = 'openai' | 'anthropic' | 'gemini';
@@ -23,7 +24,7 @@ export function familyOf(platformOrProtocol: string): ApiFamily {
 
 /** The entered address, else the platform's own; nothing when that is no web address. */
 export function addressOf({ platform, base_url }: ProviderAddress): URL | undefined {
-  const url = URL.parse(base_url.trim() || (PLATFORM_ADDRESSES.get(platform) ?? ''));
+  const url = parseUrl(base_url.trim() || (PLATFORM_ADDRESSES.get(platform) ?? ''));
   return url && /^https?:$/.test(url.protocol) ? url : undefined;
 }
 

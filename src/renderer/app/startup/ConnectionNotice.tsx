@@ -43,7 +43,7 @@ async function followLoss(signal: AbortSignal): Promise<void> {
   const say = (title: string) => notice.warning({ key: KEY, title, duration: 0 });
   let last: 'away' | 'there' | undefined;
   while (true) {
-    const user = await fetchCurrentUser(AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]));
+    const user = await fetchCurrentUser(AbortSignal.timeout(ANSWER_MS));
     const state = user === 'unreachable' ? 'away' : 'there';
     if (signal.aborted) return;
     if (state === 'there' && last === 'there') return say(i18n.t('common.newsBlocked'));

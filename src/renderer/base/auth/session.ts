@@ -67,7 +67,7 @@ export function onSignOut(listener: () => void, holdsUnsavedWords = () => false)
 }
 
 export function wouldSignOutLoseWords(): boolean {
-  return signOutListeners.values().some((holdsUnsavedWords) => holdsUnsavedWords());
+  return [...signOutListeners.values()].some((holdsUnsavedWords) => holdsUnsavedWords());
 }
 
 export function forgetSignedInUser(): void {

@@ -12,7 +12,7 @@ let question: DialogHandle | undefined;
 const losses = new Set<() => boolean>();
 let isExitGuarded = false;
 
-const wouldExitLose = () => losses.values().some((wouldLose) => wouldLose());
+const wouldExitLose = () => [...losses].some((wouldLose) => wouldLose());
 
 function guardExit(hasLoss: () => boolean): () => void {
   losses.add(hasLoss);

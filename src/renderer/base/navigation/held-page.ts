@@ -56,7 +56,12 @@ function returnToPage(): void {
   stepCheck = setTimeout(returnToPage, STEP_CHECK_MS);
 }
 
+interface NavigableWindow {
+  history: History;
+  navigation?: { currentEntry: { index: number } | null };
+}
+
 /** Older browsers have only the number that the router gives to its own entries. */
-function readPosition(): number {
-  return window.navigation?.currentEntry?.index ?? Number(history.state?.idx ?? 0);
+function readPosition({ history, navigation }: NavigableWindow = window): number {
+  return navigation?.currentEntry?.index ?? Number(history.state?.idx ?? 0);
 }

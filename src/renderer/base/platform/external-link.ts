@@ -1,11 +1,12 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { parseUrl } from '../../../common/values.ts';
 import { isDesktopApp } from './platform.ts';
 
 // Links come from agents' replies, and the system's opener would also start programs and open local files.
 const OPENABLE_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
 export function isOpenableUrl(address: string): boolean {
-  return URL.canParse(address) && OPENABLE_PROTOCOLS.includes(new URL(address).protocol);
+  return OPENABLE_PROTOCOLS.includes(parseUrl(address)?.protocol ?? '');
 }
 
 /** Opens a web or mail address outside this window, and refuses any other. */

@@ -38,7 +38,7 @@ function look(isFirst = false): void {
 
 function canClickAnything(): boolean {
   return [...document.querySelectorAll('button, a[href], input')].some((element) => {
-    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) return false;
+    if (!element.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true })) return false;
     const { x, y, width, height } = element.getBoundingClientRect();
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });

@@ -18,6 +18,6 @@ export function EllipsisText({ className, dir, ...spanProps }: ComponentProps<'s
 }
 
 function titleIfCut({ currentTarget: element }: PointerEvent<HTMLElement>): void {
-  if (element.scrollWidth > element.clientWidth) element.title = element.textContent;
+  if (element.scrollWidth > element.clientWidth) element.title = element.textContent ?? '';
   else element.removeAttribute('title');
 }

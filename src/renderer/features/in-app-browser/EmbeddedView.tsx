@@ -1,6 +1,7 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageDialog, PageReport, PageSource, ViewRequest } from '../../../common/embedded-view.ts';
+import { parseUrl } from '../../../common/values.ts';
 import { isKeyboardFree } from '../../base/keyboard/typed-ahead.ts';
 import { toast } from '../../base/kit/index.ts';
 import { FailedState, LoadingState } from '../../base/widgets/states.tsx';
@@ -102,7 +103,7 @@ export function EmbeddedView({
     else if (type === 'load-finished') void takeFreeKeyboard();
     else if (type === 'open-failed') setFailure(report);
     else if (type === 'navigated') {
-      host.current = URL.parse(report.url)?.host ?? '';
+      host.current = parseUrl(report.url)?.host ?? '';
       if (report.url === BLANK_PAGE_URL) endLeaving(true);
     } else if (type === 'dialog') {
       leaving.current?.onAsked();

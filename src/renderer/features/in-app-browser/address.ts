@@ -1,3 +1,4 @@
+import { parseUrl } from '../../../common/values.ts';
 import { NEW_TAB_TITLE } from '../../state/preview-tabs/browser-tabs.ts';
 
 const SEARCH_URL = 'https://www.bing.com/search?q=';
@@ -15,7 +16,7 @@ export function normalizeBrowserInput(input: string): string | undefined {
 }
 
 export function getBrowserTabTitle(address: string): string {
-  return (URL.canParse(address) && new URL(address).hostname) || NEW_TAB_TITLE;
+  return parseUrl(address)?.hostname || NEW_TAB_TITLE;
 }
 
 export function isHttpAddress(address: string): boolean {
@@ -29,5 +30,5 @@ export function withHttpScheme(text: string): string {
 
 /** The window fetches a tab's icon, so a page must not name an address at which the window is signed in. */
 export function isSafeFavicon(address: string, ownOrigin: string): boolean {
-  return address.startsWith('data:image/') || (isHttpAddress(address) && URL.parse(address)?.origin !== ownOrigin);
+  return address.startsWith('data:image/') || (isHttpAddress(address) && parseUrl(address)?.origin !== ownOrigin);
 }

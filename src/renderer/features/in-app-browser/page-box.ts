@@ -45,7 +45,7 @@ export function createPageBox(): PageBox {
 }
 
 /** Taken out and put in again, a frame would load its page anew. */
-function move(element: HTMLElement, parent: HTMLElement & Partial<Pick<Document, 'moveBefore'>>): void {
+function move(element: HTMLElement, parent: HTMLElement & { moveBefore?(node: Node, child: Node | null): void }): void {
   if (element.isConnected && parent.isConnected && parent.moveBefore) parent.moveBefore(element, null);
   else parent.append(element);
 }

@@ -1,3 +1,4 @@
+import { parseUrl } from '../../../common/values.ts';
 import { decodeAddress } from '../../state/files/document-addresses.ts';
 
 export interface FileLocation {
@@ -49,10 +50,8 @@ export function formatLocationBadge({ line, column, endLine }: FileLocation): st
 }
 
 function parseFileUrl(text: string): FileAddress {
-  if (/^file:/i.test(text) && URL.canParse(text)) {
-    const { pathname, hash } = new URL(text);
-    return toFileAddress(pathname, hash);
-  }
+  const url = /^file:/i.test(text) && parseUrl(text);
+  if (url) return toFileAddress(url.pathname, url.hash);
   // A "#" with a slash after it belongs to the path: a folder may be called "C#".
   const whole = text.replace(/^file::?\/\/?/i, '');
   const [, path = '', hash] = /^(.*?)(#[^/\\]*)?$/s.exec(whole) ?? [];

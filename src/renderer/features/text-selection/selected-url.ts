@@ -1,3 +1,5 @@
+import { parseUrl } from '../../../common/values.ts';
+
 /** The web address that a selection is, or that of the one link in which it lies. */
 export function resolveSelectedUrl(text: string, anchor: Node | null, focus: Node | null): string | undefined {
   const link = findLink(anchor);
@@ -5,7 +7,7 @@ export function resolveSelectedUrl(text: string, anchor: Node | null, focus: Nod
 }
 
 function parseHttpUrl(text: string): string | undefined {
-  const url = /\s/.test(text.trim()) ? null : URL.parse(text.trim());
+  const url = /\s/.test(text.trim()) ? undefined : parseUrl(text.trim());
   return url?.protocol === 'http:' || url?.protocol === 'https:' ? url.href : undefined;
 }
 

@@ -38,16 +38,19 @@ export function ArchivedItemsPage() {
   const shownBlocks = useDeferredValue(blocks.length > 0, false) ? blocks : blocks.slice(0, FIRST_SCREEN_BLOCKS);
   const allRows = blocks.flatMap(({ rows }) => rows);
   const [ticked, setTicked] = useState<ReadonlySet<string>>();
-  const selected = ticked?.intersection(new Set(allRows.map(({ key }) => key)));
+  const selected = ticked && new Set(allRows.map(({ key }) => key).filter((key) => ticked.has(key)));
 
   function checkboxOf(rows: readonly ArchivedRow[]): CheckboxState {
-    const keys = new Set(rows.map(({ key }) => key));
-    const count = selected?.intersection(keys).size ?? 0;
-    const checked = count === keys.size;
+    const count = rows.filter(({ key }) => selected?.has(key)).length;
+    const checked = count === rows.length;
     return {
       checked,
       indeterminate: count > 0 && !checked,
-      onChange: () => setTicked(checked ? selected?.difference(keys) : selected?.union(keys)),
+      onChange() {
+        const next = new Set(selected);
+        for (const { key } of rows) checked ? next.delete(key) : next.add(key);
+        setTicked(next);
+      },
     };
   }
 

@@ -1,5 +1,5 @@
 import { isFormRequest } from '../../../../common/permission-request.ts';
-import { isRecord } from '../../../../common/values.ts';
+import { isRecord, parseUrl } from '../../../../common/values.ts';
 import { asText, oneOf } from '../../../base/values/fields.ts';
 
 const FIELD_TYPES = ['string', 'number', 'integer', 'boolean'] as const;
@@ -10,7 +10,7 @@ const UNCHECKABLE_RULES = ['pattern', 'oneOf', 'anyOf', 'allOf'];
 const isDate = (text: string) => !Number.isNaN(Date.parse(text));
 const FORMAT_CHECKS: Record<(typeof FORMATS)[number], (text: string) => boolean> = {
   email: (text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text),
-  uri: (text) => URL.canParse(text),
+  uri: (text) => parseUrl(text) !== undefined,
   date: (text) => /^\d{4}-\d{2}-\d{2}$/.test(text) && isDate(text),
   'date-time': isDate,
 };

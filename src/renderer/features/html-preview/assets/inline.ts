@@ -20,7 +20,7 @@ interface Found {
 
 export function hasRelativeAssets(html: string): boolean {
   return [IMAGE, LINK, SCRIPT].some((pattern) =>
-    html.matchAll(pattern).some(({ groups }) => !ABSOLUTE_ADDRESS.test(groups?.address ?? '')),
+    [...html.matchAll(pattern)].some(({ groups }) => !ABSOLUTE_ADDRESS.test(groups?.address ?? '')),
   );
 }
 

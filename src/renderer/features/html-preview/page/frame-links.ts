@@ -8,7 +8,13 @@ const OWN_BASE = /<base\s/i;
  * base "#part" stays in the document, and a link to a neighbouring file, which has no address then, is reported.
  */
 const LINK_RULES = `<base href="about:srcdoc"><script>{
-const leadsNowhere = (address) => !URL.canParse(address, document.baseURI);
+const leadsNowhere = (address) => {
+  try {
+    return !new URL(address, document.baseURI);
+  } catch {
+    return true;
+  }
+};
 addEventListener('click', (event) => {
   const address = event.target.closest?.('a[href]')?.getAttribute('href');
   if (address === undefined || event.defaultPrevented || !leadsNowhere(address)) return;

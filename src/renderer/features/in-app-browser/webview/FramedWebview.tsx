@@ -1,6 +1,7 @@
 import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { parseUrl } from '../../../../common/values.ts';
 import { getBrowserTabTitle, isHttpAddress } from '../address.ts';
 import { NavigationBar } from './NavigationBar.tsx';
 import type { BrowserWebviewProps } from './props.ts';
@@ -16,7 +17,7 @@ export function FramedWebview(props: BrowserWebviewProps) {
   const reload = () => setLoads(({ asked, done }) => ({ asked: asked + 1, done }));
   const { address, moveTo } = useAddress(props, reload);
   const isWeb = isHttpAddress(address);
-  const isForeign = isWeb && URL.parse(address)?.origin !== location.origin;
+  const isForeign = isWeb && parseUrl(address)?.origin !== location.origin;
 
   function finishLoading(): void {
     setLoads(({ asked }) => ({ asked, done: asked }));

@@ -8,7 +8,7 @@ export function keepToItself(svg: string): string {
   const inert = document.createElement('template');
   inert.innerHTML = svg;
   for (const element of inert.content.querySelectorAll('*')) {
-    if (element.localName === 'style' && LOADING_CSS.test(element.textContent)) element.remove();
+    if (element.localName === 'style' && LOADING_CSS.test(element.textContent ?? '')) element.remove();
     for (const { name, value } of [...element.attributes]) {
       const isAddress = /^(.*:)?href$|^src/.test(name);
       // A link loads nothing by itself.

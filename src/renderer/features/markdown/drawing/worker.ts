@@ -1,3 +1,4 @@
+import '../../../base/platform/stand-ins.ts';
 import type { News, Order } from './order.ts';
 
 type Draw = () => string | undefined | Promise<string>;

@@ -72,7 +72,7 @@ function findCuts(lines: string, allowHtml: boolean): Cuts {
 
 function findCutsByParsing(lines: string, allowHtml: boolean): Cuts {
   const tree = parseMarkdown(lines);
-  if (walk(tree).some(({ type }) => type === 'definition' || type === 'footnoteDefinition')) return 'whole';
+  if ([...walk(tree)].some(({ type }) => type === 'definition' || type === 'footnoteDefinition')) return 'whole';
 
   const cuts: number[] = [];
   const openTags: string[] = [];

@@ -81,9 +81,8 @@ function uncachedParserPlugin(this: Processor): void {
 function markRightToLeft({ children }: Root): void {
   for (const paragraph of children) {
     if (paragraph.type !== 'paragraph') continue;
-    const words = walk(paragraph).map((node) => (node.type === 'text' ? node.value : ''));
-    if (findDirection([...words].join(' ')) === 'rtl')
-      paragraph.data = { ...paragraph.data, hProperties: { dir: 'rtl' } };
+    const words = [...walk(paragraph)].map((node) => (node.type === 'text' ? node.value : ''));
+    if (findDirection(words.join(' ')) === 'rtl') paragraph.data = { ...paragraph.data, hProperties: { dir: 'rtl' } };
   }
 }
 

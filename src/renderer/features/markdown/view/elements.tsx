@@ -85,7 +85,7 @@ function scrollToTarget(event: MouseEvent<HTMLAnchorElement>): void {
   }
   const text = root instanceof ShadowRoot ? root : link.closest('.kestui-markdown');
   const headings = Array.from(text?.querySelectorAll('h1, h2, h3, h4, h5, h6') ?? []);
-  const titles = headings.map(({ textContent }) => textContent);
+  const titles = headings.map(({ textContent }) => textContent ?? '');
   headings[findHeading(titles, name)]?.scrollIntoView();
 }
 

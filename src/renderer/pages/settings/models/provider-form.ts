@@ -1,4 +1,5 @@
 import type { ModelProvider, ModelProviderDraft } from '../../../../common/records/provider.ts';
+import { parseUrl } from '../../../../common/values.ts';
 import { i18n } from '../../../base/language/i18n.ts';
 import { keepModels } from './model-changes.ts';
 
@@ -70,7 +71,7 @@ export function findAccessErrors(form: ProviderForm): ProviderFormErrors {
   const errors: ProviderFormErrors = {};
   const address = form.base_url.trim() || getPlatformAddress(form.platform);
   if (!address) errors.base_url = 'settings.pleaseEnterBaseUrl';
-  else if (!/^https?:$/.test(URL.parse(address)?.protocol ?? ''))
+  else if (!/^https?:$/.test(parseUrl(address)?.protocol ?? ''))
     errors.base_url = 'settings.speechToTextBaseUrlInvalid';
   if (!isKeyOptional(form.platform) && splitKeys(form.api_key).length === 0) {
     errors.api_key = 'settings.pleaseEnterApiKey';
@@ -85,7 +86,7 @@ export function findFormErrors(form: ProviderForm): ProviderFormErrors {
 
 /** The name of a provider that the user did not name. */
 export function suggestName({ platform, base_url }: ProviderForm): string {
-  return URL.parse(base_url.trim())?.host || getPlatformName(platform);
+  return parseUrl(base_url.trim())?.host || getPlatformName(platform);
 }
 
 /** The fields that say where the provider is and who asks. */

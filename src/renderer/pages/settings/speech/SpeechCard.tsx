@@ -7,6 +7,7 @@ import {
   SPEECH_SETTING,
   type SpeechToTextConfig,
 } from '../../../../common/records/speech.ts';
+import { parseUrl } from '../../../../common/values.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { toastFailure } from '../../../base/forms/feedback.ts';
 import { Section } from '../../../base/forms/Section.tsx';
@@ -73,7 +74,7 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
   const [typed, setTyped] = useState<{ base_url?: string; api_key?: string; model?: string }>({});
   const provider = source === 'deepgram' ? source : 'openai';
   const fields = { base_url: '', ...stored[provider], ...typed };
-  const lacksAddress = source === 'custom' && !/^https?:$/.test(URL.parse(fields.base_url)?.protocol ?? '');
+  const lacksAddress = source === 'custom' && !/^https?:$/.test(parseUrl(fields.base_url)?.protocol ?? '');
   const models: readonly string[] = provider === 'openai' ? OPENAI_STT_MODELS : DEEPGRAM_STT_MODELS;
 
   /** Resolves to nothing when it was not stored. Without an address, the key of a custom service would go to OpenAI. */

@@ -1,4 +1,5 @@
 import type { McpServer } from '../../../../common/records/mcp.ts';
+import { parseUrl } from '../../../../common/values.ts';
 import { getServerUrl, type McpServerDraft } from '../../../state/mcp/records.ts';
 
 /** A public remote MCP server that can be added in one step. The texts without "En" are Chinese. */
@@ -33,10 +34,10 @@ export function filterConnectors(connectors: readonly Connector[], region: strin
 /** The query does not count, since it may hold the key. */
 export function matchesConnector(server: Pick<McpServer, 'transport'>, connector: Connector): boolean {
   const [one, other] = [getServerUrl(server) ?? '', connector.endpoint].map((address) => {
-    const url = URL.parse(address);
+    const url = parseUrl(address);
     return url && url.origin + url.pathname.replace(/\/$/, '');
   });
-  return one !== null && one === other;
+  return one !== undefined && one === other;
 }
 
 export function buildConnectorMcpServer(

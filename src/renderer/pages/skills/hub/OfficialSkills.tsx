@@ -10,7 +10,8 @@ import { SkillList, type TabProps } from './SkillList.tsx';
 
 export function OfficialSkills({ skills, search, ...listProps }: TabProps) {
   const { t } = useTranslation();
-  const { official, extension, auto } = Object.groupBy(skills, (skill) => getSkillGroup(skill) ?? 'custom');
+  const groups = Map.groupBy(skills, getSkillGroup);
+  const [official, extension, auto] = [groups.get('official'), groups.get('extension'), groups.get('auto')];
   const renderList = (group: TabProps['skills']) => (
     <SkillList {...listProps} skills={searchSkills(group, search, t)} />
   );

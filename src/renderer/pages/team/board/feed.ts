@@ -42,7 +42,7 @@ export function createActivityFeed(direction: 'asc' | 'desc', loadPage: LoadPage
     if (isLoading) overtaking.push(item);
     if (!paging) return;
     const isLoadedThere =
-      !paging.has_more || (direction === 'desc' && items.values().some((other) => compareItems(item, other) >= 0));
+      !paging.has_more || (direction === 'desc' && [...items.values()].some((other) => compareItems(item, other) >= 0));
     if (!items.has(keyOf(item)) && !isLoadedThere) return;
     state.update((feed) => ({ ...feed, items: new Map(items).set(keyOf(item), item) }));
   }

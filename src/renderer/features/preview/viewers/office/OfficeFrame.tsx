@@ -92,5 +92,5 @@ async function fetchAtTimes(pageUrl: string, after: unknown, signal: AbortSignal
     setTimeout(resolve, HIDDEN_PAUSE_MS);
     signal.addEventListener('abort', resolve);
   });
-  return fetchDocument(pageUrl, after, AbortSignal.any([signal, AbortSignal.timeout(HIDDEN_REQUEST_MS)]));
+  return signal.aborted ? { status: 204 } : fetchDocument(pageUrl, after, AbortSignal.timeout(HIDDEN_REQUEST_MS));
 }
