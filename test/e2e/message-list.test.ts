@@ -146,6 +146,10 @@ test('a reply joined in its middle is one whole bubble, which the list follows u
   }
   await waitForMoreWords();
   await waitForBottom();
+  // As WebKit does by itself.
+  await scroller().evaluate((list) => list.scrollBy(0, -60));
+  await waitForMoreWords();
+  await waitForBottom();
 
   const toBottom = app.page.getByRole('button', { name: 'Scroll to bottom' });
   const scrollUp = () => app.page.mouse.wheel(0, -200);

@@ -7,6 +7,8 @@ const ROUNDING_PX = 2;
 const UPWARD_KEYS = ['ArrowUp', 'PageUp', 'Home'];
 /** The second half of a double click comes within half a second. */
 const RELEASE_DELAY_MS = 500;
+/** For what a movement of the view is put down to. */
+const JUST_NOW_MS = 1_000;
 const KEY_TAKERS = 'input, textarea, button, [role="button"], [contenteditable="true"]';
 
 export type Follower = ReturnType<typeof createFollower>;
@@ -20,10 +22,18 @@ export function createFollower() {
   let isHeld = false;
   let releaseTimer: number | undefined;
   let last = { top: 0, height: 0 };
+  let resizedAt = Number.NEGATIVE_INFINITY;
+  let handledAt = Number.NEGATIVE_INFINITY;
 
   const distanceToBottom = () => (scroller ? scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight : 0);
 
+  const wasJustNow = (time: number) => performance.now() - time < JUST_NOW_MS;
+  const noteHand = () => {
+    handledAt = performance.now();
+  };
+
   function notePosition(): void {
+    if (scroller && scroller.scrollHeight !== last.height) resizedAt = performance.now();
     if (scroller) last = { top: scroller.scrollTop, height: scroller.scrollHeight };
     isAway.set(!isFollowing && distanceToBottom() > FOLLOW_BOTTOM_THRESHOLD_PX);
   }
@@ -51,10 +61,20 @@ export function createFollower() {
   function onScroll(): void {
     if (!scroller) return;
     const distance = distanceToBottom();
-    const hasShrunk = scroller.scrollHeight < last.height;
-    if (scroller.scrollTop < last.top && !hasShrunk && distance > ROUNDING_PX) stopFollowing();
+    const isUpward = scroller.scrollTop < last.top && distance > ROUNDING_PX;
+    if (isUpward && hasSlipped(scroller, distance)) {
+      followTail();
+      return;
+    }
+    if (isUpward && scroller.scrollHeight >= last.height) stopFollowing();
     if (scroller.scrollTop > last.top && distance <= FOLLOW_BOTTOM_THRESHOLD_PX) isFollowing = true;
     notePosition();
+  }
+
+  /** While a formula or diagram takes the place of its source, WebKit moves the view up, and leaves it there. */
+  function hasSlipped({ scrollHeight, clientHeight }: HTMLElement, distance: number): boolean {
+    const isChanging = scrollHeight !== last.height || wasJustNow(resizedAt);
+    return isFollowing && isChanging && distance < clientHeight && !wasJustNow(handledAt);
   }
 
   /** Wheel and keys start a glide, which the next piece of text would cut off before it has moved anything. */
@@ -97,6 +117,7 @@ export function createFollower() {
     element.addEventListener('scroll', onScroll, options);
     element.addEventListener('wheel', onWheel, options);
     element.addEventListener('keydown', onKeyDown, options);
+    for (const type of ['keydown', 'touchmove']) element.addEventListener(type, noteHand, options);
     element.addEventListener('pointerdown', hold, options);
     window.addEventListener('pointerup', release, options);
     window.addEventListener('pointercancel', release, options);
