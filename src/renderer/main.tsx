@@ -11,6 +11,7 @@ import { listenToHostCommands } from './app/layout/host-commands.ts';
 import { startErrorReporting } from './app/reporting/error-reporting.ts';
 import { fetchChatPageEarly } from './app/routes/early-chat.ts';
 import { isSignedOut, wouldSignOutLoseWords } from './base/auth/session.ts';
+import { leaveKeysToInputMethod } from './base/keyboard/composition.ts';
 import { initLanguage } from './base/language/language.ts';
 import { listenToHistorySteps } from './base/navigation/held-page.ts';
 import { leaveWordsAtClosing } from './base/platform/closed-tab.ts';
@@ -31,6 +32,7 @@ else {
 
 function boot(): void {
   installNoiseGuards();
+  leaveKeysToInputMethod();
   installBridgeTransport();
   holdEarlyTrayEvents();
   listenToHostCommands();

@@ -1,5 +1,16 @@
 import { type RefObject, useEffect } from 'react';
 
+/** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
+const IME_KEY_CODE = 229;
+
+/** The keys that steer an input method are no keys of the window: no field, menu or shortcut hears of them. */
+export function leaveKeysToInputMethod(): void {
+  const withhold = (event: KeyboardEvent) => {
+    if (event.isComposing || event.keyCode === IME_KEY_CODE) event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', withhold, { capture: true });
+}
+
 let composed: Promise<void> | undefined;
 
 /** Follows the input method's work in a text, for `whenComposed`. */

@@ -3,7 +3,6 @@ import { ArrowUp, Square } from 'lucide-react';
 import {
   type ComponentProps,
   type CSSProperties,
-  type KeyboardEvent,
   type MouseEvent,
   type PointerEvent,
   useImperativeHandle,
@@ -14,9 +13,6 @@ import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.
 import styles from './ComposerPanel.module.css';
 import { canPartLines, getWritingDirection } from './long-text.ts';
 import { useOwnHeight } from './use-own-height.ts';
-
-/** Safari sends the Enter that confirms a composition after the composition's end, marked only by this code. */
-const IME_KEY_CODE = 229;
 
 /** The card around a composer. It glows while its text has the focus. */
 export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>) {
@@ -43,12 +39,11 @@ function hasWords(element: Element): boolean {
   return [...element.childNodes].some((node) => node instanceof Text);
 }
 
-/** Grows with its text. The keys of an input-method composition never reach `onKeyDown`. */
+/** Grows with its text. */
 export function ComposerTextArea({
   minRows = 1,
   maxRows = 10,
   className,
-  onKeyDown,
   ref,
   ...textAreaProps
 }: ComponentProps<'textarea'> & { value: string; minRows?: number; maxRows?: number }) {
@@ -70,7 +65,6 @@ export function ComposerTextArea({
       dir={value ? getWritingDirection(value) : undefined}
       className={clsx(styles.text, className)}
       style={style}
-      onKeyDown={(event) => isComposing(event) || onKeyDown?.(event)}
       {...textAreaProps}
     />
   );
@@ -85,8 +79,4 @@ export function SendButton({ isStop = false, ...buttonProps }: Omit<IconButtonPr
       {...buttonProps}
     />
   );
-}
-
-export function isComposing({ nativeEvent }: KeyboardEvent): boolean {
-  return nativeEvent.isComposing || nativeEvent.keyCode === IME_KEY_CODE;
 }

@@ -50,7 +50,7 @@ export function useTitleMinimap({ conversationId, opening, trigger, keyword, onC
   });
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;
+    if (event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return;
     const active = filteredItems[activeIndex];
     if (event.key === 'Escape') close();
     else if (active && event.key === 'ArrowDown') setActiveIndex((activeIndex + 1) % count);

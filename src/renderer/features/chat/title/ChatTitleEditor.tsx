@@ -21,7 +21,7 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
   const isEndedByKey = useRef(false);
 
   function onKeyDown({ key, nativeEvent }: KeyboardEvent): void {
-    isEndedByKey.current = !nativeEvent.isComposing && (key === 'Enter' || key === 'Escape');
+    isEndedByKey.current = key === 'Enter' || key === 'Escape';
     if (!isEndedByKey.current) return;
     nativeEvent.preventDefault();
     if (key === 'Enter') void submitByKey();

@@ -1,7 +1,6 @@
 import { useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button, Input } from '../../../base/kit/index.ts';
-import { isComposing } from '../ComposerPanel.tsx';
 import { SlashCommandMenu } from '../SlashCommandMenu.tsx';
 import styles from './ExportMenu.module.css';
 import { buildExportPath } from './export-text.ts';
@@ -39,7 +38,7 @@ export function ExportMenu({ flow, state }: { flow: ExportFlow; state: ExportSta
         placeholder={t('messages.export.fileNamePlaceholder')}
         readOnly={state.isLoading}
         onChange={(event) => flow.update({ filename: event.target.value })}
-        onKeyDown={(event) => isComposing(event) || flow.handleKeyDown(event)}
+        onKeyDown={flow.handleKeyDown}
       />
       <p className={styles.path}>
         {t('messages.export.pathLabel')}: <bdi dir="ltr">{buildExportPath(state.directory, state.filename)}</bdi>

@@ -43,7 +43,7 @@ export function RenameDialog({ conversation, onClosed }: { conversation: Convers
         aria-label={t('conversation.history.renamePlaceholder')}
         onFocus={(event) => event.target.select()}
         onChange={(event) => setText(event.target.value)}
-        onPressEnter={(event) => event.nativeEvent.isComposing || save()}
+        onPressEnter={() => save()}
       />
     </KestModal>
   );

@@ -128,7 +128,7 @@ export function CreateTeamModal({ onCreated, onClosed }: { onCreated(team: Team)
                   value={name}
                   placeholder={t('team.create.namePlaceholder')}
                   onChange={(event) => setName(event.target.value)}
-                  onPressEnter={(event) => event.nativeEvent.isComposing || submit()}
+                  onPressEnter={() => submit()}
                 />
               )}
             </Field>

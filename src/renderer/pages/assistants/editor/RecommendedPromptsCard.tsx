@@ -120,7 +120,7 @@ function PromptInput({ text, submitText, onChange, onSubmit, onCancel }: PromptI
         placeholder={placeholder}
         aria-label={placeholder}
         onChange={({ target }) => onChange(target.value)}
-        onKeyDown={({ key, nativeEvent }) => key === 'Escape' && !nativeEvent.isComposing && onCancel()}
+        onKeyDown={({ key }) => key === 'Escape' && onCancel()}
       />
       <Button htmlType="submit">{submitText}</Button>
       <Button type="text" onClick={onCancel}>

@@ -48,7 +48,7 @@ export function SkillMarketTab() {
           inputProps={{
             maxLength: 200,
             enterKeyHint: 'search',
-            onKeyDown: ({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && search(typed),
+            onKeyDown: ({ key }) => key === 'Enter' && search(typed),
           }}
           onChange={(text) => (text === '' ? search('') : setTyped(text))}
         />

@@ -113,8 +113,8 @@ function NameField({ name, onEnd }: { name: string; onEnd(text?: string): void }
   const input = useRef<HTMLInputElement>(null);
   useEffect(() => input.current?.select(), []);
 
-  function onKeyDown({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
-    if (nativeEvent.isComposing || (key !== 'Enter' && key !== 'Escape')) return;
+  function onKeyDown({ key, currentTarget }: KeyboardEvent<HTMLInputElement>): void {
+    if (key !== 'Enter' && key !== 'Escape') return;
     if (key === 'Escape') currentTarget.value = name;
     currentTarget.blur();
   }
