@@ -657,8 +657,11 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
     for (const name of ['dropped.zip', 'unwanted.txt'])
       area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding(name), bubbles: true }));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData: holding('pasted.txt'), bubbles: true }));
+    const beside = new DragEvent('drop', { dataTransfer: holding('beside.txt'), bubbles: true, cancelable: true });
+    document.querySelector('main')?.dispatchEvent(beside);
+    if (!beside.defaultPrevented) throw new Error('The browser would open the file');
   });
-  for (const name of ['dropped.zip', 'pasted.txt']) await composer.getByLabel(`Remove ${name}`).waitFor();
+  for (const name of ['dropped.zip', 'pasted.txt', 'beside.txt']) await composer.getByLabel(`Remove ${name}`).waitFor();
   await composer.getByLabel('Remove unwanted.txt').click();
   await page.keyboard.type('context');
   await page.keyboard.press('Enter');
@@ -668,7 +671,7 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
   assert.equal(await messages.getByText('KEST_FILES').count(), 0);
   const links = await waitFor('the prompt', async () => JSON.stringify(await chat.rows()).match(/file:[^\\"]+/g));
   const contents = links.map((link) => readFileSync(new URL(link), 'utf8'));
-  assert.deepEqual(contents.sort(), ['inside dropped.zip', 'inside pasted.txt']);
+  assert.deepEqual(contents.sort(), ['inside beside.txt', 'inside dropped.zip', 'inside pasted.txt']);
 });
 
 test('a keyboard reaches the text also in a window as narrow as a phone', async () => {

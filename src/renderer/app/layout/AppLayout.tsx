@@ -13,6 +13,7 @@ import { WaitingChats } from '../../pages/home/WaitingChats.tsx';
 import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
 import { eventBus, useEventBusListener } from '../../state/events/event-bus.ts';
+import { useNoStrayDrops } from '../../state/uploads/stray-drops.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
 import { useCrossSessionLoopGuard } from '../notifications/use-loop-guard.tsx';
@@ -43,6 +44,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useGlobalShortcuts(layout);
   useTypedAhead(useCallToLastChat());
   useNoStrayPaste();
+  useNoStrayDrops();
   // A question of a session that has ended must not stand above the sign-in.
   useEffect(() => closeDialogs, []);
   useEffect(() => rememberLastPage(path), [path]);

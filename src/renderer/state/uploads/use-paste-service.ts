@@ -46,6 +46,12 @@ export function usePasteService(onFiles: (files: File[]) => void) {
   };
 }
 
+/** The one that had the focus last, while it can be written in; else the first on the page. */
+export function findLastComposer(): HTMLTextAreaElement | undefined {
+  const areas = [...document.querySelectorAll<HTMLTextAreaElement>('.sendbox-panel textarea:enabled')];
+  return areas.find((area) => area === lastFocused) ?? areas[0];
+}
+
 function tellRefused(name: string): void {
   toast.error(`${i18n.t('common.fileAttach.failed')}: ${name}`);
 }
