@@ -125,7 +125,7 @@ function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTM
           {...textProps}
           {...slashMenu.inputProps}
           {...mentions.inputProps}
-          className={styles.text}
+          className={clsx(styles.text, !isCompact && styles.covered)}
           value={value}
           disabled={disabled}
           aria-label={placeholder}
