@@ -37,6 +37,7 @@ export function LoginPage() {
       <main className={styles.side}>
         <div className={styles.column}>
           <img src={APP_ICON_URL} alt="" width={44} height={44} />
+          {!navigator.cookieEnabled && <Alert type="warning" title={t('login.cookiesBlocked')} />}
           {isSignOutPending && <Alert type="warning" title={t('login.signOutPending')} />}
           {remote ? <RemotePairingForm /> : <AccountForm form={form} />}
         </div>
