@@ -1,14 +1,18 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { downloadBlob } from './download.ts';
 
+/** Whether this browser takes pictures from pages, which none does over plain HTTP. */
+export const canCopyImages = () => isSecureContext && 'ClipboardItem' in window;
+
+/** Safari takes only what is promised within the click. */
+export function copyImageToClipboard(address: string): Promise<void> {
+  return navigator.clipboard.write([new ClipboardItem({ 'image/png': fetchPng(address) })]);
+}
+
 /** The clipboard takes PNG, so any other picture is drawn anew at its own size. */
-export async function copyImageToClipboard(address: string): Promise<void> {
-  if (!navigator.clipboard?.write || typeof ClipboardItem === 'undefined') {
-    throw new Error('Image clipboard is unavailable');
-  }
+async function fetchPng(address: string): Promise<Blob> {
   const image = await fetchImage(address);
-  const png = image.type === 'image/png' ? image : await encodeAsPng(image);
-  await navigator.clipboard.write([new ClipboardItem({ 'image/png': png })]);
+  return image.type === 'image/png' ? image : encodeAsPng(image);
 }
 
 export async function saveImage(address: string, name: string): Promise<void> {

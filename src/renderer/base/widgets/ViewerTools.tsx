@@ -4,8 +4,10 @@ import { StepBack } from '../navigation/StepBack.tsx';
 import { IconButton } from './IconButton.tsx';
 import styles from './ViewerTools.module.css';
 
+export type ViewerTool = [icon: LucideIcon, label: string, onClick: () => void];
+
 interface ViewerToolsProps {
-  tools: [icon: LucideIcon, label: string, onClick: () => void][];
+  tools: ViewerTool[];
   /** Closes the viewer, at a phone's way back. */
   onClose(): void;
   className?: string;

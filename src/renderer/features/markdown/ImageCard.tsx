@@ -6,7 +6,7 @@ import { Copy, Download, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../base/kit/feedback.ts';
-import { copyImageToClipboard, nameImageFile, saveImage } from '../../base/platform/image-export.ts';
+import { canCopyImages, copyImageToClipboard, nameImageFile, saveImage } from '../../base/platform/image-export.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { getErrorMessage } from '../../base/values/error-message.ts';
 import { tellCopyFailed } from './export-text.ts';
@@ -66,12 +66,14 @@ export function ImageCard({ src, source, alt = '', className, actions, onError }
       </button>
       <span className="markdown-image-actions">
         {actions}
-        <ActionButton
-          icon={isCopying ? LoaderCircle : Copy}
-          label={t('messages.copyImage')}
-          aria-busy={isCopying}
-          onClick={consumeClick(copy)}
-        />
+        {canCopyImages() && (
+          <ActionButton
+            icon={isCopying ? LoaderCircle : Copy}
+            label={t('messages.copyImage')}
+            aria-busy={isCopying}
+            onClick={consumeClick(copy)}
+          />
+        )}
         <ActionButton icon={Download} label={t('settings.media.saveAs')} onClick={consumeClick(save)} />
       </span>
       <LazyBoundary onClose={() => setViewed(false)}>

@@ -2,7 +2,7 @@ import { Copy, Download } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Image, toast } from '../../../base/kit/index.ts';
-import { copyImageToClipboard, saveImage } from '../../../base/platform/image-export.ts';
+import { canCopyImages, copyImageToClipboard, saveImage } from '../../../base/platform/image-export.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { useConversationContext } from '../../../state/conversations/conversation-context.ts';
@@ -52,12 +52,14 @@ export function ImageDisplay({ image, path = image }: ImageDisplayProps) {
         onError={() => setLoaded({ image })}
       />
       <div className={styles.pictureActions}>
-        <IconButton
-          size="small"
-          icon={Copy}
-          label={t('common.copy')}
-          onClick={() => tellOutcome(copy(), t('messages.copySuccess'), t('messages.copyFailed'))}
-        />
+        {canCopyImages() && (
+          <IconButton
+            size="small"
+            icon={Copy}
+            label={t('common.copy')}
+            onClick={() => tellOutcome(copy(), t('messages.copySuccess'), t('messages.copyFailed'))}
+          />
+        )}
         <IconButton
           size="small"
           icon={Download}

@@ -1,7 +1,8 @@
 import { Copy, Download, RotateCcw, RotateCw, Scan, ZoomIn, ZoomOut } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Image } from '../../../base/kit/index.ts';
-import { ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
+import { canCopyImages } from '../../../base/platform/image-export.ts';
+import { type ViewerTool, ViewerTools } from '../../../base/widgets/ViewerTools.tsx';
 
 interface ImageViewerProps {
   src: string;
@@ -14,6 +15,7 @@ interface ImageViewerProps {
 /** One picture over the whole window. */
 export function ImageViewer({ src, alt, onCopy, onSave, onClose }: ImageViewerProps) {
   const { t } = useTranslation();
+  const copyTool: ViewerTool = [Copy, t('messages.copyImage'), onCopy];
   return (
     <Image.PreviewGroup
       items={[{ src, alt, referrerPolicy: 'no-referrer' }]}
@@ -30,7 +32,7 @@ export function ImageViewer({ src, alt, onCopy, onSave, onClose }: ImageViewerPr
               [Scan, t('preview.zoomReset'), actions.onReset],
               [RotateCcw, t('preview.rotateLeft'), actions.onRotateLeft],
               [RotateCw, t('preview.rotateRight'), actions.onRotateRight],
-              [Copy, t('messages.copyImage'), onCopy],
+              ...(canCopyImages() ? [copyTool] : []),
               [Download, t('settings.media.saveAs'), onSave],
             ]}
           />

@@ -2,7 +2,7 @@ import { Copy, Download } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
-import { copyImageToClipboard } from '../../../base/platform/image-export.ts';
+import { canCopyImages, copyImageToClipboard } from '../../../base/platform/image-export.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import { saveMediaAs } from '../../../state/media/save.ts';
 
@@ -22,7 +22,9 @@ export function ImageActions({ src, source, downloadLabel }: { src: string; sour
 
   return (
     <>
-      <IconButton icon={Copy} size="small" label={t('messages.copyImage')} isBusy={isCopying} onClick={copy} />
+      {canCopyImages() && (
+        <IconButton icon={Copy} size="small" label={t('messages.copyImage')} isBusy={isCopying} onClick={copy} />
+      )}
       <IconButton
         icon={Download}
         size="small"
