@@ -206,7 +206,11 @@ test('who renames a chat and writes on at once loses no letter', async () => {
   const release = await holdRequests(page, `**/api/conversations/${id}`);
   await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
   await page.getByPlaceholder('Please enter a new name').waitFor();
-  await page.keyboard.type('Renamed');
+  await page.keyboard.type('Re');
+  // Safari's, at the end of a composition: it belongs to the input method.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  await page.keyboard.type('named');
   await page.keyboard.press('Enter');
   await page.keyboard.type('and ');
   release();
