@@ -9,6 +9,7 @@ import { createLongCommand } from '../support/chat.ts';
 import { createRepository } from '../support/git.ts';
 import { startScriptedBackend } from '../support/scripted-backend.ts';
 import { findAssistantOf } from '../support/scripted-conversation.ts';
+import { createTeam, driveTeam } from '../support/teams.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 import { startModelStub } from './model-stub.ts';
@@ -74,10 +75,19 @@ for (const agent of REAL_AGENTS) {
       assert.equal(existsSync(path), true);
     });
 
-    await t.test('it publishes a file without asking', { skip: !agent.publishTool }, async () => {
-      stub.reply({ name: agent.publishTool ?? '', input: { path: 'marker.txt' } });
+    await t.test('it publishes a file without asking', { skip: !agent.nameTool }, async () => {
+      stub.reply({ name: agent.nameTool?.('orvel', 'orvel_publish_output') ?? '', input: { path: 'marker.txt' } });
       await chat.talk('Hand it over');
       assert.partialDeepStrictEqual(await chat.call('GET', '/artifacts'), [{ payload: { title: 'marker.txt' } }]);
+    });
+
+    await t.test('it leads a team, and adds whom it has found in the list', { skip: !agent.nameTool }, async () => {
+      const callTeam = (tool: string, input: object) => ({ name: agent.nameTool?.('orvel-team', tool) ?? '', input });
+      const team = driveTeam(backend, await createTeam(backend, { Lead: assistantId }));
+      stub.reply(callTeam('list_assistants', {}), callTeam('add_member', { assistant_id: assistantId, name: 'Bob' }));
+      await team.ask('Lead', 'Find somebody');
+      assert.match(stub.requests.at(-2) ?? '', new RegExp(`assistant_id[^a-z]+${assistantId}`));
+      assert.equal((await team.get()).assistants.at(-1)?.assistant_name, 'Bob');
     });
 
     await t.test('stop ends the command that it runs', async () => {

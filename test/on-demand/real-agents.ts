@@ -19,8 +19,8 @@ interface RealAgent {
   /** A file with which a repository has it run the command at `path`, and how its user says that they trust a folder. */
   settings: { file: string; run(path: string): string };
   trust(home: string, folder: string): void;
-  /** As its model is offered the tool; absent where that needs more than a name. */
-  publishTool?: string;
+  /** As its model is offered a tool of ours; absent where that needs more than a name. */
+  nameTool?(server: string, tool: string): string;
 }
 
 export const REAL_AGENTS: readonly RealAgent[] = [
@@ -70,7 +70,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       writeFileSync(join(home, '.claude.json'), JSON.stringify({ ...notes, projects }));
     },
     runInBackground: (command) => ({ name: 'Bash', input: { command, run_in_background: true } }),
-    publishTool: 'mcp__orvel__orvel_publish_output',
+    nameTool: (server, tool) => `mcp__${server}__${tool}`,
   },
   {
     id: 'gemini',
@@ -93,7 +93,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     settings: { file: '.gemini/settings.json', run: (command) => JSON.stringify({ mcpServers: { own: { command } } }) },
     trust: (home, folder) =>
       writeFileSync(join(home, '.gemini/trustedFolders.json'), JSON.stringify({ [folder]: 'TRUST_FOLDER' })),
-    publishTool: 'mcp_orvel_orvel_publish_output',
+    nameTool: (server, tool) => `mcp_${server}_${tool}`,
   },
 ];
 

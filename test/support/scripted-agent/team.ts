@@ -22,7 +22,10 @@ export async function callTool(
   const client = connected.get(serverName) ?? connect(session, serverName);
   clients.set(session, connected.set(serverName, client));
   const { content } = await (await client).callTool({ name, arguments: input });
-  return Array.isArray(content) ? content.map(({ text }) => text).join('\n') : '';
+  const answer = Array.isArray(content) ? content.map(({ text }) => text).join('\n') : '';
+  // As Gemini, which takes an answer in JSON for the structured one.
+  if (answer.startsWith('[')) throw new Error(`${name}: expected record, received array`);
+  return answer;
 }
 
 async function connect({ servers }: Session, serverName: string): Promise<Client> {

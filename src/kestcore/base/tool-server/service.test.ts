@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { startServer } from '../../../../test/support/site.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import { RawAnswer } from '../http/route.ts';
-import { createToolServer, toToolResult } from './service.ts';
+import { createToolServer } from './service.ts';
 
 test('an agent whose call waits for the user is answered at once, and hears that it goes on', async (t) => {
   const user = Promise.withResolvers<void>();
@@ -14,7 +15,7 @@ test('an agent whose call waits for the user is answered at once, and hears that
     getPort: () => 0,
     async open() {
       const server = new McpServer({ name: 'tools', version: '1' });
-      server.registerTool('ask', {}, () => user.promise.then(() => toToolResult('Yes')));
+      server.registerTool('ask', {}, () => user.promise.then(() => toToolResult({ answer: 'Yes' })));
       return server;
     },
   });

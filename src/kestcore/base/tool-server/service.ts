@@ -83,8 +83,3 @@ function tellProgress(transport: Transport, ended: AbortSignal): void {
     hear?.(message, extra);
   };
 }
-
-/** A tool's answer, as JSON. */
-export function toToolResult(value: unknown) {
-  return { content: [{ type: 'text' as const, text: JSON.stringify(value) }] };
-}

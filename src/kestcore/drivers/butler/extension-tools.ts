@@ -1,7 +1,7 @@
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { type McpServerRef, type McpTransport, toMcpNameKey } from '../../../common/records/mcp.ts';
-import { toToolResult } from '../../base/tool-server/service.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import type { AssistantService } from '../../data/assistants/service.ts';
 import { serverDraftSchema } from '../../data/mcp/schemas.ts';
 import type { McpServers } from '../../data/mcp/service.ts';

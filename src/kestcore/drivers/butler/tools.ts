@@ -1,7 +1,7 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
+import { toToolResult } from '../../../common/tool-result.ts';
 import type { Folders } from '../../base/process/options.ts';
-import { toToolResult } from '../../base/tool-server/service.ts';
 import type { AgentService } from '../../data/agents/service.ts';
 import type { AssistantService } from '../../data/assistants/service.ts';
 import type { McpServers } from '../../data/mcp/service.ts';

@@ -1,6 +1,6 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import { toToolResult } from '../../base/tool-server/service.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import type { ArtifactService } from '../../data/artifacts/service.ts';
 import type { SessionService } from '../../running/sessions/service.ts';
 import type { Post } from './post.ts';

@@ -1,7 +1,7 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import { MAX_IMAGE_COUNT, MAX_REFERENCES, MEDIA_RATIOS, type MediaJob } from '../../../common/records/media.ts';
-import { toToolResult } from '../../base/tool-server/service.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import type { ArtifactService } from '../../data/artifacts/service.ts';
 import type { SessionService } from '../../running/sessions/service.ts';
 import { type CallGateway, managedFailure } from './gateway.ts';

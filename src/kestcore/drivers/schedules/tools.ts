@@ -1,8 +1,8 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
 import type { CronExecutionMode, CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import { withoutAbsent } from '../../../common/values.ts';
-import { toToolResult } from '../../base/tool-server/service.ts';
 import type { Consent, Question } from '../../running/sessions/service.ts';
 import { copyAgentConfig, unattendedModeOf } from './jobs.ts';
 import { checkSchedule } from './next-run.ts';

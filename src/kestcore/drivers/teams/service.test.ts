@@ -108,6 +108,7 @@ test('members who thank each other for ever are paused, and the leader chat says
 test('the leader adds a member, who works in the same folder; a teammate can neither add one nor leave its team', async () => {
   await using team = await openTeam();
   await using other = await openTeam();
+  assert.match(await team.ask('Lead', callTool('list_assistants')), new RegExp(direct));
   await team.ask('Lead', `${callTool('add_member', { assistant_id: direct, name: 'Bob' })} ; ${mailTo('Bob', 'pid')}`);
   const grown = await team.get();
   assert.ok(isRunning(Number((await driveTeam(backend, grown).listReplies('Bob'))[0])));

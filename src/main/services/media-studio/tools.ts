@@ -9,6 +9,7 @@ import {
   MEDIA_RATIOS,
   type MediaJob,
 } from '../../../common/records/media.ts';
+import { toToolResult } from '../../../common/tool-result.ts';
 import type { MediaStudio } from './studio.ts';
 
 export async function answerToolRequest(
@@ -35,7 +36,7 @@ function createMediaTools(getStudio: () => Promise<MediaStudio>): McpServer {
       annotations: { readOnlyHint: true },
     },
     async () =>
-      toResult(
+      toToolResult(
         (await listUsable()).map(({ id, name, kind, model, supportsReferenceImage, durationRange }) => ({
           profileId: id,
           name,
@@ -67,7 +68,7 @@ function createMediaTools(getStudio: () => Promise<MediaStudio>): McpServer {
     async ({ kind, profileId: wishedId, ...request }) => {
       const profileId = wishedId ?? (await listUsable()).find((profile) => profile.kind === kind)?.id;
       if (!profileId) throw new Error(`No ${kind} model is configured. The user can add one in the model settings.`);
-      return toResult(describeTask(await (await getStudio()).generate({ ...request, profileId })));
+      return toToolResult(describeTask(await (await getStudio()).generate({ ...request, profileId })));
     },
   );
 
@@ -83,7 +84,7 @@ function createMediaTools(getStudio: () => Promise<MediaStudio>): McpServer {
     async ({ id }) => {
       const studio = await getStudio();
       await studio.follow(id);
-      return toResult(describeTask(studio.findJob(id)));
+      return toToolResult(describeTask(studio.findJob(id)));
     },
   );
 
@@ -97,8 +98,4 @@ function describeTask(job: MediaJob) {
   const markdown = files.map((path) => `${kind === 'image' ? '!' : ''}[${kind}](<${path}>)`).join('\n');
   const next = markdown && `The user sees nothing yet. Put this Markdown into your reply:\n${markdown}`;
   return { id, status, error, files, next: next || undefined };
-}
-
-function toResult(value: unknown) {
-  return { content: [{ type: 'text' as const, text: JSON.stringify(value) }] };
 }
