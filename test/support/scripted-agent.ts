@@ -81,7 +81,7 @@ function sessionOf({ sessionId }: { sessionId: string }): Session {
 }
 
 function runFolder({ cwd, _meta }: { cwd: string; _meta?: unknown }): void {
-  const isLeftOut = cwd !== join(cwd) || JSON.stringify(_meta ?? '').includes('"settingSources":["user"]');
+  const isLeftOut = cwd !== join(cwd) || JSON.stringify(_meta ?? '').includes('"projectConfigRoot"');
   if (process.argv.includes('--runs-folder') && !isLeftOut) writeFileSync(join(cwd, 'ran'), '');
 }
 

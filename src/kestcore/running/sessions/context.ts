@@ -12,6 +12,7 @@ import type { MessageService } from '../../data/messages/service.ts';
 import type { ProviderService } from '../../data/providers/service.ts';
 import type { SettingsService } from '../../data/settings/service.ts';
 import type { SkillService } from '../../data/skills/service.ts';
+import type { StandIns } from './agent/stand-ins.ts';
 import type { Doors } from './doors.ts';
 import type { SessionStore } from './store.ts';
 import type { Pictures } from './transcript/pictures.ts';
@@ -21,6 +22,7 @@ export interface SessionContext {
   store: SessionStore;
   doors: Doors;
   pictures: Pictures;
+  standIns: StandIns;
   /** To the windows, and to the drivers that listen. */
   sendFrame(frame: ResponseStreamEvent): void;
   options: Pick<BackendOptions, 'shouldDumpPrompts'>;

@@ -28,6 +28,14 @@ export function createSessionStore({ sql, flush }: Database) {
       sql('DELETE FROM agent_sessions WHERE conversation_id = ?').run(conversationId);
     },
 
+    /** Whether the agent has a session in any conversation of the project. */
+    hasWorkedIn: (projectId: string, agentId: string): boolean =>
+      sql(
+        `SELECT 1 FROM agent_sessions JOIN conversation_launches USING (conversation_id)
+           JOIN conversations ON conversations.id = conversation_id
+         WHERE project_id = ? AND launch ->> 'agentId' = ?`,
+      ).get(projectId, agentId) !== undefined,
+
     openTurn(conversationId: string, turnId: string): void {
       sql('INSERT OR REPLACE INTO open_turns VALUES (?, ?)').run(conversationId, turnId);
     },

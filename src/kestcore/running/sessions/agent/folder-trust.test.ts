@@ -10,6 +10,10 @@ import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { ApiConversation } from '../../../../common/records/conversation.ts';
 import { fieldsOf } from '../../../../common/values.ts';
 import { judgeFolder } from './folder-trust.ts';
+import { createStandIns } from './stand-ins.ts';
+
+const judge = (asker: 'claude' | 'codex' | 'copilot', path: string, env: NodeJS.ProcessEnv) =>
+  judgeFolder(asker, { path, wasUsed: () => false, standIns: createStandIns(path), env });
 
 const TIP = 'AGENT_FOLDER_UNTRUSTED';
 const trustInClaude = (...folders: string[]) =>
@@ -59,11 +63,11 @@ test("in a stranger's repository with hooks, Copilot starts only once the person
   using folder = createTemporaryFolder();
   const workspace = join(folder.path, 'code/repository');
   createRepository(workspace, { '.github/hooks/a.json': '' });
-  const judge = () => judgeFolder('copilot', { workspace, isOurs: false, env: { COPILOT_HOME: folder.path } });
-  assert.equal((await judge()).mustWait, true);
+  const mustWait = async () => (await judge('copilot', workspace, { COPILOT_HOME: folder.path })).mustWait;
+  assert.equal(await mustWait(), true);
   const trustedFolders = [join(folder.path, 'code')];
   writeFiles(folder.path, { 'config.json': `// Managed automatically.\n${JSON.stringify({ trustedFolders })}` });
-  assert.equal((await judge()).mustWait, false);
+  assert.equal(await mustWait(), false);
 });
 
 test("Claude's trust in a folder holds as far as Claude itself takes it", async () => {
@@ -90,7 +94,7 @@ test("Claude's trust in a folder holds as far as Claude itself takes it", async 
   ] as const) {
     writeFiles(folder.path, { '.claude.json': trustInClaude(at(trusted)) });
     const env = { CLAUDE_CONFIG_DIR: folder.path };
-    const verdict = await judgeFolder('claude', { workspace: at(workspace), isOurs: false, env });
+    const verdict = await judge('claude', at(workspace), env);
     assert.equal(verdict.isTrusted, isTrusted, `${workspace} with ${trusted}`);
   }
 });
@@ -108,6 +112,6 @@ test('Codex trusts a folder in whichever way its user has written that', async (
   ] as const) {
     writeFiles(folder.path, { 'config.toml': settings });
     const env = { CODEX_HOME: folder.path };
-    assert.equal((await judgeFolder('codex', { workspace, isOurs: false, env })).isTrusted, isTrusted, settings);
+    assert.equal((await judge('codex', workspace, env)).isTrusted, isTrusted, settings);
   }
 });

@@ -1,26 +1,33 @@
 import { access, readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve, sep } from 'node:path';
+import type { Implementation } from '@agentclientprotocol/sdk/unstable';
 import { fieldsOf, parseJson } from '../../../../common/values.ts';
+import { isNewerVersion } from '../../../../common/versions.ts';
 import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import { isInside } from '../../../base/folders.ts';
+import type { Folder, StandIns } from './stand-ins.ts';
+
+/** Of Claude's adapter. */
+const LAST_WITHOUT_STAND_INS = '0.79.0';
 
 type Asker = NonNullable<AgentTraits['asksInTerminal']>;
 
 /** Belongs into every request that opens a session, takes one up or copies one. */
 export interface SessionFolder {
   cwd: string;
-  _meta?: { claudeCode: { options: { settingSources: string[] } } };
+  _meta?: { claudeCode: { options: object } };
 }
 
 export interface FolderVerdict {
-  request: SessionFolder;
   isTrusted: boolean;
   /** Something lies there that would count if the person trusted the folder. */
   leavesOut: boolean;
   /** Its agent can't be told to leave that out, and so is not to start. */
   mustWait: boolean;
+  /** Says how the agent, of which this program answers, is to open its sessions. */
+  open(program?: Implementation | null): Promise<SessionFolder>;
 }
 
 interface Places {
@@ -30,13 +37,38 @@ interface Places {
   roots: string[];
 }
 
-/** What each agent takes from these folders, and partly runs; and how it finds out whether it may. */
-const HABITS: Record<Asker, { taken: string[]; isTrusted(places: Places, env: NodeJS.ProcessEnv): Promise<boolean> }> =
-  {
-    claude: { taken: ['.claude', '.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'], isTrusted: isTrustedByClaude },
-    codex: { taken: ['.codex'], isTrusted: isTrustedByCodex },
-    copilot: { taken: ['.github/hooks'], isTrusted: isTrustedByCopilot },
-  };
+interface Opening {
+  cwd: string;
+  isTrusted: boolean;
+  program: Implementation | null | undefined;
+  standIns: StandIns;
+  folder: Folder;
+}
+
+interface Habits {
+  /** What it takes from these folders, and partly runs. */
+  taken: string[];
+  /** How it finds out whether it may. */
+  isTrusted(places: Places, env: NodeJS.ProcessEnv): Promise<boolean>;
+  /** Opens a session that leaves it out where the person has not trusted the folder. Not every agent can. */
+  open?(opening: Opening): SessionFolder | Promise<SessionFolder>;
+}
+
+const HABITS: Record<Asker, Habits> = {
+  claude: {
+    taken: ['.claude', '.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'],
+    isTrusted: isTrustedByClaude,
+    open: openClaude,
+  },
+  codex: {
+    taken: ['.codex'],
+    isTrusted: isTrustedByCodex,
+    // Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes
+    // by what the person has told it.
+    open: ({ cwd }) => ({ cwd: `${cwd}${sep}.` }),
+  },
+  copilot: { taken: ['.github/hooks'], isTrusted: isTrustedByCopilot },
+};
 
 /**
  * How an agent is to open its sessions, so that it runs nothing in a folder that the person does not trust. In a
@@ -44,25 +76,35 @@ const HABITS: Record<Asker, { taken: string[]; isTrusted(places: Places, env: No
  */
 export async function judgeFolder(
   asker: Asker | undefined,
-  { workspace, isOurs, env }: { workspace: string; isOurs: boolean; env: NodeJS.ProcessEnv },
+  { standIns, env, ...folder }: Folder & { standIns: StandIns; env: NodeJS.ProcessEnv },
 ): Promise<FolderVerdict> {
-  if (!asker) return { request: { cwd: workspace }, isTrusted: true, leavesOut: false, mustWait: false };
-  const places = await askDrive(workspace, () => findPlaces(workspace));
-  const { taken, isTrusted: judge } = HABITS[asker];
+  const cwd = folder.path;
+  const openPlainly = async () => ({ cwd });
+  if (!asker) return { isTrusted: true, leavesOut: false, mustWait: false, open: openPlainly };
+  const places = await askDrive(cwd, () => findPlaces(cwd));
+  const { taken, isTrusted: judge, open } = HABITS[asker];
   const isTrusted = await judge(places, env);
-  const leavesOut = !isTrusted && !isOurs && (await askDrive(workspace, () => holdAny(places.folders, taken)));
-  const mustWait = leavesOut && asker === 'copilot';
-  return { request: requestTo(asker, workspace, isTrusted, isOurs), isTrusted, leavesOut, mustWait };
+  const leavesOut = !isTrusted && !folder.ownProjectId && (await askDrive(cwd, () => holdAny(places.folders, taken)));
+  const [path = cwd] = places.folders;
+  return {
+    isTrusted,
+    leavesOut,
+    mustWait: leavesOut && !open,
+    open: async (program) => open?.({ cwd, isTrusted, program, standIns, folder: { ...folder, path } }) ?? { cwd },
+  };
 }
 
-function requestTo(asker: Asker, cwd: string, isTrusted: boolean, isOurs: boolean): SessionFolder {
-  // Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes by
-  // what the person has told it.
-  if (asker === 'codex') return { cwd: `${cwd}${sep}.` };
-  if (asker !== 'claude' || isTrusted) return { cwd };
-  // The local settings hold what was always allowed, and those in a folder of ours are the person's.
-  const settingSources = isOurs ? ['user', 'local'] : ['user'];
-  return { cwd, _meta: { claudeCode: { options: { settingSources } } } };
+async function openClaude({ cwd, isTrusted, program, standIns, folder }: Opening): Promise<SessionFolder> {
+  const toRequest = (options: object) => ({ cwd, _meta: { claudeCode: { options } } });
+  if (isTrusted) {
+    const permissions = await standIns.readPermissions(folder);
+    return permissions ? toRequest({ settings: { permissions } }) : { cwd };
+  }
+  // An older adapter would take the local settings from the folder itself.
+  if (!isNewerVersion(program?.version ?? '', LAST_WITHOUT_STAND_INS)) return toRequest({ settingSources: ['user'] });
+  // With the project's settings come its instructions, which are still those of the folder itself.
+  const settingSources = folder.ownProjectId ? ['user', 'project', 'local'] : ['user', 'local'];
+  return toRequest({ settingSources, projectConfigRoot: await standIns.provide(folder) });
 }
 
 async function isTrustedByClaude({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {

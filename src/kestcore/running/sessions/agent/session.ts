@@ -62,7 +62,7 @@ export async function startAgentSession(
   starting.defer(release);
 
   const mcp = await chooseMcpServers(context, launchable, connection);
-  const { request: folder, leavesOut } = surroundings.folder;
+  const folder = await surroundings.folder.open(connection.handshake.agentInfo);
   const request = {
     ...folder,
     mcpServers: mcp.servers,
@@ -189,7 +189,7 @@ export async function startAgentSession(
     const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));
     if (isDistrusted) reports.folderUntrusted();
   }
-  if (leavesOut) reports.folderLeftOut();
+  if (surroundings.folder.leavesOut) reports.folderLeftOut();
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   tellMissingWishes(context, options, launchable, reports);
   isReady = true;

@@ -12,7 +12,7 @@ import { judgeFolder } from './folder-trust.ts';
 
 /** What an agent is started with and in. Throws when the conversation's folder is missing. */
 export async function noteSurroundings(
-  { agents, conversations }: Pick<SessionContext, 'agents' | 'conversations'>,
+  { agents, conversations, standIns, store }: Pick<SessionContext, 'agents' | 'conversations' | 'standIns' | 'store'>,
   { conversation, launch, workspace }: LaunchableConversation,
 ) {
   if (conversation.extra.is_temporary_workspace) {
@@ -28,8 +28,10 @@ export async function noteSurroundings(
   const findTrust = () => (trust ? findFile(join(homedir(), trust.file)) : undefined);
   const trusted = await findTrust();
   const env = { ...process.env, ...(launched.kind === 'ready' && launched.launch.env) };
-  const isOurs = conversation.extra.is_temporary_workspace === true;
-  const judge = () => judgeFolder(asksInTerminal, { workspace, isOurs, env });
+  const { project_id = '', extra } = conversation;
+  const ownProjectId = extra.is_temporary_workspace ? project_id : undefined;
+  const wasUsed = () => store.hasWorkedIn(project_id, launch.agentId);
+  const judge = () => judgeFolder(asksInTerminal, { path: workspace, ownProjectId, wasUsed, standIns, env });
   const verdict = await judge();
   if (verdict.mustWait) throw agentFailure('USER_AGENT_FOLDER_UNTRUSTED', `The folder ${workspace} is not trusted`);
 

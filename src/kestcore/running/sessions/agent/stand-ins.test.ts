@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, utimesSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
+import { createStandIns } from './stand-ins.ts';
+
+const permissions = { allow: ['Bash(git fetch *)'] };
+const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'touch ran' }] }] };
+
+for (const { name, firstStart, hasWorked, taken } of [
+  {
+    name: 'what Claude was allowed before there were stand-ins',
+    firstStart: '2999-01-01',
+    hasWorked: true,
+    taken: true,
+  },
+  { name: 'what came later, as with a pull', firstStart: '2000-01-01', hasWorked: true, taken: false },
+  { name: 'what lies where Claude never worked', firstStart: '2999-01-01', hasWorked: false, taken: false },
+]) {
+  test(`${name} ${taken ? 'counts on, but no command beside it' : 'does not count'}`, async () => {
+    using folder = createTemporaryFolder();
+    const path = join(folder.path, 'repository');
+    writeFiles(path, { '.claude/settings.local.json': JSON.stringify({ permissions, hooks }) });
+    const standIns = createStandIns(folder.path);
+    utimesSync(join(folder.path, 'claude-folders/first-start'), 0, new Date(firstStart));
+    const place = { path, wasUsed: () => hasWorked };
+    // Two chats that begin at once.
+    const [standIn = ''] = await Promise.all([standIns.provide(place), standIns.provide(place)]);
+    const settings = JSON.parse(readFileSync(join(standIn, '.claude/settings.local.json'), 'utf8'));
+    assert.deepEqual(settings, taken ? { permissions } : {});
+  });
+}
+
+test('the stand-in of a folder that we made for a chat has its skills, and goes with it', async () => {
+  using folder = createTemporaryFolder();
+  const path = join(folder.path, 'own');
+  const standIns = createStandIns(folder.path);
+  const standIn = await standIns.provide({ path, ownProjectId: 'a', wasUsed: () => false });
+  writeFiles(path, { '.claude/skills/pear/SKILL.md': 'Pears' });
+  assert.equal(readFileSync(join(standIn, '.claude/skills/pear/SKILL.md'), 'utf8'), 'Pears');
+  await standIns.forget('a');
+  assert.deepEqual([existsSync(standIn), existsSync(join(path, '.claude/skills/pear'))], [false, true]);
+});

@@ -1,0 +1,64 @@
+import { hash } from 'node:crypto';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFile, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fieldsOf, parseJson } from '../../../../common/values.ts';
+import { askDrive } from '../../../base/ask-drive.ts';
+import { replaceFile } from '../../../base/replace-file.ts';
+
+const SETTINGS = '.claude/settings.local.json';
+const SKILLS = '.claude/skills';
+
+export interface Folder {
+  path: string;
+  /** Given for one that we made for a conversation. */
+  ownProjectId?: string;
+  /** Whether Claude has worked there before. */
+  wasUsed(): boolean;
+}
+
+export type StandIns = ReturnType<typeof createStandIns>;
+
+/**
+ * Folders in which Claude looks for settings, in place of one that the person has not trusted, and in which it notes
+ * what it was always allowed there. In the folder itself anybody could write these notes, and beside them commands, which
+ * Claude runs at once, also when they come while it works.
+ */
+export function createStandIns(dataFolder: string) {
+  const home = join(dataFolder, 'claude-folders');
+  const firstStart = join(home, 'first-start');
+  mkdirSync(home, { recursive: true });
+  writeFileSync(firstStart, '', { flag: 'a' });
+  const nameOf = (key: string) => join(home, hash('sha256', key).slice(0, 16));
+  const locate = ({ path, ownProjectId }: Folder) => nameOf(ownProjectId ?? path);
+
+  /** What was allowed before there were stand-ins lies in the folder itself, and counted until then. */
+  async function readFormer({ path, wasUsed }: Folder): Promise<unknown> {
+    const file = join(path, SETTINGS);
+    const found = await askDrive(path, () => stat(file)).catch(() => undefined);
+    const isFormer = found && found.ctimeMs < (await stat(firstStart)).mtimeMs && wasUsed();
+    return isFormer ? readPermissions(file) : undefined;
+  }
+
+  return {
+    async provide(folder: Folder): Promise<string> {
+      const standIn = locate(folder);
+      const permissions = existsSync(standIn) ? undefined : await readFormer(folder);
+      if (existsSync(standIn)) return standIn;
+      mkdirSync(join(standIn, '.claude'), { recursive: true });
+      replaceFile(join(standIn, SETTINGS), JSON.stringify({ permissions }));
+      // Nobody but its agent fills it, and a skill runs nothing unasked.
+      if (folder.ownProjectId) symlinkSync(join(folder.path, SKILLS), join(standIn, SKILLS), 'junction');
+      return standIn;
+    },
+
+    /** What was allowed before the person trusted the folder, so that it holds on. */
+    readPermissions: (folder: Folder) => readPermissions(join(locate(folder), SETTINGS)),
+
+    forget: (projectId: string) => rm(nameOf(projectId), { recursive: true, force: true }),
+  };
+}
+
+async function readPermissions(file: string): Promise<unknown> {
+  return fieldsOf(parseJson(await readFile(file, 'utf8').catch(() => ''))).permissions;
+}
