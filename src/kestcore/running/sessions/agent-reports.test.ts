@@ -14,6 +14,7 @@ import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ManagedAgent } from '../../../common/records/agent.ts';
 import type { AssistantDetail } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
+import { findModeOption } from '../../data/agents/modes.ts';
 
 const backend = await startScriptedBackend();
 after(() => backend.stop());
@@ -218,12 +219,15 @@ for (const { version, codes } of [
   });
 }
 
-test('a mode that Gemini tells as a piece of its reply counts after a "yes", and not when its model writes the same', async () => {
+test('a mode that Gemini tells as a piece of its reply counts after a "yes", for that session, and not when its model writes the same', async () => {
   const chat = await backend.openChat();
-  const findMode = async () => (await chat.read()).extra.session_mode;
+  const findMode = () => {
+    const data = chat.framesOf('acp_config_option').at(-1)?.data ?? [];
+    return findModeOption(Array.isArray(data) ? data : data.config_options)?.current_value;
+  };
   const text = '[MODE_UPDATE] yolo';
   assert.equal((await chat.talk(`say ${text} ; say Hello`)).text, 'Hello');
-  assert.equal(await findMode(), 'default');
+  assert.equal(findMode(), 'default');
 
   const recording = {
     request: { toolCall: { toolCallId: 'c' }, options: [{ optionId: 'always', name: 'Always', kind: 'allow_always' }] },
@@ -232,7 +236,10 @@ test('a mode that Gemini tells as a piece of its reply counts after a "yes", and
   const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
   await chat.confirm(await chat.waitForRequest(), 'always');
   assert.doesNotMatch((await chat.outcomeOf(sent)).text, /MODE_UPDATE/);
-  assert.equal(await findMode(), 'yolo');
+  assert.equal(findMode(), 'yolo');
+  await chat.call('POST', '/runtime/restart');
+  await chat.talk('say Hi');
+  assert.equal(findMode(), 'default');
 });
 
 for (const [agent, command, detail] of [

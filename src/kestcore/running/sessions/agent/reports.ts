@@ -35,6 +35,8 @@ export function createReports(
 ) {
   const { conversation, launch } = launchable;
   const isKestrix = usesKestrix(launchable);
+  /** Set by a "yes", as to "Allow for this session", and so not for the next one. */
+  let modeOfSession: string | undefined;
 
   function send(body: StreamFrameBody): void {
     const envelope = { conversation_id: conversation.id, msg_id: randomUUID(), turn_id: getTurnId() };
@@ -46,7 +48,7 @@ export function createReports(
     agents.remember(launch.agentId, { config_options: structuredClone(options.list()) });
   }
 
-  function optionsChanged(options: SessionOptions): void {
+  function optionsChanged(options: SessionOptions, followsYes = false): void {
     const config_options = options.list();
     const defaults = new Map(
       agents.lastReportOf(launch.agentId).config_options?.map((known) => [known.id, known.current_value]),
@@ -57,11 +59,15 @@ export function createReports(
         current_value: defaults.get(option.id) ?? option.current_value,
       })),
     });
-    const shown = {
-      session_mode: options.ofCategory('mode')?.current_value,
+    const mode = options.ofCategory('mode')?.current_value;
+    const kept = conversations.find(conversation.id)?.extra.session_mode;
+    // Who accepts a plan has ended the planning for good.
+    if (mode !== modeOfSession) modeOfSession = followsYes && kept !== 'plan' ? mode : undefined;
+    const changed = {
+      session_mode: mode === modeOfSession ? kept : mode,
       current_model_id: options.ofCategory('model')?.current_value,
     };
-    conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(shown).filter(([, value]) => value)));
+    conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(changed).filter(([, value]) => value)));
     send({ type: 'acp_config_option', data: { config_options } });
   }
 

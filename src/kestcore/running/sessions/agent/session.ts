@@ -86,13 +86,13 @@ export async function startAgentSession(
   // Before its first prompt an agent replays its history, and some say aloud that they have changed an option.
   const requireListener = () => listener ?? (wasPrompted && !options.isChanging() ? findListener() : undefined);
   const reports = createReports(context, launchable, () => listener?.turnId);
+  const { translate, noteAnswer, followsYes } = createTranslator(connection.redact);
   const options: SessionOptions = createSessionOptions(connection.agent, sessionId, answer, {
     models: context.doors.warden.listModels(launchable),
     onChange() {
-      if (isReady) reports.optionsChanged(options);
+      if (isReady) reports.optionsChanged(options, followsYes());
     },
   });
-  const { translate, noteAnswer } = createTranslator(connection.redact);
   const liveFiles = createLiveFiles(context, workspace);
   const files = createSessionFiles(
     workspace,

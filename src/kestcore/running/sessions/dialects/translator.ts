@@ -5,6 +5,8 @@ import { createRetryReader } from './retries.ts';
 /** Gemini tells only as a piece of its reply that it has changed its mode, as after "Allow for this session". */
 const SPOKEN_MODE = /^\[MODE_UPDATE\] (\w+)$/;
 
+const MODE_UPDATES = ['current_mode_update', 'config_option_update'];
+
 const toolAnswerSchema = z.object({
   result: z
     .object({
@@ -33,7 +35,7 @@ export function createTranslator(redact: (text: string) => string) {
       // "yes" and the result of that step no model speaks.
       if (currentModeId) return wasJustGranted ? { sessionUpdate: 'current_mode_update', currentModeId } : undefined;
     }
-    wasJustGranted = false;
+    wasJustGranted &&= MODE_UPDATES.includes(update.sessionUpdate);
     if (update.sessionUpdate === 'session_info_update') return readRetry(update._meta) ?? update;
     return 'toolCallId' in update ? translateCall(update) : update;
   }
@@ -42,7 +44,7 @@ export function createTranslator(redact: (text: string) => string) {
     wasJustGranted = isGranted;
   }
 
-  return { translate, noteAnswer };
+  return { translate, noteAnswer, /** Whether a mode told now comes from a "yes". */ followsYes: () => wasJustGranted };
 }
 
 export function translateCall<Call extends ToolCallUpdate>(call: Call): Call {
