@@ -80,7 +80,7 @@ const CODE_BY_RPC_CODE: Record<number, FailureCode> = {
 /** For the many failures that agents call internal. */
 const CODE_BY_WORDS: [RegExp, FailureCode][] = [
   [
-    /(^|[\s:("])401\b(?![.:/-]\d)|unauthori[sz]ed|(invalid|incorrect).{0,3}api.key|api.key.not.valid/i,
+    /(^|[\s:("])401\b(?![.:/-]\d)|unauthori[sz]ed|(invalid|incorrect).{0,3}api.key|api.key.not.valid|could not load the default credentials/i,
     'USER_AGENT_AUTH_REQUIRED',
   ],
   [/credit balance|billing/i, 'USER_LLM_PROVIDER_BILLING_REQUIRED'],

@@ -9,7 +9,7 @@ import {
   type TeamEvent,
   toStoredWork,
 } from './progress.ts';
-import { describeWork } from './reports.ts';
+import { describeStatus, describeWork } from './reports.ts';
 
 const slotId = 'a';
 const mail = (mailId: string, kind: QueueEntry['kind'] = 'user'): TeamEvent => ({
@@ -136,4 +136,12 @@ test('work that is held up is reported as paused, so that no window polls for it
     progress.slots.map((slot) => describeWork(progress, slot)),
     [{ state: 'paused', blocked_reason: 'runtime_failed', queued_foreground_count: 1 }],
   );
+});
+
+test('a member that failed is reported so until its next turn, also when its agent ended with that turn', () => {
+  const failed: TeamEvent[] = [mail('1'), start, runtime('dormant'), { ...end, hasFailed: true }];
+  const statusAfter = (events: TeamEvent[]) => play(events).progress.slots.map(describeStatus);
+  assert.deepEqual(statusAfter(failed), ['error']);
+  assert.deepEqual(statusAfter([...failed, mail('2'), runtime('ready'), start, end]), ['idle']);
+  assert.deepEqual(statusAfter([...failed, { type: 'session', status: 'stopped' }]), ['dormant']);
 });

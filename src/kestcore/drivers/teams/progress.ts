@@ -160,7 +160,7 @@ function apply(progress: Progress, event: TeamEvent): Progress {
   const { run, slots } = progress;
   switch (event.type) {
     case 'session': {
-      const parked = slots.map((slot): Slot => ({ ...cancelTurn(slot), runtime: 'dormant' }));
+      const parked = slots.map((slot): Slot => ({ ...cancelTurn(slot), runtime: 'dormant', hasFailedTurn: false }));
       return { ...progress, session: event.status, slots: event.status === 'stopped' ? parked : slots };
     }
     case 'joined':

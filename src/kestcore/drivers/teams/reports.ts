@@ -44,7 +44,8 @@ export function describeRun(team_id: string, progress: Progress, run: StoredRun 
 
 export function describeStatus({ runtime, turn, hasFailedTurn }: Slot): string {
   if (turn) return 'working';
-  if (runtime === 'failed' || (runtime === 'ready' && hasFailedTurn)) return 'error';
+  // Some agents end with the turn in which they fail, as for want of a sign-in.
+  if (runtime === 'failed' || (runtime !== 'pending' && hasFailedTurn)) return 'error';
   return runtime === 'ready' ? 'idle' : runtime;
 }
 

@@ -95,9 +95,12 @@ function addTaskTools(server: McpServer, caller: Caller): void {
     return toToolResult({ ...task, warning: warnOfStopped(caller, letters) });
   }
 
-  server.registerTool('list_tasks', { description: "List the team's tasks.", annotations: READ_ONLY }, () =>
-    toToolResult(store.listTasks(self.team_id).filter(({ status }) => status !== 'deleted')),
-  );
+  server.registerTool('list_tasks', { description: "List the team's tasks.", annotations: READ_ONLY }, () => {
+    const tasks = store.listTasks(self.team_id).filter(({ status }) => status !== 'deleted');
+    // Whoever leads looks often, and pays for each word. The results are in the mail.
+    const brief = ({ id, subject, status }: TeamTask) => ({ id, subject, status });
+    return toToolResult(tasks.map((task) => (task.status === 'completed' ? brief(task) : task)));
+  });
 
   server.registerTool(
     'create_task',

@@ -275,6 +275,7 @@ test('an agent names its conversation, but not after a later message', async () 
 
 for (const { details, code } of [
   { details: '401 Invalid API key', code: 'USER_AGENT_AUTH_REQUIRED' },
+  { details: 'Could not load the default credentials.', code: 'USER_AGENT_AUTH_REQUIRED' },
   { details: 'ENOSPC: no space left on device', code: 'KESTUI_DISK_FULL' },
   { details: 'EROFS: read-only file system, open', code: 'KESTUI_DISK_NOT_WRITABLE' },
   { details: 'Line 4012 of the settings is wrong', code: 'UNKNOWN_UPSTREAM_ERROR' },

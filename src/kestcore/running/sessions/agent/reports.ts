@@ -124,7 +124,9 @@ export function createReports(
 
   function folderUntrusted(): void {
     const content = 'Gemini does not trust this folder. To trust it, run "gemini" in it in a terminal.';
-    showTip({ type: 'warning', code: 'GEMINI_FOLDER_UNTRUSTED', content });
+    // Without MCP servers it has none of the team's tools.
+    const code = conversation.extra.team_id ? 'GEMINI_OUT_OF_TEAM' : 'GEMINI_FOLDER_UNTRUSTED';
+    showTip({ type: 'warning', code, content });
   }
 
   /** Once in a conversation, though its agent starts many times. */
