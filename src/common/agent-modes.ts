@@ -1,3 +1,5 @@
+import type { ManagedAgent } from './records/agent.ts';
+
 /** The names that agents, and their adapters over time, give to the mode in which they never ask. */
 const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-full-access'];
 /** Codex's mode for work in the project's folder, in which it asks the person before it does more. */
@@ -14,4 +16,12 @@ export function findMode<Mode extends { value: string }>(offered: readonly Mode[
   const isSame = ({ value }: Mode) =>
     wish === FORMER_WORKSPACE_MODE ? value === CODEX_WORKSPACE_MODE : isUnattendedMode(wish) && isUnattendedMode(value);
   return offered.find(({ value }) => value === wish) ?? offered.find(isSame);
+}
+
+/** Whether none of the modes that the agent has told us of goes on without asking. */
+export function alwaysAsks({
+  yolo_id,
+  config_options = [],
+}: Pick<ManagedAgent, 'yolo_id' | 'config_options'>): boolean {
+  return !yolo_id && config_options.some(({ category }) => category === 'mode');
 }

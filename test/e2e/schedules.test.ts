@@ -362,3 +362,16 @@ test('"Keep awake" holds the sleep blocker, also after a restart, and says when 
     await waitFor('the blocker to end with the application', () => !existsSync(held));
   }
 });
+
+test('the editor says when an agent has no mode that never asks', async () => {
+  const { agent } = await registerScriptedAgent(backend, ['--modes=build,plan'], 'Builder');
+  await backend.call('POST', `/api/agents/${agent.id}/health-check`);
+  await app.visit('/scheduled');
+  await button('New task').click();
+  await page.getByRole('menuitem', { name: 'Create manually' }).click();
+  await dialog.getByLabel('Assistant', { exact: true }).focus();
+  await find('build');
+  await page.keyboard.press('Enter');
+  await dialog.getByText('a run may wait for your answer').waitFor();
+  await dialog.getByText('Full access').waitFor({ state: 'detached' });
+});

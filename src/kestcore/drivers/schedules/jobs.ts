@@ -1,3 +1,4 @@
+import { alwaysAsks } from '../../../common/agent-modes.ts';
 import type { Assistant } from '../../../common/records/assistant.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
 import type { CronAgentConfig, CronExecutionMode, CronJob } from '../../../common/records/cron.ts';
@@ -51,11 +52,31 @@ export function copyAgentConfig(
 }
 
 export function unattendedModeOf(
-  { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
+  context: Pick<ScheduleContext, 'agents' | 'assistants'>,
   assistantId: string | undefined,
 ): string {
+  return findAgentOf(context, assistantId)?.yolo_id ?? 'yolo';
+}
+
+/** Whether a run of such a task can stand still until somebody approves what it does. */
+export function waitsForApproval(
+  context: Pick<ScheduleContext, 'agents' | 'assistants' | 'conversations'>,
+  execution_mode: CronExecutionMode | undefined,
+  homeId = '',
+): boolean {
+  const home = context.conversations.find(homeId);
+  if (!home) return false;
+  const { assistant_id, mode } = copyAgentConfig(context, home, execution_mode);
+  const agent = findAgentOf(context, assistant_id);
+  return mode !== unattendedModeOf(context, assistant_id) || (agent !== undefined && alwaysAsks(agent));
+}
+
+function findAgentOf(
+  { agents, assistants }: Pick<ScheduleContext, 'agents' | 'assistants'>,
+  assistantId: string | undefined,
+) {
   const assistant = assistants.list().find(({ id }) => id === assistantId);
-  return agents.find(assistant?.agent_id ?? '')?.yolo_id ?? 'yolo';
+  return agents.find(assistant?.agent_id ?? '');
 }
 
 /** Who would carry out the next run. In its conversation a task goes along with what the user changes there. */

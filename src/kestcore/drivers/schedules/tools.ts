@@ -1,10 +1,10 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { z } from 'zod';
-import type { CronExecutionMode, CronJob, CronSchedule } from '../../../common/records/cron.ts';
+import type { CronJob, CronSchedule } from '../../../common/records/cron.ts';
 import { toToolResult } from '../../../common/tool-result.ts';
 import { withoutAbsent } from '../../../common/values.ts';
 import type { Consent, Question } from '../../running/sessions/service.ts';
-import { copyAgentConfig, unattendedModeOf } from './jobs.ts';
+import { waitsForApproval } from './jobs.ts';
 import { checkSchedule } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import type { ScheduleService } from './service.ts';
@@ -32,13 +32,6 @@ export function createScheduleTools(
     return consent;
   }
 
-  /** Whether a run of such a task can stand still until somebody approves what it does. */
-  function waitsForApproval(execution_mode: CronExecutionMode | undefined, homeId = ''): boolean {
-    const home = context.conversations.find(homeId);
-    if (!home || execution_mode === 'new_conversation') return false;
-    return copyAgentConfig(context, home).mode !== unattendedModeOf(context, home.assistant?.id);
-  }
-
   server.registerTool(
     'list_tasks',
     { description: 'List the scheduled tasks with their state.', annotations: { readOnlyHint: true } },
@@ -63,7 +56,7 @@ export function createScheduleTools(
       const conversation = context.conversations.get(conversationId);
       const execution_mode = conversation.extra.team_id ? 'existing' : input.execution_mode;
       const { name, prompt } = input;
-      const waits = waitsForApproval(execution_mode, conversationId);
+      const waits = waitsForApproval(context, execution_mode, conversationId);
       const schedule = toSchedule(input.schedule, input.time_zone);
       const question = { name, schedule, prompt, execution_mode, waits };
       const { timeZone } = await confirm(
@@ -95,7 +88,7 @@ export function createScheduleTools(
       const kept = former.schedule.kind === 'cron' ? former.schedule : undefined;
       const expression = changes.schedule ?? (time_zone && kept?.expr);
       const schedule = expression ? toSchedule(expression, time_zone ?? kept?.tz) : undefined;
-      const waits = waitsForApproval(former.target.execution_mode, former.metadata.conversation_id);
+      const waits = waitsForApproval(context, former.target.execution_mode, former.metadata.conversation_id);
       const title = `Change the scheduled task "${former.name}"`;
       const input = { task: former.name, name, schedule, prompt, enabled, waits };
       const { timeZone } = await confirm({ tool: 'update_task', title, input }, signal);

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { alwaysAsks } from '../../../../common/agent-modes.ts';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { CronJob } from '../../../../common/records/cron.ts';
 import { Field } from '../../../base/forms/Field.tsx';
@@ -7,6 +8,7 @@ import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { Input, Radio, Switch, toast } from '../../../base/kit/index.ts';
 import { mergeChanges } from '../../../base/values/merge.ts';
 import { useAgentObstacle } from '../../../state/agents/agent-obstacle.ts';
+import { useManagedAgents } from '../../../state/agents/agent-runtime-catalog.ts';
 import { useAssistantList } from '../../../state/assistants/assistant-list.ts';
 import { usePresetAssistants } from '../../../state/assistants/preset-assistants.ts';
 import { getTeamIdFromExtra } from '../../../state/conversations/team-id.ts';
@@ -43,6 +45,8 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const { form, assistant, isAssistantEditable, isAssistantLost, hasFullAccess, gaps } = judged;
   const lostText = t('conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title');
   const obstacle = useAgentObstacle(assistant);
+  const agent = useManagedAgents().find(({ id }) => id === assistant?.agent_id);
+  const mayAsk = agent !== undefined && alwaysAsks(agent);
   const errorOf = (key: string | undefined) => (wasSubmitted && key ? t(key) : undefined);
   const change = (changes: Partial<TaskForm>) => setForm((former) => ({ ...former, ...changes }));
 
@@ -96,8 +100,11 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
         onChange={change}
       />
       {hasFullAccess && assistant && (
-        <Field label={t('agentMode.permission')} hint={t('agentMode.permissionMenu.kestrixFull')}>
-          {({ id }) => <output id={id}>{t('agentMode.permissionMenu.full')}</output>}
+        <Field
+          label={t('agentMode.permission')}
+          hint={t(mayAsk ? 'cron.page.form.mayAsk' : 'agentMode.permissionMenu.kestrixFull')}
+        >
+          {({ id }) => <output id={id}>{t(`agentMode.permissionMenu.${mayAsk ? 'request' : 'full'}`)}</output>}
         </Field>
       )}
       <Field label={t('cron.page.form.executionMode')} hint={t(EXECUTION_MODES[form.executionMode].description)}>
