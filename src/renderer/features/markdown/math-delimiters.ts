@@ -1,23 +1,50 @@
-/** A fence may run to the end of the text: it is still being written. */
+import { CODE_PASSAGE } from '../../../common/code-passages.ts';
+
+/** Each reads on only to the next that may open, so that a long text without ends costs no more than another. */
 const CODE_OR_FORMULA = new RegExp(
   [
-    /(`{3,}|~{3,})[\s\S]*?(?:\1|$)/,
-    /`[^`\n]*`/,
-    /\\\[((?:(?!```|~~~|\\\[)[\s\S])*?)\\\]/,
-    /\\\(((?:(?!```|~~~|\\\()[\s\S])*?)\\\)/,
+    CODE_PASSAGE,
+    // "\\[4pt]" is a line break inside a formula.
+    /(?<!\\)\\\[(?<display>(?:(?!```|~~~|(?<!\\)\\\[)[\s\S])*?)\\\]/,
+    /\\\((?<inline>(?:(?!```|~~~|\\\()[\s\S])*?)\\\)/,
+    // Several lines that begin and end with "$$".
+    /\$\$(?!\$)(?<=(?:^|\n)(?<margin>[ \t>]*)\$\$)(?<lines>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*)\$\$(?<mark>[.,;:]?)(?=[ \t]*(?:\n|$))/,
+    /(?<![\\$\d])\$(?=[^\s$])(?<priced>(?:[^$\\\n]|\\[^$\n])*\\\$(?:[^$\\\n]|\\.)*)(?<=\S)\$(?![\d$])/,
   ]
     .map((pattern) => pattern.source)
     .join('|'),
   'g',
 );
 
-/** Turns `\[…\]` into `$$…$$` and `\(…\)` into `$…$`, except in code. */
+/** Escaped brackets around a link, nothing, or nothing but words: "Dear \[Name\]". */
+const PLAIN_BRACKETS = /\]\(|^$|^(?=.*\p{L}{3})[\p{L}\p{N} |,.'’&-]+$/u;
+/** Models forget that a formula needs "\$" for it. */
+const BARE_PRICE = /(?<!\\)\$(?=\d)/g;
+
+/**
+ * Writes the formulas outside of code as the parser reads them: `\[…\]` becomes `$$…$$`, and `\(…\)` becomes `$…$`.
+ */
 export function convertMathDelimiters(text = ''): string {
-  if (!/\\[[(]/.test(text)) return text;
-  return text.replace(CODE_OR_FORMULA, (code: string, _marks?: string, display?: string, inline?: string) => {
-    if (display !== undefined) return `$$${fitBetweenDollars(display)}$$`;
-    return inline === undefined ? code : `$${inline}$`;
+  if (!/\\[[($]|\$\$/.test(text)) return text;
+  return text.replace(CODE_OR_FORMULA, (source: string, ...rest) => {
+    const { display, inline, margin, lines, mark, priced }: Record<string, string | undefined> = rest.at(-1);
+    if (display !== undefined) {
+      return PLAIN_BRACKETS.test(display) ? source : `$$${fitBetweenDollars(escapePrices(display))}$$`;
+    }
+    if (lines?.includes('\n')) {
+      const start = /^[ \t]*\n/.test(lines) ? '' : `\n${margin}`;
+      return `$$${start}${escapePrices(lines.replace(/\n[ \t>]*$/, ''))}${mark}\n${margin}$$`;
+    }
+
+    const formula = inline ?? priced;
+    if (formula === undefined) return source;
+    // A single dollar would end at the one of a price.
+    return formula.includes('$') ? `$$$ ${escapePrices(formula)} $$$` : `$${formula}$`;
   });
+}
+
+function escapePrices(formula: string): string {
+  return formula.replace(BARE_PRICE, '\\$&');
 }
 
 /** A formula over several lines ends only at a `$$` on a line of its own, and would take the rest of the text. */

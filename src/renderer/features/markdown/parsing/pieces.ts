@@ -1,7 +1,7 @@
 import { breakOverlongLine, canBeginAnew, isInParagraph, OVERLONG_CHARS } from './overlong.ts';
 
 /** The marks that open code or a formula, behind those of the list items that begin with it. */
-const OPENING = /^[ \t]*((?:(?:[-+*]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=[^$]*$))/;
+const OPENING = /^[ \t]*((?:(?:[-+*]|\d+[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,}|\${2,}(?=\s*$))/;
 const LINK_DEFINITION = /^ {0,3}\[([^\]]+)\]:[ \t]*\S+(?:[ \t]+["'(].*["')])?[ \t]*$/;
 /** A heading, a rule or the underline that looks like one, and a comment. */
 const ENDS_BLOCK = /^ {0,3}(#|-{2,}\s*$|(\*\s*){3,}$|(_\s*){3,}$|<!--.*-->)/;

@@ -37,6 +37,7 @@ for (const { name, text, blockCount, allowHtml = false } of [
     blockCount: 5,
   },
   { name: 'display math', text: 'a\n\n$$\nb\n\nc\n$$\n\nd $$e$$', blockCount: 3 },
+  { name: 'price classes', text: '$$ = 15 to 40\n$$$ = over 40\n\n- $$ – 20\n\n$$\nb\n$$', blockCount: 3 },
   { name: 'reference links', text: '[a][r]\n\nb\n\n[r]: https://a.example\n\nc', blockCount: 1 },
   { name: 'footnotes', text: 'a[^1]\n\nb\n\n[^1]: c', blockCount: 1 },
   { name: 'HTML around blocks', text: '<details>\n<br>\n\na\n\nb\n\n</details>\n\nc', blockCount: 2, allowHtml: true },
@@ -172,9 +173,19 @@ test('a cell can hold a line break, also where HTML is shown as text', () => {
 });
 
 test('prices and variables are no formulas', () => {
-  for (const text of ['$5 and then $10', '**$5**-$10', '$5 ($10)', '$HOME or $PATH']) {
+  for (const text of [
+    '$5 and then $10',
+    '**$5**-$10',
+    '$5 ($10)',
+    '$HOME or $PATH',
+    'from $[Lowest] to $[Highest]',
+    '5 $ par mois, 20 $ par an',
+    '每月5$，大的10$。',
+    'the bar ($$) and the terrace ($$)',
+  ]) {
     assert.equal(render(text), render(text, false, [remarkGfm]), text);
   }
+  assert.match(render('10$^6$ from 1 $(0, 0)$ to 2 $(3, 4)$'), /10<.*>\^6<.* 1 <.*>\(0, 0\)<.*>\(3, 4\)</);
   assert.match(render('$5 for $x$, $2y$ or $ z $'), /\$5 for .*math-inline">x<.*math-inline">2y<.*math-inline">z</);
 });
 
@@ -185,5 +196,5 @@ test('emphasis ends in front of a letter where words have no blanks between them
 });
 
 test('two dollars make display math inside a line too', () => {
-  assert.match(render('a $$b$$ $c$', true), /math-display">b<.*math-inline">c</);
+  assert.match(render('a $$b$$ $c$ $$$ \\$5 $$$'), /math-display">b<.*math-inline">c<.*math-inline">\\\$5</);
 });

@@ -86,10 +86,11 @@ function markRightToLeft({ children }: Root): void {
   }
 }
 
-/** To the parser, `$$` means display math only on a line of its own; authors mean it everywhere. */
+/** To the parser, `$$` means display math only on a line of its own; authors mean it everywhere. `$$$` is ours. */
 function markDisplayMath(tree: Root, text: string): void {
   for (const node of walk(tree)) {
-    if (node.type === 'inlineMath' && text.startsWith('$$', node.position?.start.offset)) {
+    const start = node.position?.start.offset;
+    if (node.type === 'inlineMath' && text.startsWith('$$', start) && !text.startsWith('$$$', start)) {
       node.data = { ...node.data, hProperties: { className: ['language-math', 'math-display'] } };
     }
   }
