@@ -1,16 +1,12 @@
-import { withoutThinkBlocks } from '../../../common/think-blocks.ts';
-
-const THINK_TAG = /<\s*\/?\s*think(?:ing)?\s*>/gi;
-/** The end of a thought whose opening tag was lost. */
-const THOUGHT_TAIL = /^.*?<\s*\/\s*think(?:ing)?\s*>/is;
+import { withoutThoughts } from '../../../common/think-blocks.ts';
 
 export function hasThinkTags(text: string): boolean {
-  return text.search(THINK_TAG) >= 0;
+  return /<\s*\/?\s*think(?:ing)?\s*>/i.test(text);
 }
 
 export function stripThinkTags(text: string): string {
   if (!hasThinkTags(text)) return text;
-  return collapseBlankLines(withoutThinkBlocks(text).replace(THOUGHT_TAIL, '').replace(THINK_TAG, ''));
+  return collapseBlankLines(withoutThoughts(text));
 }
 
 export function stripSkillSuggest(text: string): string {

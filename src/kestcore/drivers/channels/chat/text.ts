@@ -1,4 +1,4 @@
-import { withoutThinkBlocks } from '../../../../common/think-blocks.ts';
+import { withoutThoughts } from '../../../../common/think-blocks.ts';
 
 /** The line that begins or ends a block of code, up to this length. */
 const FENCE = /^[ \t]*(`{3,9})([^\s`]{0,20})[^`]*$/;
@@ -14,7 +14,7 @@ interface TextLimits {
 }
 
 export function withoutThinking(reply: string): string {
-  return withoutThinkBlocks(reply).trim();
+  return withoutThoughts(reply).trim();
 }
 
 /** Shows a text as it is where signs in it would otherwise be taken as markup. */

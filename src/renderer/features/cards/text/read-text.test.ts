@@ -49,6 +49,10 @@ test('what a person typed is shown as typed unless it is a whole block', () => {
 test('a reply loses its thoughts and suggestions, and nothing else', () => {
   for (const [given, text, format] of [
     ['< THINK >a\nb</think>Yes', 'Yes', 'markdown'],
+    ['End it with `</think>`: `a("</think>")`', 'End it with `</think>`: `a("</think>")`', 'markdown'],
+    ['Write:\n```\n<think>a</think>\n```', 'Write:\n```\n<think>a</think>\n```', 'markdown'],
+    ['Half of it: `</think>', 'Half of it: `</think>', 'markdown'],
+    ['<think>`a</think>Use `<think>`.', 'Use `<think>`.', 'markdown'],
     ['a lost start</thinking>Yes</think>!', 'Yes!', 'markdown'],
     ['Yes\n[skill_suggest]x[/SKILL_SUGGEST]\n', 'Yes', 'markdown'],
     ['a\n\n\n\nb\n[[KEST_FILES]]\n/a', 'a\n\n\n\nb\n[[KEST_FILES]]\n/a', 'markdown'],

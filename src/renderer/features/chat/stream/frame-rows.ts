@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import type { ResponseStreamEvent } from '../../../../common/records/stream.ts';
-import { withoutThinkBlocks } from '../../../../common/think-blocks.ts';
+import { withoutThoughts } from '../../../../common/think-blocks.ts';
 import type { MessageStore, Rows } from '../../../state/messages/message-store.ts';
 import { parseTextContent } from '../../../state/messages/text-content.ts';
 import { toChatMessage } from '../../../state/messages/transform.ts';
@@ -28,7 +28,7 @@ export function createRowWriter(store: MessageStore): (frame: ResponseStreamEven
 export function removeThinkBlocks(rows: Rows, msgId: string): Rows {
   const [reply, ...others] = rows.filter((row) => row.type === 'text').filter((row) => row.msg_id === msgId);
   if (!reply || reply.piece || others.length > 0) return rows;
-  const text = withoutThinkBlocks(reply.content.content);
+  const text = withoutThoughts(reply.content.content);
   if (text === reply.content.content) return rows;
   return rows.with(rows.indexOf(reply), { ...reply, content: { ...reply.content, content: text.trim() } });
 }
