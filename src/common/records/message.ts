@@ -86,6 +86,8 @@ export interface MessageEnvelope {
   hidden?: boolean;
   /** Only on rows loaded from the backend. */
   backend_turn_id?: string;
+  /** Only in windows, on rows that were streamed there. */
+  streamedTurnId?: string;
   /** Only in windows: the backend knows no turn of this row, as of those that a former installation left. */
   isTurnless?: true;
   created_at: number;

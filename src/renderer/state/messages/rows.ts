@@ -16,6 +16,10 @@ export function isKind<Kind extends ChatMessageKind>(
   return row.type === kind;
 }
 
+export function turnIdOf({ backend_turn_id, streamedTurnId }: ChatMessage): string | undefined {
+  return backend_turn_id ?? streamedTurnId;
+}
+
 /** Plans have a bar of their own. */
 export function isListed(row: ChatMessage): boolean {
   return !row.hidden && row.type !== 'available_commands' && row.type !== 'plan';

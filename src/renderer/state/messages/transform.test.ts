@@ -50,7 +50,7 @@ for (const [name, frame, expected] of [
   [
     'a plan knows its turn',
     { type: 'plan', turn_id: 't', data: { entries: [] } },
-    { id: 'plan:m', content: { entries: [], turn_id: 't' } },
+    { id: 'plan:m', streamedTurnId: 't', content: { entries: [], turn_id: 't' } },
   ],
   [
     'thinking takes either duration',

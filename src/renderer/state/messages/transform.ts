@@ -87,13 +87,13 @@ export function isErrorTipsEvent(frame: ResponseStreamEvent): boolean {
 }
 
 function toRow<Kind extends ChatMessageKind>(
-  { msg_id, conversation_id, created_at = Date.now() }: ResponseStreamEvent,
+  { msg_id, conversation_id, turn_id: streamedTurnId, created_at = Date.now() }: ResponseStreamEvent,
   type: Kind,
   content: MessageContents[Kind],
   { id = generateId(), ...fields }: Partial<MessageEnvelope> = {},
 ): ChatMessage<Kind> {
-  const envelope: MessageEnvelope = { id, msg_id, conversation_id, created_at, position: 'left', ...fields };
-  return { ...withoutAbsent(envelope), type, content };
+  const envelope: MessageEnvelope = { id, msg_id, conversation_id, streamedTurnId, created_at, position: 'left' };
+  return { ...withoutAbsent({ ...envelope, ...fields }), type, content };
 }
 
 function toTextRow(frame: ResponseStreamEvent<'text' | 'content' | 'user_content'>): ChatMessage<'text'> {

@@ -73,10 +73,11 @@ test('each run of a deliverable stands after its own turn, once that is loaded',
   );
 });
 
-test('a result stands after its turn also when the conversation was opened in the middle of that', () => {
+test('a result stands after its own turn, also when the conversation was opened in the middle of that', () => {
   const rows = [
     question('q1', { created_at: 1, backend_turn_id: 't1' }),
-    reply('a1', '', { created_at: 3 }),
+    reply('a1', '', { created_at: 3, streamedTurnId: 't1' }),
+    reply('a2', '', { created_at: 4, streamedTurnId: 't2' }),
     question('q2', { created_at: 10 }),
   ];
   const [entry] = buildArtifactItems([deliverable({ versions: [version('v1', 2, 't1')] })], rows, false);

@@ -1,7 +1,7 @@
 import type { Artifact, ArtifactVersion } from '../../../../common/records/artifact.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import type { ArtifactItem } from '../../../state/messages/display-item.ts';
-import { byCreation, isListed, type Rows } from '../../../state/messages/rows.ts';
+import { byCreation, isListed, type Rows, turnIdOf } from '../../../state/messages/rows.ts';
 
 const FIRST_RUN = 'initial';
 
@@ -15,7 +15,7 @@ export function buildArtifactItems(artifacts: readonly Artifact[], rows: Rows, h
       const [first] = versions;
       const created_at = index > 0 && first ? first.created_at : artifact.created_at;
       const runId = first?.source_run_id;
-      const ofRun = first && runId ? rowsOfRun(rows, runId, first.created_at) : [];
+      const ofRun = runId ? rowsOfRun(rows, runId) : [];
       if (ofRun.length === 0 && hasMoreBefore && created_at < firstLoadedAt) return [];
 
       const turnRows = ofRun.length > 0 ? ofRun : turnAt(rows, created_at);
@@ -46,15 +46,8 @@ function questionIndexAt(rows: Rows, time: number): number {
   return rows.findLastIndex((row) => row.position === 'right' && row.created_at <= time);
 }
 
-/**
- * The rows of a turn, given a time in it. Those that were streamed into this window bear no turn id: all of them, or
- * those since the conversation was opened in mid-turn.
- */
-export function rowsOfRun(rows: Rows, runId: string, time: number): ChatMessage[] {
-  const isOfRun = (row: ChatMessage) => row.backend_turn_id === runId;
-  if (!rows.some(isOfRun)) return [];
-  const streamed = new Set(turnAt(rows, time).filter((row) => !row.backend_turn_id && row.type !== 'agent_status'));
-  return rows.filter((row) => isListed(row) && (isOfRun(row) || streamed.has(row)));
+export function rowsOfRun(rows: Rows, runId: string): ChatMessage[] {
+  return rows.filter((row) => isListed(row) && turnIdOf(row) === runId);
 }
 
 /** The rows from the question that was open at that time up to the next one. */

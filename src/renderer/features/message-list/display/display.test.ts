@@ -46,6 +46,17 @@ const CASES: [string, ChatMessage[], string][] = [
     'a tool(x) b tool(y)',
   ],
   [
+    'so do those that were streamed, beside a later turn that only says a word',
+    [
+      question('q'),
+      toolCall('x', { streamedTurnId: '1' }),
+      reply('a', 'A', { streamedTurnId: '1' }),
+      toolCall('y', { streamedTurnId: '2' }),
+      reply('b', 'B', { streamedTurnId: '2' }),
+    ],
+    'q tool(x) a tool(y) b',
+  ],
+  [
     'a text that is too long for a remark stays between the tool calls',
     [toolCall('x'), reply('a', 'word '.repeat(100)), toolCall('y'), reply('b')],
     'tool(x) a tool(y) b',
@@ -86,6 +97,9 @@ for (const [name, rows, expected] of CASES) {
 test('in a running turn a remark folds with the next tool call', () => {
   const items = buildDisplayItems([question('q'), toolCall('x'), reply('a'), toolCall('y')], [], [], true);
   assert.equal(items.map(sketch).join(' '), 'q tool(x a y)');
+  const [first, second] = [{ streamedTurnId: '1' }, { streamedTurnId: '2' }];
+  const rows = [toolCall('x', first), reply('a', 'A', first), toolCall('y', first), toolCall('z', second)];
+  assert.equal(buildDisplayItems(rows, [], [], true).map(sketch).join(' '), 'tool(x) a tool(y) tool(z)');
 });
 
 test('flags tell the finished turn from the running one', () => {

@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { type DisplayItem, isFromUser, type ToolSummaryItem } from '../../../state/messages/display-item.ts';
+import { turnIdOf } from '../../../state/messages/rows.ts';
 
 const MICROCOMPACT_TIP_PATTERN = /^Microcompact:\s*cleared\s+\d+\s+tool results\b/i;
 
@@ -23,7 +24,7 @@ export function foldActivityRuns(items: readonly DisplayItem[], isProcessing: bo
 
   for (const item of items) {
     if (isActivityFoldable(item) && !answers.has(item)) {
-      const turnId = membersOf(item).find((row) => row.backend_turn_id)?.backend_turn_id;
+      const turnId = findTurnId(item);
       if (turnId && runTurnId && turnId !== runTurnId) closeRun();
       runTurnId = turnId ?? runTurnId;
       run.push(item);
@@ -43,14 +44,12 @@ function findAnswers(items: readonly DisplayItem[], isProcessing: boolean): Set<
   // The running turn has yet to say its last words.
   let isAnswered = isProcessing;
   for (const item of items.toReversed()) {
-    if (isFromUser(item)) {
-      isAnswered = false;
-    } else if (item.type === 'text' && isFilled(item.content.content)) {
-      const ownTurnId = item.backend_turn_id ?? turnId;
-      if (turnId && ownTurnId !== turnId) isAnswered = false;
+    const ownTurnId = (isActivityFoldable(item) && findTurnId(item)) || turnId;
+    if (isFromUser(item) || (turnId && ownTurnId !== turnId)) isAnswered = false;
+    turnId = ownTurnId;
+    if (item.type === 'text' && !isFromUser(item) && isFilled(item.content.content)) {
       if (!isAnswered || item.content.content.length > MAX_REMARK_LENGTH) answers.add(item);
       isAnswered = true;
-      turnId = ownTurnId;
     }
   }
   return answers;
@@ -96,6 +95,10 @@ function foldRun(run: Foldable[]): DisplayItem[] {
   if (end <= 1) return run;
   const [first, ...others] = run.slice(0, end).flatMap(membersOf);
   return first ? [toToolSummary(first, others), ...run.slice(end)] : run;
+}
+
+function findTurnId(item: Foldable): string | undefined {
+  return membersOf(item).map(turnIdOf).find(Boolean);
 }
 
 function membersOf(item: Foldable): ChatMessage[] {

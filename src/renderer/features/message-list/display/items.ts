@@ -11,7 +11,7 @@ import {
   type ToolSummaryItem,
   type WriteFileDiff,
 } from '../../../state/messages/display-item.ts';
-import { byCreation, isListed, type Rows } from '../../../state/messages/rows.ts';
+import { byCreation, isListed, type Rows, turnIdOf } from '../../../state/messages/rows.ts';
 import { foldActivityRuns, toToolSummary } from './fold.ts';
 
 export function buildDisplayItems(
@@ -36,8 +36,9 @@ function groupRows(rows: Rows): DisplayItem[] {
   let turnId: string | undefined;
 
   for (const row of rows) {
-    if (row.backend_turn_id && turnId && row.backend_turn_id !== turnId) open = undefined;
-    turnId = row.backend_turn_id ?? turnId;
+    const ownTurnId = turnIdOf(row) ?? turnId;
+    if (turnId && ownTurnId !== turnId) open = undefined;
+    turnId = ownTurnId;
     if (!isListed(row)) continue;
 
     const diffs = writtenFiles(row);

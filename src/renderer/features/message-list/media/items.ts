@@ -21,7 +21,7 @@ export function buildMediaGenerationItems(
   return jobs.filter(isAgentImageJob).flatMap((job): MediaItem[] => {
     const isOwn = ({ conversation_id }: ChatMessage | Artifact) => conversation_id === job.conversationId;
     const runId = job.managedBinding?.runId;
-    const ofRun = runId ? rowsOfRun(rows, runId, job.createdAt).filter(isOwn) : [];
+    const ofRun = runId ? rowsOfRun(rows, runId).filter(isOwn) : [];
     if (ofRun.length === 0 && hasMoreBefore && job.createdAt < firstLoadedAt) return [];
     const turnRows = ofRun.length > 0 ? ofRun : turnAt(rows, job.createdAt).filter(isOwn);
     const anchor = turnRows.at(-1);
