@@ -47,7 +47,7 @@ export async function readMetadata(path: string) {
  */
 export async function writeText(path: string, text: string, expectedVersion?: string): Promise<true> {
   const bytes = await unlessUnreadable(readWhole(path));
-  const content = await encodeText(text, bytes && (await decodeText(bytes))?.encoding);
+  const content = await encodeText(text, bytes && (await decodeText(bytes)));
   // Nothing waits from here on, so that two writers cannot both pass the comparison.
   const before = statSync(path, { throwIfNoEntry: false });
   if (before) requireRegular(path, before);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import iconv from 'iconv-lite';
-import { decodeText } from './encoding.ts';
+import { decodeText, encodeText } from './encoding.ts';
 
 test('a few words are enough to tell how a text is encoded', async () => {
   for (const [encoding, ...texts] of [
@@ -28,17 +28,34 @@ test('a few words are enough to tell how a text is encoded', async () => {
   }
 });
 
-test('a UTF-8 text with a damaged letter is taken for none in another encoding', async () => {
-  for (const text of ['Müller, Jäger und Söhne', '季度报告', 'Имя и город']) {
-    assert.equal(await decodeText(Buffer.concat([Buffer.from(text), Buffer.of(0xfc)])), undefined);
+test('so are a few comments in a long program', async () => {
+  const code = 'static int count = 0; // number of tries\n'.repeat(15);
+  for (const [encoding, ...comments] of [
+    ['win1252', 'Zähler zurücksetzen', 'für später'],
+    ['win1251', 'сбросить счётчик', 'на потом'],
+    ['gb18030', '串口初始化', '重新开始计数'],
+    ['big5', '重新開始計數', '串列埠初始化'],
+    ['cp949', '카운터 초기화', '나중에 사용'],
+    ['shift_jis', 'カウンタを初期化', '後で使う'],
+  ] as const) {
+    const text = comments.map((comment) => `${code}/* ${comment} */\n`).join('');
+    assert.equal((await decodeText(iconv.encode(text, encoding)))?.text, text);
   }
 });
 
-test('a text with bytes that its encoding lacks is taken for none, as saving would change them', async () => {
+test('a text with damaged letters can be read, and saved only once they are replaced', async () => {
+  for (const text of ['Müller, Jäger und Söhne', '季度报告', 'Имя и город']) {
+    const read = await decodeText(Buffer.concat([Buffer.from(text), Buffer.of(0xff, 0x0a)]));
+    assert.equal(read?.text, `${text}\ufffd\n`);
+    await assert.rejects(encodeText(`${read.text}more`, read), /damaged/);
+    assert.deepEqual(await encodeText(text, read), Buffer.from(text));
+  }
   for (const [encoding, text] of [
     ['cp850', 'Bitte Schlüssel eingeben'],
     ['macintosh', 'Le café est très bon, ça va être la fête'],
   ] as const) {
-    assert.equal(await decodeText(iconv.encode(text, encoding)), undefined);
+    const read = await decodeText(iconv.encode(text, encoding));
+    assert.equal(read?.text, text.replace(/\P{ASCII}/gu, '\ufffd'));
   }
+  assert.equal(await decodeText(Buffer.from('789c4b4c4a0600024d01270f', 'hex')), undefined);
 });

@@ -12,6 +12,8 @@ const LATIN_OR_ASIAN = [
 const OTHER_ALPHABETS = ['Windows-1251', 'Windows-1253', 'Windows-1255', 'Windows-1256'];
 const WORD_BEYOND_ASCII = /[a-z]*[\x80-\xff][a-z\x80-\xff]*/gi;
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
+/** Behind the second byte of a letter, which may look like plain ASCII. */
+const PLAIN_PASSAGE = /(?<=^|[\x80-\xff][^\x80-\xff])[^\x80-\xff]{2,}/g;
 /** A guess that is less sure than this is no better than the commonest one. */
 const MIN_CONFIDENCE = 0.01;
 
@@ -21,9 +23,13 @@ const SAMPLE_BYTES = 64 * 1024;
 /** Marks at the start of a text belong to it, so that they are still there when it is written back. */
 const KEEPING_MARKS = { stripBOM: false };
 
+const DAMAGED_LETTER = '\ufffd';
+
 export interface EncodedText {
   text: string;
   encoding: string;
+  /** It was cut within a letter, or holds several encodings: such letters are shown as "�". */
+  isDamaged?: boolean;
 }
 
 /** Nothing for what is no text. */
@@ -33,15 +39,24 @@ export async function decodeText(bytes: Buffer): Promise<EncodedText | undefined
   if (!isUtf16 && bytes.includes(0)) return undefined;
   if (isUtf8(bytes)) return { text: bytes.toString('utf8'), encoding: UTF_8 };
   const encoding = isUtf16 ? (mark === 'fffe' ? 'UTF-16LE' : 'UTF-16BE') : await guessEncoding(bytes);
-  if (!encoding) return undefined;
   const { default: iconv } = await import('iconv-lite');
   const text = iconv.decode(bytes, encoding, KEEPING_MARKS);
-  // A byte that the encoding lacks would be saved as another one.
-  return isUtf16 || !text.includes('\ufffd') ? { text, encoding } : undefined;
+  if (isUtf16 || !text.includes(DAMAGED_LETTER)) return { text, encoding };
+  // Packed files are full of signs that no text holds.
+  if (bytes.some((byte) => byte < 7 || (byte > 13 && byte < 26))) return undefined;
+  // Which other encoding it may be is hard to tell, and whole words of wrong letters would be worse than gaps.
+  return { text: bytes.toString('utf8'), encoding: UTF_8, isDamaged: true };
 }
 
-/** Refuses signs that the encoding lacks: they would turn into question marks. */
-export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer> {
+/** For the file that held `old`. Refuses signs that its encoding lacks: they would turn into question marks. */
+export async function encodeText(text: string, old?: Omit<EncodedText, 'text'>): Promise<Buffer> {
+  const encoding = old?.encoding ?? UTF_8;
+  if (old?.isDamaged && text.includes(DAMAGED_LETTER)) {
+    throw new ApiError(
+      'BAD_REQUEST',
+      `Some letters in the file are damaged and shown as "${DAMAGED_LETTER}". A save would lose them: replace them first`,
+    );
+  }
   if (encoding === UTF_8) return Buffer.from(text);
   const { default: iconv } = await import('iconv-lite');
   const survives = (piece: string) => iconv.decode(iconv.encode(piece, encoding), encoding, KEEPING_MARKS) === piece;
@@ -55,18 +70,19 @@ export async function encodeText(text: string, encoding = UTF_8): Promise<Buffer
   return iconv.encode(text, encoding);
 }
 
-/** Nothing for a damaged UTF-8 text: it would be saved as a mixture of two encodings. */
-async function guessEncoding(bytes: Buffer): Promise<string | undefined> {
+async function guessEncoding(bytes: Buffer): Promise<string> {
   const { detectAll } = await import('jschardet');
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
   const letters = sample.toString('latin1');
   const ofUtf8 = letters.match(UTF_8_LETTER)?.join('') ?? '';
-  if (ofUtf8.length > letters.replace(/[^\x80-\xff]/g, '').length / 2) return undefined;
+  if (ofUtf8.length > letters.replace(/[^\x80-\xff]/g, '').length / 2) return UTF_8;
   const words = letters.match(WORD_BEYOND_ASCII) ?? [];
   const isMixed = words.filter((word) => /[a-z]/i.test(word)).length > words.length / 2;
   const detectEncodings = isMixed ? LATIN_OR_ASIAN : [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS];
-  const guesses = detectAll(sample, { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
+  const isForeign = words.filter((word) => /[\x80-\xff]{2}/.test(word)).length > words.length / 2;
+  const telling = isForeign ? Buffer.from(letters.replace(PLAIN_PASSAGE, '\n'), 'latin1') : sample;
+  const guesses = detectAll(telling, { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
   const [best] = guesses;
   const western = guesses.find(({ encoding }) => encoding === WESTERN);
   // A few words are too little to tell the neighbours of the commonest one from it.

@@ -1,13 +1,15 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join, matchesGlob, relative } from 'node:path';
+import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
 import { z } from 'zod';
+import { hasErrorCode } from '../../../../common/values.ts';
 import { isInside } from '../../../base/folders.ts';
 import { type Exclusions, isExcluded, readExclusions } from '../../../data/files/exclusions.ts';
 import { walkFolders } from '../../../data/files/walk.ts';
 import { documentTypeOf } from '../../../data/office/text/read.ts';
 import { defineTool } from './tool.ts';
-import { locate, MAX_FILE_BYTES, readText } from './workspace.ts';
+import { decodeFile, locate } from './workspace.ts';
 
 const MAX_RESULTS = 200;
 const MAX_LINE_LENGTH = 300;
@@ -50,22 +52,39 @@ export const searchTool = defineTool(
         let texts: NamedText[] = [];
         let textLength = 0;
 
-        function searchTexts(): void {
+        async function searchTexts(): Promise<void> {
           if (!regularExpression) return;
-          const found = runLimited(() => texts.flatMap((each) => findLines(each, regularExpression)));
-          results.push(...found.slice(0, MAX_RESULTS + 1));
-          texts = [];
-          textLength = 0;
+          const batch = texts;
+          [texts, textLength] = [[], 0];
+          const search = (some: NamedText[]): void => {
+            const found = runLimited(() => some.flatMap((each) => findLines(each, regularExpression)));
+            results.push(...found.slice(0, MAX_RESULTS + 1));
+          };
+          try {
+            search(batch);
+          } catch (error) {
+            if (!hasErrorCode(error, 'ERR_SCRIPT_EXECUTION_TIMEOUT') || batch.length === 1) throw error;
+            // Each alone gets as long as all had together.
+            for (const each of batch) {
+              await nextTurnOfLoop();
+              signal.throwIfAborted();
+              search([each]);
+            }
+          }
         }
 
         async function take(file: string): Promise<void> {
           const name = join(way, relative(place.path, file));
           if (!regularExpression) return void results.push(name);
-          const { text } = await readText(file).catch(() => ({ text: '' }));
-          if (!text && (await mayHoldText(file))) unread.push(name);
+          // Pictures, programs and the like hold no lines to find.
+          const text = await decodeFile(file).then(
+            (read) => read?.text || (documentTypeOf(file) ? undefined : ''),
+            () => undefined,
+          );
+          if (text === undefined) unread.push(name);
           if (text) texts.push({ name, text });
-          textLength += text.length;
-          if (texts.length === TEXTS_AT_ONCE || textLength > LENGTH_AT_ONCE) searchTexts();
+          textLength += text?.length ?? 0;
+          if (texts.length === TEXTS_AT_ONCE || textLength > LENGTH_AT_ONCE) await searchTexts();
         }
 
         const tellFirst = () => `${results.slice(0, MAX_RESULTS).join('\n')}\n[There are more]`;
@@ -78,7 +97,7 @@ export const searchTool = defineTool(
             if (results.length > MAX_RESULTS) return tellFirst();
           }
         }
-        searchTexts();
+        await searchTexts();
         if (results.length > MAX_RESULTS) return tellFirst();
         return [results.join('\n') || '[Nothing found]', describeUnread(unread)].filter(Boolean).join('\n');
       },
@@ -108,18 +127,11 @@ function findLines({ name, text }: NamedText, pattern: RegExp): string[] {
     .flatMap((line, index) => (pattern.test(line) ? `${name}:${index + 1}: ${line.slice(0, MAX_LINE_LENGTH)}` : []));
 }
 
-/** Pictures, programs and the like hold no lines to find. */
-async function mayHoldText(file: string): Promise<boolean> {
-  if (documentTypeOf(file)) return true;
-  const { size } = await stat(file).catch(() => ({ size: 0 }));
-  return size > MAX_FILE_BYTES;
-}
-
 function describeUnread(names: readonly string[]): string {
   if (names.length === 0) return '';
   const rest = names.length - MAX_UNREAD_NAMES;
   const named = names.slice(0, MAX_UNREAD_NAMES).join(', ') + (rest > 0 ? ` and ${rest} more` : '');
-  return `[Not searched, as they are documents or too large: ${named}. ReadFile reads documents]`;
+  return `[Not searched, as they are documents, too large or unreadable: ${named}. ReadFile reads documents]`;
 }
 
 /** A pattern can take for ever, and this process serves other conversations too. Only a script can be interrupted. */

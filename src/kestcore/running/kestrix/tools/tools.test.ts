@@ -317,6 +317,27 @@ test('a search names what may hold the lines and was not searched', async () => 
   assert.match(String(found), /^\[Nothing found\]\n\[Not searched.*: contract\.docx, list\.csv\./);
 });
 
+test('a log that was cut within a letter can be read and searched, but not edited', async () => {
+  const session = await engine.open();
+  await session.set('mode', 'yolo');
+  const log = Buffer.from(`START\n${'ERROR Müller\n'.repeat(3)}`).subarray(0, -6);
+  writeFileSync(join(session.cwd, 'cut.log'), log);
+  const search = { name: 'Search', input: { pattern: 'ERROR' } };
+  const [text, found, changed] = await session.call(read('cut.log'), search, edit('cut.log', 'START', 'END'));
+  assert.match(String(text), /ERROR Müller\nERROR M\ufffd$/);
+  assert.match(String(found), /cut\.log:4: ERROR M\ufffd/);
+  assert.match(String(changed), /damaged/);
+  assert.deepEqual(readFileSync(join(session.cwd, 'cut.log')), log);
+});
+
+test('a search has as much patience with many files as with each of them', async () => {
+  const session = await engine.open();
+  const line = 'a'.repeat(11_000);
+  for (let index = 0; index < 30; index += 1) writeFileSync(join(session.cwd, `${index}.log`), `${line}\nan invoice`);
+  const [found] = await session.call({ name: 'Search', input: { pattern: '.*invoice' } });
+  assert.equal(String(found).match(/an invoice/g)?.length, 30);
+});
+
 test('a search says so when there is more to find than it tells', async () => {
   const session = await engine.open();
   writeFileSync(join(session.cwd, 'calls.log'), 'call\n'.repeat(300));

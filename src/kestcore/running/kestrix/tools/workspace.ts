@@ -6,7 +6,7 @@ import { isTemporaryWorkspaceName } from '../../../base/temporary-workspace.ts';
 import { decodeText, type EncodedText } from '../../../data/files/encoding.ts';
 import { followLinks } from '../../../data/files/service.ts';
 
-export const MAX_FILE_BYTES = 20 * 1024 * 1024;
+const MAX_FILE_BYTES = 20 * 1024 * 1024;
 
 /** Where a path of the model really leads, links included. */
 export async function locate(workspace: string, given: string) {
@@ -24,11 +24,16 @@ export async function locate(workspace: string, given: string) {
   return { root, place: { path, isInWorkspace, isHomeSetting }, way, shown };
 }
 
-export async function readText(path: string): Promise<EncodedText> {
+/** Nothing for what is no text. */
+export async function decodeFile(path: string): Promise<EncodedText | undefined> {
   const file = await stat(path);
   if (!file.isFile()) throw new Error(`${path} is not a regular file`);
   if (file.size > MAX_FILE_BYTES) throw new Error(`${path} is too large (${file.size} bytes)`);
-  const read = await decodeText(await readFile(path));
+  return decodeText(await readFile(path));
+}
+
+export async function readText(path: string): Promise<EncodedText> {
+  const read = await decodeFile(path);
   if (!read) {
     throw new Error(`${path} is no plain text. Of documents, PDF, .docx, .xlsx and .pptx can be read, but none edited`);
   }

@@ -87,7 +87,7 @@ async function planChange(
   if (!oldText && documentTypeOf(file) && !newText.startsWith('%PDF')) {
     throw new Error(`${shown} would be a plain text that no program opens. Make it with a command or a script instead`);
   }
-  const content = await encodeText(newText, old?.encoding);
+  const content = await encodeText(newText, old);
   const isShowable = (oldText ?? '').length + newText.length <= MAX_DIFF_LENGTH;
   return {
     preview: isShowable ? { type: 'diff', path: file, oldText, newText } : undefined,
