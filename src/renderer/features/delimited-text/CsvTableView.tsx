@@ -2,7 +2,7 @@ import { clsx } from 'clsx';
 import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import styles from './CsvTableView.module.css';
-import { parseDelimitedText } from './parse.ts';
+import { findDelimiter, parseDelimitedText } from './parse.ts';
 
 interface CsvTableViewProps {
   text: string;
@@ -11,7 +11,7 @@ interface CsvTableViewProps {
   fullHeight?: boolean;
 }
 
-/** The first rows of comma- or tab-separated text. */
+/** The first rows of text whose cells are separated by commas, semicolons or tabs. */
 export const CsvTableView = memo(function CsvTableView({
   text,
   fileName,
@@ -20,7 +20,7 @@ export const CsvTableView = memo(function CsvTableView({
 }: CsvTableViewProps) {
   const { t } = useTranslation();
   const hasTabs = /\.tsv$/i.test(fileName) || mimeType.startsWith('text/tab-separated-values');
-  const { rows, truncated, invalid } = parseDelimitedText(text, hasTabs ? '\t' : ',');
+  const { rows, truncated, invalid } = parseDelimitedText(text, hasTabs ? '\t' : findDelimiter(text));
   const [header, ...body] = rows;
   return (
     <div className={clsx(styles.view, fullHeight ? styles.fullHeight : styles.framed)} data-testid="csv-table">

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseDelimitedText } from './parse.ts';
+import { findDelimiter, parseDelimitedText } from './parse.ts';
 
 test('cells are split, unquoted and padded', () => {
   for (const [text, expected] of [
@@ -13,6 +13,18 @@ test('cells are split, unquoted and padded', () => {
     assert.deepEqual(parseDelimitedText(text), { rows: JSON.parse(expected), truncated: false, invalid: false }, text);
   }
   for (const text of ['"a" b', 'a,"never closed']) assert.equal(parseDelimitedText(text).invalid, true, text);
+});
+
+test('a semicolon splits where it parts the titles', () => {
+  for (const [text, delimiter] of [
+    ['\uFEFFName;Price\r\nPear;1,50\r\nFig;2,50', ';'],
+    ['"Name, first\nand last";Price', ';'],
+    ['name,note\nAnn,a;b;c', ','],
+    ['"a;b;c",d', ','],
+    ['name', ','],
+  ] as const) {
+    assert.equal(findDelimiter(text), delimiter, text);
+  }
 });
 
 test('reading ends at a limit, and says whether anything was left', () => {

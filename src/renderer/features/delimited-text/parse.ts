@@ -10,6 +10,15 @@ export interface DelimitedText {
   invalid: boolean;
 }
 
+/** Excel writes semicolons wherever the comma is a decimal sign. The titles tell: text and numbers may hold either. */
+export function findDelimiter(text: string): ',' | ';' {
+  const [titles = ''] = text
+    .slice(0, CSV_MAX_CELL_CHARS)
+    .replace(/"[^"]*"/g, '')
+    .split(/[\r\n]/, 1);
+  return titles.split(';').length > titles.split(',').length ? ';' : ',';
+}
+
 /** Reads no more than a table can show, however long the text. */
 export function parseDelimitedText(text: string, delimiter = ','): DelimitedText {
   const rows: string[][] = [];
