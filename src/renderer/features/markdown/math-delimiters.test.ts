@@ -8,6 +8,7 @@ for (const [name, text, expected = text] of [
   ['a formula that starts on the line of its bracket does not swallow what follows', '\\[a\nb\\]\nc', '$$a b$$\nc'],
   ['a line break with its height opens nothing', '\\[\na \\\\[4pt] b\n\\]', '$$\na \\\\[4pt] b\n$$'],
   ['a formula may begin and end beside its dollars', '$$a\nb$$.\nc', '$$\na\nb.\n$$\nc'],
+  ['words may follow it', '$$\na$$ so\n\n$$ – b\n$$ – c', '$$\na\n$$\nso\n\n$$ – b\n$$ – c'],
   ['also in a quotation', '> $$\n> a$$\n> b', '> $$\n> a\n> $$\n> b'],
   ['an empty line ends the search for its end', '$$ – cheap\n\nb $$\n'],
   [

@@ -7,8 +7,8 @@ const CODE_OR_FORMULA = new RegExp(
     // "\\[4pt]" is a line break inside a formula.
     /(?<!\\)\\\[(?<display>(?:(?!```|~~~|(?<!\\)\\\[)[\s\S])*?)\\\]/,
     /\\\((?<inline>(?:(?!```|~~~|\\\()[\s\S])*?)\\\)/,
-    // Several lines that begin and end with "$$".
-    /\$\$(?!\$)(?<=(?:^|\n)(?<margin>[ \t>]*)\$\$)(?<lines>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*)\$\$(?<mark>[.,;:]?)(?=[ \t]*(?:\n|$))/,
+    // Several lines that begin and end with "$$". Words may follow.
+    /\$\$(?!\$)(?<=(?:^|\n)(?<margin>[ \t>]*)\$\$)(?<lines>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*)\$\$(?!\$)(?<mark>[.,;:]?)[ \t]*(?=(?<word>\S)?)/,
     /(?<![\\$\d])\$(?=[^\s$])(?<priced>(?:[^$\\\n]|\\[^$\n])*\\\$(?:[^$\\\n]|\\.)*)(?<=\S)\$(?![\d$])/,
   ]
     .map((pattern) => pattern.source)
@@ -27,13 +27,16 @@ const BARE_PRICE = /(?<!\\)\$(?=\d)/g;
 export function convertMathDelimiters(text = ''): string {
   if (!/\\[[($]|\$\$/.test(text)) return text;
   return text.replace(CODE_OR_FORMULA, (source: string, ...rest) => {
-    const { display, inline, margin, lines, mark, priced }: Record<string, string | undefined> = rest.at(-1);
+    const { display, inline, margin, lines, mark, word, priced }: Record<string, string | undefined> = rest.at(-1);
     if (display !== undefined) {
       return PLAIN_BRACKETS.test(display) ? source : `$$${fitBetweenDollars(escapePrices(display))}$$`;
     }
     if (lines?.includes('\n')) {
-      const start = /^[ \t]*\n/.test(lines) ? '' : `\n${margin}`;
-      return `$$${start}${escapePrices(lines.replace(/\n[ \t>]*$/, ''))}${mark}\n${margin}$$`;
+      const isOpen = /^[ \t]*\n/.test(lines);
+      // "$$ – cheap" and "$$ – fair" on the next line
+      if (word && !isOpen) return source;
+      const formula = escapePrices(lines.replace(/\n[ \t>]*$/, '')) + mark;
+      return ['$$', isOpen ? '' : `\n${margin}`, formula, `\n${margin}$$`, word ? `\n${margin}` : ''].join('');
     }
 
     const formula = inline ?? priced;

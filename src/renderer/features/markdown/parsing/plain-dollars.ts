@@ -2,6 +2,8 @@ import type { Processor } from 'unified';
 
 const DOLLAR = '$'.charCodeAt(0);
 const SPACE = ' '.charCodeAt(0);
+/** In the parser's own codes, where line ends come below it. */
+const TAB = -2;
 
 /** Tested on what the parser takes for a formula, with the character after it. */
 const NO_FORMULA = [
@@ -41,7 +43,7 @@ export function keepPlainDollars(this: Processor): void {
         partial: true,
         tokenize: (line, acceptLine, refuseLine) => {
           const readOn: typeof accept = (next) => {
-            if (next === null || next < -2) return acceptLine(next);
+            if (next === null || next < TAB) return acceptLine(next);
             if (next !== DOLLAR && next !== SPACE && next >= 0) return refuseLine(next);
             line.consume(next);
             return readOn;
