@@ -1,8 +1,7 @@
 import { writeFileSync } from 'node:fs';
-import { buffer } from 'node:stream/consumers';
 import type { Locator } from 'playwright-core';
-import { ZipFile } from 'yazl';
 import { startApplication } from '../test/support/application.ts';
+import { packWorkbook } from '../test/support/office-files.ts';
 import { drivePreview } from '../test/support/preview-page.ts';
 import { createTemporaryFolder } from '../test/support/temporary-folder.ts';
 import { type Figure, median, repeat } from './figure.ts';
@@ -85,22 +84,10 @@ function watchFor(selector: string) {
   return { shownAt };
 }
 
-async function writeWorkbook(rowCount: number): Promise<Buffer> {
-  const relations = (type: string, target: string) =>
-    `<Relationships><Relationship Id="r" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+function writeWorkbook(rowCount: number): Promise<Buffer> {
   const writeRow = (row: number) => {
     const cells = Array.from('ABCDEFGHIJKLMNOPQRST', (column) => `<c r="${column}${row}"><v>${row}.5</v></c>`);
     return `<row r="${row}">${cells.join('')}</row>`;
   };
-  const rows = Array.from({ length: rowCount }, (_, index) => writeRow(index + 1));
-  const parts = {
-    '_rels/.rels': relations('officeDocument', 'xl/workbook.xml'),
-    'xl/workbook.xml': '<workbook><sheets><sheet name="Sales" sheetId="1" r:id="r"/></sheets></workbook>',
-    'xl/_rels/workbook.xml.rels': relations('worksheet', 'sheet.xml'),
-    'xl/sheet.xml': `<worksheet><sheetData>${rows.join('')}</sheetData></worksheet>`,
-  };
-  const archive = new ZipFile();
-  for (const [name, text] of Object.entries(parts)) archive.addBuffer(Buffer.from(text), name);
-  archive.end();
-  return buffer(archive.outputStream);
+  return packWorkbook(Array.from({ length: rowCount }, (_, index) => writeRow(index + 1)).join(''));
 }

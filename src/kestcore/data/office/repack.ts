@@ -13,14 +13,70 @@ const MAX_READ_GROWTH_BYTES = 160 * MEGABYTE;
 const LETTERS_PER_TAG = 20;
 const TAG_START = 0x3c;
 const DEFLATED = 8;
+const ARCHIVE_END = { signature: 'PK\x05\x06', length: 22, commentLengthAt: 20 };
+
+/** Excel's dates and times for China, Japan and Korea: it writes no format for them, only these numbers. */
+const EAST_ASIAN_FORMATS = [
+  // Its usual date, which is written as the reader's country does. Each of the countries has another one.
+  ...[27, 28, 29, 30, 36, 50, 51, 52, 53, 54, 57, 58].map((id) => [id, 'm/d/yy']),
+  [31, 'yyyy&quot;&#24180;&quot;m&quot;&#26376;&quot;d&quot;&#26085;&quot;'],
+  [32, 'h:mm'],
+  [33, 'h:mm:ss'],
+  // A time in one country, a date in another.
+  ...[34, 35, 55, 56].map((id) => [id, '[&lt;1]h:mm:ss;yyyy/mm/dd']),
+].map(([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`);
 
 /**
- * The document with its parts unpacked. No figure in the file is believed: what is counted is what comes out, and the
- * library that draws it, which may find other parts in the same file, gets only these. Throws when it is no document,
+ * What the programs that people use open as it is, and our libraries do not. A part may have a hundred megabytes, so
+ * no pattern looks further than to the end of a tag, or a few of them.
+ */
+const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
+  {
+    // Passed over with all in them: simple fields (names in a form letter, numbers of captions), words with their
+    // pronunciation, and text boxes with round corners. Smart tags are read through.
+    parts: /^word\/[^/]+\.xml$/,
+    repair: (xml) =>
+      xml
+        .replace(/(<\/?w:)(?:fldSimple|rubyBase)\b/g, '$1smartTag')
+        .replaceAll('<w:ruby>', '</w:r>')
+        .replaceAll('</w:ruby>', '<w:r>')
+        .replace(/(<\/?v:)roundrect\b/g, '$1rect'),
+  },
+  {
+    // A style without a name of its own would be laid on everything.
+    parts: /^word\/styles\.xml$/,
+    repair: (xml) => xml.replace(/<w:style(?=[\s>])(?![^<>]*\sw:styleId=)/g, '$& w:styleId="unnamed"'),
+  },
+  {
+    // The colour of a table's heading is looked for one level deeper, and its white letters stood on white.
+    parts: /^ppt\/tableStyles\.xml$/,
+    repair: (xml) => xml.replace(/(?<=a:tcBdr\/?>)<a:fillRef\b.{0,500}?<\/a:fillRef>/g, '<a:fill>$&</a:fill>'),
+  },
+  {
+    // Exporting programs leave out the addresses of cells. Without a row's first one, no other can be told.
+    parts: /^xl\/worksheets\/[^/]+\.xml$/,
+    repair(xml) {
+      let row = 0;
+      return xml.replace(/<row\b([^<>]*)>(\s*<c\b(?![^<>]*\sr=))?/g, (tag, attributes: string, cell?: string) => {
+        row = Number(/\sr="(\d+)"/.exec(attributes)?.[1] ?? row + 1);
+        return cell ? `${tag} r="A${row}"` : tag;
+      });
+    },
+  },
+  {
+    // The formats that Excel leaves out come first, so that the file's own win.
+    parts: /^xl\/styles\.xml$/,
+    repair: (xml) => xml.replace(/<styleSheet\b[^<>]*>/, `$&<numFmts>${EAST_ASIAN_FORMATS.join('')}</numFmts>`),
+  },
+];
+
+/**
+ * The document with its parts unpacked and repaired. No figure in the file is believed: what is counted is what comes
+ * out, and the library that draws it, which may find other parts in the same file, gets only these. Throws when it is no document,
  * or too large for the machine. It belongs in a worker, which it keeps busy.
  */
 export async function repackDocument(document: Buffer, shorten = (part: Buffer) => part): Promise<Buffer> {
-  const packed = await fromBufferPromise(document, { validateEntrySizes: false });
+  const packed = await fromBufferPromise(cutTail(document), { validateEntrySizes: false });
   const unpacked = new ZipFile();
   let leftBytes = document.length + MAX_GROWTH_BYTES;
   let leftToRead = document.length + MAX_READ_GROWTH_BYTES;
@@ -34,10 +90,27 @@ export async function repackDocument(document: Buffer, shorten = (part: Buffer) 
     const shortened = shorten(part);
     leftToRead -= shortened.length + LETTERS_PER_TAG * countTags(shortened);
     if (leftToRead < 0) refuse();
-    unpacked.addBuffer(shortened, entry.fileName, { compress: false });
+    unpacked.addBuffer(repairPart(entry.fileName, shortened), entry.fileName, { compress: false });
   }
   unpacked.end();
   return buffer(unpacked.outputStream);
+}
+
+/** With a single byte behind its end, as some programs leave it, the archive would be refused. */
+function cutTail(document: Buffer): Buffer {
+  const { signature, length, commentLengthAt } = ARCHIVE_END;
+  const at = document.lastIndexOf(signature, undefined, 'latin1');
+  if (at < 0 || at + length > document.length) return document;
+  return document.subarray(0, at + length + document.readUInt16LE(at + commentLengthAt));
+}
+
+function repairPart(name: string, part: Buffer): Buffer {
+  const repairs = REPAIRS.filter(({ parts }) => parts.test(name));
+  if (repairs.length === 0) return part;
+  // All that is looked for is ASCII, and one byte a letter keeps the others as they are.
+  const xml = part.toString('latin1');
+  const repaired = repairs.reduce((text, { repair }) => repair(text), xml);
+  return repaired === xml ? part : Buffer.from(repaired, 'latin1');
 }
 
 function inflate(content: Buffer, maxOutputLength: number): Buffer {

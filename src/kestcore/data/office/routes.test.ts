@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
 import { after, test } from 'node:test';
-import { ZipFile } from 'yazl';
 import { startTestBackend } from '../../../../test/support/backend.ts';
+import { pack } from '../../../../test/support/office-files.ts';
 import { readSampleDocument } from '../../../../test/support/preview-page.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import { repackDocument } from './repack.ts';
@@ -69,11 +67,8 @@ test('numbers are written as in the windows’ language, and a formula that nobo
 
 test('a small document that unpacks without end is refused', async () => {
   const { proxied } = await show('bomb.xlsx');
-  const archive = new ZipFile();
-  const megabyte = Buffer.alloc(1024 * 1024);
-  archive.addReadStream(Readable.from(Array(300).fill(megabyte)), 'xl/worksheets/sheet1.xml');
-  archive.end();
-  writeFiles(folder.path, { 'bomb.xlsx': await buffer(archive.outputStream) });
+  const bomb = await pack({ 'xl/worksheets/sheet1.xml': Buffer.alloc(300 * 1024 * 1024) });
+  writeFiles(folder.path, { 'bomb.xlsx': bomb });
   assert.equal((await backend.request(`${proxied}/?after=0`)).status, 413);
 });
 

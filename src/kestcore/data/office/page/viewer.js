@@ -23,6 +23,7 @@ const DRAW = {
     for (const style of next.querySelectorAll('style')) {
       style.textContent = style.textContent.replace(/[\uf000-\uf0ff]/g, (mark) => LIST_MARKS[mark] ?? '•');
     }
+    showTextBoxes(next);
     main.replaceChildren(next);
     fitPages();
   },
@@ -51,6 +52,17 @@ const DRAW = {
     show(sheets.find(({ name }) => name === sheetName) ?? sheets[0]);
   },
 };
+
+/** The library puts a box's text into its rectangle, where SVG shows nothing, and colours no other shape. */
+function showTextBoxes(page) {
+  for (const text of page.querySelectorAll('foreignObject')) {
+    const shape = text.parentElement;
+    // Word adds the colour's number in its theme.
+    text.style.background = shape.getAttribute('fill')?.split(' ')[0];
+    shape.setAttribute('fill', 'none');
+    if (shape.localName === 'rect') shape.after(text);
+  }
+}
 
 /** Cut off, a number would read as another one, so its column gets the room that it lacks. */
 function widenForNumbers() {

@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { packLetter, packWorkbook } from '../../../../../test/support/office-files.ts';
+import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
+import { readDocumentText } from './read.ts';
+
+const folder = createTemporaryFolder();
+after(folder.remove);
+
+const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const field = `<w:fldSimple w:instr=" MERGEFIELD Name ">${run('«Name»')}</w:fldSimple>`;
+const pronounced = `<w:r><w:ruby><w:rt>${run('とうきょう')}</w:rt><w:rubyBase>${run('東京')}</w:rubyBase></w:ruby></w:r>`;
+const letter = await packLetter(
+  `<w:p>${run('Dear ')}${field}${run(' in ')}${pronounced}</w:p>`,
+  `<w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>${run('Muster GmbH')}<w:r><w:tab/></w:r>${run('Tel. 030')}</w:p>`,
+);
+
+for (const { what, name, bytes, text } of [
+  {
+    what: 'a letter arrives with its names, and with what stands in its header',
+    name: 'letter.docx',
+    bytes: letter,
+    text: '<p>Dear «Name» in 東京</p>\n\n[Headers and footers]\nMuster GmbH\tTel. 030\n',
+  },
+  {
+    what: 'a byte behind the end of a document does not matter',
+    name: 'with-a-byte-more.docx',
+    bytes: Buffer.concat([letter, Buffer.from('\n')]),
+    text: '<p>Dear «Name» in 東京</p>\n\n[Headers and footers]\nMuster GmbH\tTel. 030\n',
+  },
+  {
+    what: 'cells without an address are read where they stand',
+    name: 'rates.xlsx',
+    bytes: await packWorkbook(
+      '<row><c><v>1</v></c><c><v>2</v></c></row><row r="4"/><row><c><v>3</v></c></row><row><c r="B6"><v>4</v></c></row>',
+    ),
+    text: '[Sheet Sales]\nA1: 1 | B1: 2\nA5: 3\nB6: 4\n',
+  },
+  {
+    what: 'dates and times in the formats of East Asian programs are no bare numbers',
+    name: 'dates.xlsx',
+    bytes: await packWorkbook(
+      '<row><c s="0"><v>45292</v></c><c s="1"><v>45292</v></c><c s="2"><v>0.5</v></c><c s="2"><v>45292</v></c></row>',
+      '<cellXfs><xf numFmtId="31"/><xf numFmtId="57"/><xf numFmtId="55"/></cellXfs>',
+    ),
+    text: '[Sheet Sales]\nA1: 2024年1月1日 | B1: 2024-01-01 | C1: 12:00:00 | D1: 2024/01/01\n',
+  },
+]) {
+  test(what, async () => {
+    writeFiles(folder.path, { [name]: bytes });
+    assert.equal(await readDocumentText(join(folder.path, name), new AbortController().signal), text);
+  });
+}
