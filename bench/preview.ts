@@ -57,8 +57,8 @@ export async function measure(): Promise<Figure[]> {
     name: 'large.xlsx of 50,000 rows opened',
     value: workbookMs,
     unit: 'ms',
-    // Half of it is the layout of 100,000 cells.
-    aim: { atMost: 8_500 },
+    // Until its first rows stand there. The others follow.
+    aim: { atMost: 2_000 },
   });
 
   await openLink('small.txt');

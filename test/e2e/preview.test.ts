@@ -3,7 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Artifact } from '../../src/common/records/artifact.ts';
-import { packLetter } from '../support/office-files.ts';
+import { packLetter, packWorkbook } from '../support/office-files.ts';
 import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
@@ -421,6 +421,17 @@ test('a letter shows its text boxes and the names that a program has filled in, 
     const { height } = (await shown.boundingBox()) ?? { height: 0 };
     assert.ok(height > 8, `${text} is ${height} px high`);
   }
+});
+
+test('all rows of a long sheet are laid out in the end, or screen readers would not know them', async () => {
+  const rows = Array.from({ length: 600 }, (_, row) => `<row><c><v>${row + 1}</v></c></row>`);
+  await openChat({ 'long.xlsx': await packWorkbook(rows.join('')) });
+  await openLink('long.xlsx');
+  const last = panel.frameLocator('iframe:visible').getByRole('cell', { name: '600', exact: true });
+  await last.waitFor({ state: 'attached' });
+  const isLaidOut = () => last.evaluate((cell) => cell.checkVisibility({ contentVisibilityAuto: true }));
+  await waitFor('the last row to be laid out', isLaidOut);
+  assert.ok(!(await last.evaluate((cell) => cell.getBoundingClientRect().top < innerHeight)), 'it has come into view');
 });
 
 test('a text is saved with the same keys on a Cyrillic keyboard', async () => {

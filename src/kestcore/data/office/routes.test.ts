@@ -3,7 +3,7 @@ import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
-import { pack } from '../../../../test/support/office-files.ts';
+import { pack, packWorkbook } from '../../../../test/support/office-files.ts';
 import { readSampleDocument } from '../../../../test/support/preview-page.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import { repackDocument } from './repack.ts';
@@ -63,6 +63,19 @@ test('numbers are written as in the windows’ language, and a formula that nobo
   await backend.call('PATCH', '/api/settings', { language: 'de-DE' });
   const answer = await backend.request(`${proxied}/?after=0`);
   assert.match(await answer.text(), />1\.234,50<.*>=SUM\(B1:B2\)</);
+});
+
+test('the first rows of a large workbook come first, and then the others', async () => {
+  const { proxied } = await show('large.xlsx');
+  const rows = Array.from({ length: 30_000 }, (_, index) => `<row><c><v>${(index + 1) * Math.PI}</v></c></row>`);
+  writeFiles(folder.path, { 'large.xlsx': await packWorkbook(rows.join('')) });
+  let version = '0';
+  for (const lastRow of [500, 12_500]) {
+    const answer = await backend.request(`${proxied}/?after=${version}`);
+    const html = await answer.text();
+    assert.ok(html.includes(`<th>${lastRow}</th>`) && !html.includes(`<th>${lastRow + 1}</th>`));
+    version = answer.headers.get('etag') ?? '';
+  }
 });
 
 test('a small document that unpacks without end is refused', async () => {

@@ -11,8 +11,14 @@ import { startPatience } from '../../base/waiting.ts';
 import { readWhole } from '../files/content.ts';
 import { watchFolder } from '../files/watch.ts';
 import { loadPage } from './page/page.ts';
+import type { PreparingOrder } from './preparing-worker.ts';
 
 const PREPARING = new URL('./preparing-worker.ts', import.meta.url);
+/** Of each sheet. */
+const MAX_CELLS = 100_000;
+/** These are shown while the rest of a large workbook is being prepared. */
+const [FIRST_CELLS, LARGE_WORKBOOK_BYTES] = [4_000, 200_000];
+const FIRST_VERSION = 'first';
 /** At these the in-app browser offers to fit and zoom. */
 const PRESENTATION_PORTS = [18791, 18888, 19000];
 /** A program writes a document in many steps. */
@@ -49,8 +55,18 @@ export async function startPreviewServer(
 
     response.setHeader('etag', version).setHeader('content-type', 'application/octet-stream');
     try {
-      const order = { type, bytes: await readWhole(path), language: getLanguage() };
-      response.end(await runLimitedWorker(PREPARING, order, left.signal));
+      const bytes = await readWhole(path);
+      // Not when the file has changed: whoever looks at a later row would lose the place.
+      const isFirst = type === 'excel' && after === '0' && bytes.length > LARGE_WORKBOOK_BYTES;
+      const order: PreparingOrder = {
+        type,
+        bytes,
+        maxCells: isFirst ? FIRST_CELLS : MAX_CELLS,
+        language: getLanguage(),
+      };
+      const prepared = await runLimitedWorker(PREPARING, order, left.signal);
+      if (isFirst) response.setHeader('etag', FIRST_VERSION);
+      response.end(prepared);
     } catch (error) {
       const status = hasErrorCode(error, 'ENOENT') ? 404 : hasErrorCode(error, 'PAYLOAD_TOO_LARGE') ? 413 : 422;
       response.writeHead(status).end(errorMessage(error));

@@ -43,7 +43,9 @@ const DRAW = {
     function show(sheet) {
       sheetName = sheet.name;
       main.innerHTML = sheet.html;
+      separateGroups();
       widenForNumbers();
+      layOutRest();
       for (const tab of tabs.children) tab.ariaPressed = tab.textContent === sheetName;
     }
     const createTab = (sheet) =>
@@ -64,22 +66,47 @@ function showTextBoxes(page) {
   }
 }
 
+/**
+ * Laying out a large sheet at once would take seconds. Only a table of its own can be laid out alone; to screen readers
+ * the sheet stays one.
+ */
+function separateGroups() {
+  const columns = main.querySelector('colgroup');
+  for (const group of main.querySelectorAll('thead, tbody')) {
+    const rows = document.createElement('tbody');
+    rows.append(columns.cloneNode(true), ...group.children);
+    group.append(rows);
+  }
+  columns.remove();
+}
+
+/** Screen readers know only the rows that have been laid out, so the others follow while nothing else happens. */
+async function layOutRest() {
+  // Safari tells of no idle time.
+  const whenIdle = window.requestIdleCallback ?? setTimeout;
+  for (const group of main.querySelectorAll('.sheet > table > tbody')) {
+    await new Promise((resolve) => whenIdle(resolve));
+    if (!group.isConnected) return;
+    group.style.contentVisibility = 'visible';
+  }
+}
+
 /** Cut off, a number would read as another one, so its column gets the room that it lacks. */
 function widenForNumbers() {
-  const missing = [];
-  for (const cell of main.querySelectorAll('[data-number-in]')) {
-    const column = cell.dataset.numberIn;
-    missing[column] = Math.max(missing[column] ?? 0, cell.scrollWidth - cell.clientWidth);
-  }
-  const headings = [...main.querySelectorAll('thead th')].slice(1);
+  const row = main.querySelector('.widest');
+  // In a hidden page nothing can be measured yet.
+  if (!row || main.clientWidth === 0) return;
+  const cells = [...row.children];
+  const missing = cells.map((cell) => cell.scrollWidth - cell.clientWidth);
   const pictures = [...main.querySelectorAll('.sheet > img')].map((picture) => [picture, picture.offsetLeft]);
-  const starts = headings.map(({ offsetLeft }) => offsetLeft);
+  const starts = cells.map(({ offsetLeft }) => offsetLeft);
   const widen = (element, property, px) => {
     element.style[property] = `${Number.parseFloat(element.style[property]) + px}px`;
   };
+  row.remove();
   for (const [column, px] of missing.entries()) {
-    if (!px) continue;
-    widen(headings[column], 'width', px);
+    if (px <= 0) continue;
+    for (const element of main.querySelectorAll(`col:nth-child(${column + 1})`)) widen(element, 'width', px);
     widen(main.querySelector('table'), 'width', px);
     for (const [picture, left] of pictures) if (left > starts[column]) widen(picture, 'left', px);
   }
@@ -126,7 +153,7 @@ async function draw({ status, bytes }) {
   }
 }
 
-// Also when a hidden page comes into view: nothing could be measured before.
+// Also when a hidden page comes into view.
 addEventListener('resize', () => {
   fitPages();
   widenForNumbers();

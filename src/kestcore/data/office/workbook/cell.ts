@@ -7,24 +7,45 @@ const FORMAT_OPTIONS = { throws: false, indexColors: true };
 /** Excel's usual date, which it writes as the reader's country does. */
 const SHORT_DATE = /^m\/d\/yy(?!y)/;
 const SHORT_DATE_ID = 14;
+const USUAL_FONT_SIZE = 11;
 
-/** The attributes and text of a cell's element. */
-export function drawCell(cell: Cell, workbook: Workbook, language?: string) {
-  const { v: value, s: styleIndex = 0, t: type } = cell;
-  const { styles, theme } = workbook;
-  const style: Style = styles?.[styleIndex] ?? {};
+/** Draws the cells of a sheet. A large one has few looks, which `describeLooks` gives as a style sheet. */
+export function createCellDrawer(workbook: Workbook, language?: string) {
+  const looks = new Map<string, { name: string; css: string }>();
+
+  function draw(cell: Cell) {
+    const { v: value, s: styleIndex = 0, t: type } = cell;
+    const style = workbook.styles?.[styleIndex] ?? {};
+    const isNumber = typeof value === 'number';
+    const alignment = isNumber ? 'end' : typeof value === 'boolean' || type === 'e' ? 'center' : '';
+    // Red for what is negative, for example.
+    const color = isNumber && formatColor(style.numberFormat ?? 'General', value, FORMAT_OPTIONS);
+    const key = `${styleIndex} ${alignment} ${color}`;
+    const look = looks.get(key) ?? { name: `look${looks.size}`, css: describeLook(style, workbook, alignment, color) };
+    looks.set(key, look);
+    const text = textOfCell(cell, workbook, language);
+    // A number needs room: cut off, it would read as another one.
+    const room = isNumber ? text.length * (style.fontSize ?? USUAL_FONT_SIZE) : 0;
+    return { className: look.css && look.name, text, room };
+  }
+
+  const describeLooks = () =>
+    [...looks.values()]
+      // The name of a font is the document's own, and must not end the style sheet.
+      .map(({ name, css }) => `.sheet .${name}{${css.replaceAll('<', '\\3c ')}}`)
+      .join('\n');
+  return { draw, describeLooks };
+}
+
+function describeLook(style: Style, { theme }: Workbook, usualAlignment: string, ownColor: unknown): string {
   const paint = (color: Color | undefined) => color && `#${rgbToString(toRGBA(color, theme?.colorScheme))}`;
-  const pattern = style.numberFormat ?? 'General';
-  const isNumber = typeof value === 'number';
-  const usualAlignment = isNumber ? 'end' : typeof value === 'boolean' || type === 'e' ? 'center' : undefined;
-
   const declarations = {
     'font-family': style.fontFamily && `${JSON.stringify(style.fontFamily)}, sans-serif`,
     'font-size': style.fontSize && `${style.fontSize}pt`,
     'font-weight': style.bold && 'bold',
     'font-style': style.italic && 'italic',
     'text-decoration': style.underline && style.underline !== 'none' && 'underline',
-    color: (isNumber && formatColor(pattern, value, FORMAT_OPTIONS)) || paint(style.color),
+    color: ownColor || paint(style.color),
     background: paint(style.fillColor),
     'text-align': /^(left|center|right|justify)/.exec(style.horizontalAlignment ?? '')?.[0] ?? usualAlignment,
     'vertical-align': style.verticalAlignment === 'center' ? 'middle' : style.verticalAlignment === 'top' && 'top',
@@ -36,8 +57,9 @@ export function drawCell(cell: Cell, workbook: Workbook, language?: string) {
       ]),
     ),
   };
-  const css = Object.entries(declarations).flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []));
-  return { css: css.join(';'), text: textOfCell(cell, workbook, language), isNumber };
+  return Object.entries(declarations)
+    .flatMap(([name, setting]) => (setting ? `${name}:${setting}` : []))
+    .join(';');
 }
 
 /**

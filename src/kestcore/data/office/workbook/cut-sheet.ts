@@ -1,20 +1,17 @@
-/** Of one sheet. */
-export const MAX_CELLS = 100_000;
-
 const DATA = 'sheetData';
 
 /**
  * Leaves out of a sheet's XML what no preview shows, since the library that reads it takes some kilobytes for each
  * cell. The first cell of the last row stays: it tells how far the sheet goes.
  */
-export function cutSheet(xml: Buffer): Buffer {
+export function cutSheet(xml: Buffer, maxCells: number): Buffer {
   const start = xml.indexOf(DATA);
   // Some programs write "x:row" for "row".
   const prefix = xml.toString('latin1', xml.lastIndexOf('<', start) + 1, start);
   const end = xml.lastIndexOf(`</${prefix}${DATA}>`);
   if (start < 0 || end < 0 || !/^(\w+:)?$/.test(prefix)) return xml;
   let cut = start;
-  for (let cells = 0; cells <= MAX_CELLS; cells += 1) {
+  for (let cells = 0; cells <= maxCells; cells += 1) {
     cut = xml.indexOf(`<${prefix}c`, cut + 1);
     if (cut < 0 || cut > end) return xml;
   }
