@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { packLetter, packWorkbook } from '../../../../../test/support/office-files.ts';
+import { pack, packLetter, packWorkbook } from '../../../../../test/support/office-files.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
 import { readDocumentText } from './read.ts';
 
@@ -28,6 +28,21 @@ for (const { what, name, bytes, text } of [
     name: 'with-a-byte-more.docx',
     bytes: Buffer.concat([letter, Buffer.from('\n')]),
     text: '<p>Dear «Name» in 東京</p>\n\n[Headers and footers]\nMuster GmbH\tTel. 030\n',
+  },
+  {
+    what: 'a slide’s diagram and chart are read with it',
+    name: 'plan.pptx',
+    bytes: await pack({
+      'ppt/presentation.xml': '<p:presentation><p:sldId r:id="1"/></p:presentation>',
+      'ppt/_rels/presentation.xml.rels': '<a><Relationship Id="1" Type="x/slide" Target="slides/1.xml"/></a>',
+      'ppt/slides/1.xml': '<p:sld><a:p><a:r><a:t>Title</a:t></a:r></a:p></p:sld>',
+      'ppt/slides/_rels/1.xml.rels':
+        '<a><Relationship Type="x/diagramData" Target="../2.xml"/><Relationship Type="x/chart" Target="../3.xml"/></a>',
+      'ppt/2.xml': '<dgm:pt><dgm:t><a:p><a:r><a:t>Plan</a:t></a:r></a:p></dgm:t></dgm:pt>',
+      'ppt/3.xml':
+        '<c:ser><c:cat><c:v>North</c:v><c:v>South</c:v></c:cat><c:val><c:v>1</c:v><c:v>2</c:v></c:val></c:ser>',
+    }),
+    text: '[Slide 1]\nTitle\nPlan\nNorth\tSouth\t\n1\t2\t\n',
   },
   {
     what: 'cells without an address are read where they stand',
