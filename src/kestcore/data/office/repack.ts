@@ -13,6 +13,7 @@ const MAX_READ_GROWTH_BYTES = 160 * MEGABYTE;
 const LETTERS_PER_TAG = 20;
 const TAG_START = 0x3c;
 const DEFLATED = 8;
+const LEAST_PIECE_BYTES = 64 * 1024;
 const ARCHIVE_END = { signature: 'PK\x05\x06', length: 22, commentLengthAt: 20 };
 
 /** Excel's dates and times for China, Japan and Korea: it writes no format for them, only these numbers. */
@@ -82,7 +83,7 @@ export async function repackDocument(document: Buffer, shorten = (part: Buffer) 
   let leftToRead = document.length + MAX_READ_GROWTH_BYTES;
   for await (const entry of packed.eachEntry()) {
     const content = await buffer(await packed.openReadStreamPromise(entry, { decodeFileData: false }));
-    const part = entry.compressionMethod === DEFLATED ? inflate(content, leftBytes) : content;
+    const part = entry.compressionMethod === DEFLATED ? inflate(content, entry.uncompressedSize, leftBytes) : content;
     // Entries may share their content, so that reading them costs more than what they hold.
     leftBytes -= Math.max(content.length, part.length);
     if (leftBytes < 0) refuse();
@@ -113,9 +114,11 @@ function repairPart(name: string, part: Buffer): Buffer {
   return repaired === xml ? part : Buffer.from(repaired, 'latin1');
 }
 
-function inflate(content: Buffer, maxOutputLength: number): Buffer {
+function inflate(content: Buffer, expectedLength: number, maxOutputLength: number): Buffer {
+  // In one piece, a large part takes half the time. If the file gives a wrong length, there are more pieces.
+  const chunkSize = Math.max(Math.min(expectedLength, maxOutputLength) + 1, LEAST_PIECE_BYTES);
   try {
-    return inflateRawSync(content, { maxOutputLength, chunkSize: 1024 * 1024 });
+    return inflateRawSync(content, { maxOutputLength, chunkSize });
   } catch (error) {
     if (hasErrorCode(error, 'ERR_BUFFER_TOO_LARGE')) refuse();
     throw error;
