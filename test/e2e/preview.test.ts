@@ -405,21 +405,26 @@ test('office documents are drawn apart from the window, follow their file, and t
   );
 });
 
-test('a letter shows its text boxes and the names that a program has filled in, whatever its styles lack', async () => {
+test('a letter shows its header, text boxes and the names that were filled in, whatever its styles lack', async () => {
   const box = (shape: string, text: string) =>
     `<w:r><w:pict><v:${shape} fillcolor="#1f3864 [1604]" style="width:200pt;height:50pt"><v:textbox><w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent></v:textbox></v:${shape}></w:pict></w:r>`;
   const letter = await packLetter(
     `<w:p><w:fldSimple w:instr="MERGEFIELD"><w:r><w:t>Anna</w:t></w:r></w:fldSimple></w:p><w:p>${box('rect', 'Engineer')}${box('roundrect', 'Berlin')}</w:p>`,
-    '',
+    '<w:p><w:r><w:t>Muster GmbH</w:t></w:r></w:p>',
     '<w:style><w:rPr><w:sz w:val="2"/></w:rPr></w:style>',
   );
   await openChat({ 'letter.docx': letter });
   await openLink('letter.docx');
-  for (const text of ['Anna', 'Engineer', 'Berlin']) {
+  for (const text of ['Muster GmbH', 'Anna', 'Engineer', 'Berlin']) {
     const shown = panel.frameLocator('iframe:visible').getByText(text, { exact: true });
     await shown.waitFor();
     const { height } = (await shown.boundingBox()) ?? { height: 0 };
     assert.ok(height > 8, `${text} is ${height} px high`);
+    const fromTop = await shown.evaluate((element) => {
+      const page = element.closest('section');
+      return page ? element.getBoundingClientRect().top - page.getBoundingClientRect().top : Number.NaN;
+    });
+    assert.ok(fromTop >= 0, `${text} begins ${fromTop} px below the top of its page`);
   }
 });
 

@@ -32,7 +32,7 @@ export function packLetter(paragraphs: string, header = '', styles = ''): Promis
     'word/_rels/document.xml.rels': relate({ styles: 'styles.xml', header: 'header1.xml' }),
     'word/document.xml': root(
       'document',
-      `<w:body>${paragraphs}<w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr></w:body>`,
+      `<w:body>${paragraphs}<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgMar w:top="1700" w:header="700"/></w:sectPr></w:body>`,
     ),
     'word/header1.xml': root('hdr', header),
     'word/styles.xml': root('styles', styles),
