@@ -226,8 +226,8 @@ test('a file that is published twice is one card, whose versions each give their
   const card = chat.messages.getByRole('article', { name: 'Report' });
   await card.getByRole('button', { name: 'View details' }).click();
   await page.getByText('Second draft', { exact: true }).waitFor();
-  await card.getByRole('combobox').click();
-  await page.getByTitle('Version 1').click();
+  await card.getByRole('button', { name: 'Version 2' }).click();
+  await page.getByRole('menuitemradio', { name: 'Version 1' }).click();
   await card.getByRole('button', { name: 'View details' }).click();
   await page.getByText('First draft', { exact: true }).waitFor();
 });

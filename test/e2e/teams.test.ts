@@ -235,6 +235,7 @@ test('a quote stays with its member while another streams, and one click wakes a
   await team.tab('Ann').getByRole('img', { name: 'dormant' }).waitFor();
   await team.pane('Ann').getByTestId('acp-model-selector').click();
   await team.tab('Ann').getByRole('img', { name: 'idle' }).waitFor();
+  await team.input('Lead').click();
 
   await team
     .pane('Ann')

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createPath, Outlet, useLocation, useNavigate } from 'react-router';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
 import { useNoStrayPaste } from '../../base/keyboard/stray-paste.ts';
@@ -12,7 +12,7 @@ import { useIsMobileViewport } from '../../base/viewport/viewport.ts';
 import { WaitingChats } from '../../pages/home/WaitingChats.tsx';
 import { useAgentSync } from '../../state/assistants/agent-sync.ts';
 import { useConversationListSync } from '../../state/conversations/list-sync.ts';
-import { eventBus, useEventBusListener } from '../../state/events/event-bus.ts';
+import { useEventBusListener } from '../../state/events/event-bus.ts';
 import { useNoStrayDrops } from '../../state/uploads/stray-drops.ts';
 import { PullToRefresh } from '../installed-app/PullToRefresh.tsx';
 import { useBrowserNotification, useDesktopNotification } from '../notifications/turn-notifications.ts';
@@ -27,6 +27,7 @@ import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
 import { PageAndPreview } from './frame/PageAndPreview.tsx';
 import { SiderFrame } from './frame/SiderFrame.tsx';
 import { WithheldCssNotice } from './frame/WithheldCssNotice.tsx';
+import { useWritingOn } from './frame/writing-on.ts';
 
 /** The frame around every page of a signed-in window. */
 export function AppLayout({ sider }: { sider: ReactNode }) {
@@ -42,7 +43,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
   useBrowserNotification();
   useCrossSessionLoopGuard(user ? String(user.id) : undefined);
   useGlobalShortcuts(layout);
-  useTypedAhead(useCallToLastChat());
+  useTypedAhead(useWritingOn());
   useNoStrayPaste();
   useNoStrayDrops();
   // A question of a session that has ended must not stand above the sign-in.
@@ -75,23 +76,6 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
       {isDesktopApp() && <WebuiOffNotice />}
     </LayoutContext>
   );
-}
-
-/** Of a team's chats, the last one in use is meant, also where the button that was clicked there has lost the focus. */
-function useCallToLastChat(): () => void {
-  const lastChat = useRef<HTMLElement>(null);
-  useEffect(() => {
-    function noteChat({ target }: FocusEvent): void {
-      const chat = target instanceof Element && target.closest<HTMLElement>('[data-conversation-id]');
-      if (chat) lastChat.current = chat;
-    }
-    window.addEventListener('focusin', noteChat);
-    return () => window.removeEventListener('focusin', noteChat);
-  }, []);
-  return () => {
-    const chat = lastChat.current?.isConnected ? lastChat.current : undefined;
-    eventBus.emit('sendbox.focus', chat?.dataset.conversationId);
-  };
 }
 
 function useLayout(): Layout {

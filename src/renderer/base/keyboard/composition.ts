@@ -14,20 +14,28 @@ export function leaveKeysToInputMethod(): void {
 let composed: Promise<void> | undefined;
 
 /** Follows the input method's work in a text, for `whenComposed`. */
-export function useComposition(area: RefObject<HTMLElement | null>): void {
+export function useComposition(area: RefObject<HTMLTextAreaElement | null>): void {
   useEffect(() => {
     const listening = new AbortController();
     const { signal } = listening;
+    const { current: text } = area;
+    let start = 0;
     let end = () => {};
     function begin(): void {
       end();
+      start = text?.selectionStart ?? 0;
       composed = new Promise((resolve) => {
         end = resolve;
       });
     }
-    area.current?.addEventListener('compositionstart', begin, { signal });
-    // During the event the browser still works on the text.
-    area.current?.addEventListener('compositionend', () => setTimeout(end), { signal });
+    function finish({ data }: CompositionEvent): void {
+      // A click that ends a half-written word leaves the caret before it, where the next one would go.
+      if (data && text?.selectionEnd === start) text.setSelectionRange(start + data.length, start + data.length);
+      // During the event the browser still works on the text.
+      setTimeout(end);
+    }
+    text?.addEventListener('compositionstart', begin, { signal });
+    text?.addEventListener('compositionend', finish, { signal });
     return () => {
       listening.abort();
       end();

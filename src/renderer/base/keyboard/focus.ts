@@ -27,9 +27,6 @@ export function leaveFocus(): Element | null {
   return left;
 }
 
-/** For `onMouseDown` of a button beside which somebody may be writing: after the click they write on. */
-export const keepFocus = (event: Pick<Event, 'preventDefault'>): void => event.preventDefault();
-
 /** Keeps the composer from taking the keyboard right after the person opened something else. */
 export function suppressAutoFocus(durationMs = 700): void {
   suppressedUntil = Date.now() + Math.max(0, durationMs);

@@ -1,6 +1,5 @@
 import { type DropdownProps, Dropdown as KitDropdown } from 'antd';
 import { createElement, useRef, useState } from 'react';
-import { blurActiveElement } from '../keyboard/focus.ts';
 
 /**
  * Takes the keyboard as it opens and gives it back as it closes. The kit's own leaves it on the hidden menu. Imported by
@@ -13,11 +12,8 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
   function followFocus(isOpen: boolean): void {
     if (isOpen) opener.current = findOpener();
     if (isOpen || !opener.current) return;
-    const { element, isClicked } = opener.current;
     // Else the chosen item has led the keyboard elsewhere. A dialog that it opens will return to the opener too.
-    if (document.activeElement !== element && !document.activeElement?.closest('[role="menu"]')) return;
-    if (isClicked) blurActiveElement();
-    else element.focus({ preventScroll: true });
+    if (document.activeElement?.closest('[role="menu"]')) opener.current.focus({ preventScroll: true });
   }
 
   return createElement(KitDropdown, {
@@ -41,10 +37,6 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
   });
 }
 
-/** After a click on a button, what is typed next is for the page's text, and a blank would open the menu again. */
-function findOpener() {
-  const element = document.activeElement;
-  return element instanceof HTMLElement
-    ? { element, isClicked: element.matches('button:not(:focus-visible)') }
-    : undefined;
+function findOpener(): HTMLElement | undefined {
+  return document.activeElement instanceof HTMLElement ? document.activeElement : undefined;
 }

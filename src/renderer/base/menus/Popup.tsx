@@ -5,7 +5,6 @@ import {
   type MouseEvent,
   type ReactElement,
   type ReactNode,
-  use,
   useEffect,
   useRef,
   useState,
@@ -15,9 +14,8 @@ import { Popover } from '../kit/index.ts';
 import { getTextDirection } from '../language/direction.ts';
 import styles from './Popup.module.css';
 import { focusFirstControl, moveFocus } from './popup-focus.ts';
-import { TextFocusContext } from './text-focus.ts';
 
-export type PopupTriggerProps = Pick<ComponentProps<'button'>, 'ref' | 'aria-haspopup' | 'aria-expanded'>;
+export type PopupTriggerProps = Pick<ComponentProps<'button'>, 'aria-haspopup' | 'aria-expanded'>;
 
 /** Makes a handler that closes the popup, gives the focus back and then runs `action`. */
 export type Closing = <Args extends unknown[]>(action: (...args: Args) => unknown) => (...args: Args) => void;
@@ -48,7 +46,7 @@ const FIT_WINDOW = { overflow: { adjustX: true, adjustY: true, shiftX: true, shi
 
 /**
  * A menu or small panel that a button opens. It takes the focus, and arrow keys move through it. Afterwards the focus
- * goes into the text that the person is writing, else back to the button.
+ * goes back to where it was: after a click, that is the text which the person is writing.
  */
 export function Popup(props: PopupProps) {
   const {
@@ -65,23 +63,22 @@ export function Popup(props: PopupProps) {
   const isRightToLeft = getTextDirection(useTranslation().i18n.language) === 'rtl';
   const [isOpen, setOpen] = useState(false);
   const [openings, setOpenings] = useState(0);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const focusText = use(TextFocusContext);
+  const opener = useRef<Element>(null);
 
   function changeOpen(next: boolean): void {
     if (next && isDisabled) return;
     if (next) setOpenings(openings + 1);
-    else focusText?.();
+    if (next) opener.current = document.activeElement;
     setOpen(next);
   }
 
-  function close(returnFocus = focusText ?? focusTrigger): void {
+  function close(): void {
     setOpen(false);
-    returnFocus();
+    focusOpener();
   }
 
-  function focusTrigger(): void {
-    trigger.current?.focus();
+  function focusOpener(): void {
+    if (opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
   }
 
   const closing: Closing =
@@ -93,7 +90,7 @@ export function Popup(props: PopupProps) {
 
   // A panel stays open for further choices. Who writes on instead is done with it.
   useEffect(() => {
-    if (!isOpen || !focusText) return;
+    if (!isOpen) return;
     const listening = new AbortController();
     function closeAtTyping(event: globalThis.KeyboardEvent): void {
       if (!(event.target instanceof HTMLTextAreaElement)) return;
@@ -102,15 +99,13 @@ export function Popup(props: PopupProps) {
     }
     document.addEventListener('keydown', closeAtTyping, { capture: true, signal: listening.signal });
     return () => listening.abort();
-  }, [isOpen, focusText]);
+  }, [isOpen]);
 
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     // Keys bubble through portals: to a popup around this one, and to the composer.
     event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
-    const isInPopup = trigger.current?.closest(`.${styles.surface}`);
-    if (event.key === 'Escape') close(isInPopup ? focusTrigger : undefined);
-    else if (event.key === 'Tab' && kind === 'menu') close(focusTrigger);
+    if (event.key === 'Escape' || (event.key === 'Tab' && kind === 'menu')) close();
     else if (!moveFocus(event.currentTarget, event)) return;
     event.preventDefault();
   }
@@ -120,7 +115,8 @@ export function Popup(props: PopupProps) {
     // A choice by keyboard, which has no clicks to count, may be followed by the next one.
     const isByPointer =
       event.detail > 0 && !(event.target instanceof HTMLInputElement && event.target.type !== 'range');
-    if (isByPointer && event.currentTarget.contains(document.activeElement)) focusText?.();
+    const isInside = event.currentTarget.contains(document.activeElement);
+    if (isByPointer && isInside && opener.current instanceof HTMLTextAreaElement) focusOpener();
   }
 
   const edge = (align === 'start') !== isRightToLeft ? 'Left' : 'Right';
@@ -149,7 +145,7 @@ export function Popup(props: PopupProps) {
         </Surface>
       }
     >
-      {renderTrigger({ ref: trigger, 'aria-haspopup': kind, 'aria-expanded': isOpen })}
+      {renderTrigger({ 'aria-haspopup': kind, 'aria-expanded': isOpen })}
     </Popover>
   );
 }

@@ -2,7 +2,6 @@ import { RotateCw } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Popconfirm } from '../../base/kit/index.ts';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
-import { useCallToComposer } from '../composer/call-to-composer.ts';
 import { type RestartTarget, useRuntimeRestart } from './use-runtime-restart.ts';
 
 interface RuntimeRestartButtonProps extends RestartTarget {
@@ -14,7 +13,6 @@ interface RuntimeRestartButtonProps extends RestartTarget {
 export function RuntimeRestartButton({ availability, disabledReason, ...target }: RuntimeRestartButtonProps) {
   const { t } = useTranslation();
   const { restart, restarting } = useRuntimeRestart(target);
-  const focusText = useCallToComposer(target.conversation_id);
   const isInitializing = availability === 'initializing';
 
   return (
@@ -26,10 +24,7 @@ export function RuntimeRestartButton({ availability, disabledReason, ...target }
       placement="bottom"
       styles={{ root: { maxInlineSize: 'min(360px, 100vw - 16px)' } }}
       disabled={isInitializing || restarting}
-      onConfirm={() => {
-        void restart();
-        focusText();
-      }}
+      onConfirm={() => void restart()}
     >
       <IconButton
         icon={RotateCw}

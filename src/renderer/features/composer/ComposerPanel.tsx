@@ -3,12 +3,14 @@ import { ArrowUp, Square } from 'lucide-react';
 import {
   type ComponentProps,
   type CSSProperties,
+  type KeyboardEvent,
   type MouseEvent,
   type PointerEvent,
   useImperativeHandle,
   useRef,
 } from 'react';
 import { useComposition } from '../../base/keyboard/composition.ts';
+import { isSendKey } from '../../base/viewport/send-key.ts';
 import { IconButton, type IconButtonProps } from '../../base/widgets/IconButton.tsx';
 import styles from './ComposerPanel.module.css';
 import { canPartLines, getWritingDirection } from './long-text.ts';
@@ -19,14 +21,14 @@ export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>)
   return <div className={clsx('sendbox-panel', styles.panel, className)} {...KEEP_FOCUS} {...divProps} />;
 }
 
-/** A click leaves the caret in the text, or puts it there: the person writes on, and a button may go with the click. */
+/** A click beside the text puts the caret there. */
 const KEEP_FOCUS = {
   onMouseDown(event: MouseEvent): void {
     const { target, currentTarget } = event;
     if (event.defaultPrevented || !(target instanceof Element)) return;
-    const isBare = currentTarget.contains(target) && !target.closest('button, input, textarea, a') && !hasWords(target);
-    if (isBare || target.closest('button')) event.preventDefault();
-    if (isBare) currentTarget.querySelector('textarea')?.focus();
+    if (!currentTarget.contains(target) || target.closest('button, input, textarea, a') || hasWords(target)) return;
+    event.preventDefault();
+    currentTarget.querySelector('textarea')?.focus();
   },
   /** All that a disabled button tells of, such as that of Stop when the turn has just ended. */
   onPointerDown(event: PointerEvent): void {
@@ -44,6 +46,7 @@ export function ComposerTextArea({
   minRows = 1,
   maxRows = 10,
   className,
+  onKeyDown,
   ref,
   ...textAreaProps
 }: ComponentProps<'textarea'> & { value: string; minRows?: number; maxRows?: number }) {
@@ -52,6 +55,13 @@ export function ComposerTextArea({
   useComposition(areaRef);
   const { value } = textAreaProps;
   useOwnHeight(areaRef, value);
+
+  function handleKey(event: KeyboardEvent<HTMLTextAreaElement>): void {
+    // Held down, it was meant for the title or menu that had the keyboard just before.
+    if (event.repeat && isSendKey(event)) event.preventDefault();
+    else onKeyDown?.(event);
+  }
+
   const style: CSSProperties = {
     minBlockSize: `${minRows}lh`,
     maxBlockSize: `min(${maxRows}lh, 35vh)`,
@@ -65,6 +75,7 @@ export function ComposerTextArea({
       dir={value ? getWritingDirection(value) : undefined}
       className={clsx(styles.text, className)}
       style={style}
+      onKeyDown={handleKey}
       {...textAreaProps}
     />
   );

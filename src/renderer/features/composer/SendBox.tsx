@@ -1,9 +1,8 @@
 import { clsx } from 'clsx';
 import { Plus } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isPrimaryModifierPressed } from '../../base/keyboard/shortcuts.ts';
-import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useIsMobile } from '../../base/viewport/layout-context.ts';
 import { isSendKey } from '../../base/viewport/send-key.ts';
@@ -37,20 +36,16 @@ const SideQuestionPanel = lazyView(() => import('./side-question/SideQuestionPan
 
 /** The composer of a conversation. It stands inside the conversation's `MessageStoreProvider`. */
 export function SendBox(props: SendBoxProps) {
-  const textRef = useRef<HTMLTextAreaElement>(null);
-  return (
-    <TextFocusContext value={useTextFocus(textRef)}>
-      {/* Quote, recall, export and side question belong to one conversation. */}
-      <Composer key={props.conversationId} textRef={textRef} {...props} />
-    </TextFocusContext>
-  );
+  // Quote, recall, export and side question belong to one conversation.
+  return <Composer key={props.conversationId} {...props} />;
 }
 
-function Composer({ textRef, ...props }: SendBoxProps & { textRef: RefObject<HTMLTextAreaElement | null> }) {
+function Composer(props: SendBoxProps) {
   const { conversationId, value, onChange, disabled = false, onMobilePlusClick } = props;
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const isCompact = isMobile && onMobilePlusClick !== undefined;
+  const textRef = useRef<HTMLTextAreaElement>(null);
   const panelRef = useRef<HTMLDivElement>(null);
   const { textProps, focusAtEnd } = useComposerFocus(props, textRef, isMobile);
   const isSingleLine = useSingleLine(value, textRef, isCompact);

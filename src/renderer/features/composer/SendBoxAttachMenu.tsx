@@ -1,10 +1,8 @@
 import { Plug, Plus } from 'lucide-react';
-import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { McpServerStatus } from '../../../common/records/mcp.ts';
 import { Dropdown } from '../../base/kit/Dropdown.ts';
 import type { MenuProps } from '../../base/kit/index.ts';
-import { TextFocusContext } from '../../base/menus/text-focus.ts';
 import { globalNavigate } from '../../base/navigation/navigation.ts';
 import { EllipsisText } from '../../base/widgets/EllipsisText.tsx';
 import { IconButton } from '../../base/widgets/IconButton.tsx';
@@ -17,15 +15,10 @@ export function SendBoxAttachMenu({
   ...sources
 }: FileSources & { loadedMcpStatuses?: readonly McpServerStatus[] }) {
   const { t } = useTranslation();
-  const focusText = use(TextFocusContext);
   const { entries, isUploading, hiddenFileInput } = useLocalFileUploadEntries(sources);
   const button = { icon: Plus, label: t('common.fileAttach.addFiles'), className: styles.button };
   if (entries.length === 1 && loadedMcpStatuses.length === 0) {
-    const openFileSelector = () => {
-      focusText?.();
-      sources.openFileSelector();
-    };
-    return <IconButton {...button} onClick={openFileSelector} />;
+    return <IconButton {...button} onClick={sources.openFileSelector} />;
   }
 
   const items: MenuProps['items'] = entries
@@ -53,7 +46,6 @@ export function SendBoxAttachMenu({
         trigger={['click']}
         placement="topLeft"
         disabled={isUploading}
-        onOpenChange={(isOpen) => isOpen || focusText?.()}
         menu={{ items, subMenuOpenDelay: 0.1, subMenuCloseDelay: 0.15 }}
       >
         <IconButton {...button} isBusy={isUploading} aria-haspopup="menu" />

@@ -1,8 +1,6 @@
 import { ArrowUpLeft } from 'lucide-react';
-import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAuth } from '../../base/auth/AuthProvider.tsx';
-import { TextFocusContext, useTextFocus } from '../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../base/react/lazy-view.ts';
 import { useStore } from '../../base/react/store.ts';
 import { eventBus } from '../../state/events/event-bus.ts';
@@ -29,10 +27,6 @@ export function GuidPage() {
   const chat = useStore(newChats, ({ shown }) => shown);
   const { recipient, assistants, assistant, detail, choices, locale } = useNewChat(chat);
   const mediaKind = getMediaKind(assistant);
-  const text = useRef<HTMLTextAreaElement>(null);
-  const focusText = useTextFocus(text);
-  // The studios have a text of their own.
-  const writeOn = focusText && mediaKind ? () => eventBus.emit('sendbox.focus') : focusText;
   useRouteState(openChat);
 
   function send(): void {
@@ -44,7 +38,6 @@ export function GuidPage() {
   function selectAssistant(id: string): void {
     changeChat(chat.id, () => ({ askedId: id }));
     rememberAssistantId(id);
-    writeOn?.();
   }
 
   const examples = assistant ? getExamplePrompts(assistant, detail, locale, t) : [];
@@ -63,7 +56,6 @@ export function GuidPage() {
           selectedAssistantId={assistant?.id}
           localeKey={locale}
           onSelectAssistant={selectAssistant}
-          focusText={writeOn}
         />
         {assistant && mediaKind ? (
           <LazyBoundary fallback={<div className={styles.composerPlace} />}>
@@ -77,17 +69,16 @@ export function GuidPage() {
             />
           </LazyBoundary>
         ) : (
-          <TextFocusContext value={focusText}>
+          <>
             {commercial && setupNotice}
             <GuidInputCard
-              text={text}
               chat={chat}
               choices={choices}
               hasAssistant={assistant !== undefined}
               onSend={recipient === 'refused' ? undefined : send}
             />
             {!commercial && setupNotice}
-          </TextFocusContext>
+          </>
         )}
         <SetAsideOffer />
         {assistant && (

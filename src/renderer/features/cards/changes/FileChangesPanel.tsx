@@ -1,7 +1,6 @@
 import { clsx } from 'clsx';
 import { Eye, FileDiff, Files } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { ToolbarButton } from '../../../base/widgets/toolbar.tsx';
 import { DiffCounts, DiffView } from '../../diff/DiffView.tsx';
 import type { FileDiffItem } from '../../diff/unified-diff.ts';
@@ -56,16 +55,11 @@ function ChangedFile({ id, file, onInspect }: PanelPlace & { file: FileDiffItem 
           </Disclosure>
         </div>
         {insertions + deletions > 0 && (
-          <ToolbarButton
-            title={t('preview.openInPanelTooltip')}
-            data-testid="diff-counts"
-            onMouseDown={keepFocus}
-            onClick={handleDiffClick}
-          >
+          <ToolbarButton title={t('preview.openInPanelTooltip')} data-testid="diff-counts" onClick={handleDiffClick}>
             <DiffCounts {...file} />
           </ToolbarButton>
         )}
-        <ToolbarButton icon={Eye} onMouseDown={keepFocus} onClick={handleFileClick}>
+        <ToolbarButton icon={Eye} onClick={handleFileClick}>
           {t('preview.preview')}
         </ToolbarButton>
       </div>

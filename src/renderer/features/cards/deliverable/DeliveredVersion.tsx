@@ -3,7 +3,10 @@ import { Download, Ellipsis, Eye, Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dropdown } from '../../../base/kit/Dropdown.ts';
-import { Button, Select } from '../../../base/kit/index.ts';
+import { Button } from '../../../base/kit/index.ts';
+import { MenuItem } from '../../../base/menus/menu.tsx';
+import { Popup } from '../../../base/menus/Popup.tsx';
+import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
 import { globalNavigate } from '../../../base/navigation/navigation.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -43,6 +46,7 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
   const opened = { artifact, version: (dialog && pickVersion(artifact.payload, dialog.versionId)) ?? version };
   const mediaKind = getMediaKind(version);
   const hasSeveral = versions.length > 1;
+  const options = listVersionOptions(artifact.payload, tGlobal);
   const isReady = version.state === 'ready';
   const disabled = isBusy || !isReady;
 
@@ -90,14 +94,28 @@ export function DeliveredVersion({ onChoose, ...target }: VersionOfArtifact & { 
       {(hasSeveral || mediaKind) && (
         <div className={clsx(card.actions, mediaKind && styles.media)}>
           {hasSeveral && (
-            <Select
-              variant="borderless"
-              popupMatchSelectWidth={false}
-              aria-label={t('selectVersion', { title })}
-              options={listVersionOptions(artifact.payload, tGlobal)}
-              value={version.version_id}
-              onChange={onChoose}
-            />
+            <Popup
+              label={t('selectVersion', { title })}
+              renderTrigger={(trigger) => (
+                <RuntimeSelectorPill
+                  {...trigger}
+                  title={t('selectVersion', { title })}
+                  label={options.find(({ value }) => value === version.version_id)?.label}
+                />
+              )}
+            >
+              {(closing) =>
+                options.map(({ value, label }) => (
+                  <MenuItem
+                    key={value}
+                    isChecked={value === version.version_id}
+                    onClick={closing(() => onChoose(value))}
+                  >
+                    {label}
+                  </MenuItem>
+                ))
+              }
+            </Popup>
           )}
           {mediaKind && (
             <Button type="text" icon={<Download size={16} />} disabled={disabled} onClick={download}>

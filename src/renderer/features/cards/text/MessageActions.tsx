@@ -1,7 +1,6 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '../../../../common/records/message.ts';
-import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { formatDateTime } from '../../../base/language/format.ts';
 import { useToday } from '../../../base/language/today.ts';
@@ -38,7 +37,6 @@ export function MessageActions({ message, getCopiedText, canFork, testId }: Mess
         icon={isCopied ? Check : Copy}
         label={t(isCopied ? 'messages.copySuccess' : 'common.copy')}
         data-testid="message-copy-button"
-        onMouseDown={keepFocus}
         onClick={copyAndTell}
       />
       {canFork && (

@@ -58,7 +58,7 @@ export function ConversationTitleMinimap({ conversation_id, hideTrigger = false 
           tooltip={t('conversation.minimap.searchHint')}
           aria-haspopup="dialog"
           aria-expanded={opening !== undefined}
-          onClick={() => setOpening(opening ? undefined : { isSearch: false, opener: trigger.current })}
+          onClick={() => setOpening(opening ? undefined : { isSearch: false, opener: document.activeElement })}
         />
       )}
       {opening && (

@@ -2,7 +2,6 @@ import { clsx } from 'clsx';
 import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MobileActionSheetEntry } from '../../../base/menus/sheet-entries.ts';
-import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { LazyBoundary, lazyView } from '../../../base/react/lazy-view.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -13,7 +12,6 @@ import { useTeamConfig } from '../../agent-options/team-config.ts';
 import { CommandQueuePanel } from '../../command-queue/CommandQueuePanel.tsx';
 import { createSendBoxAttachments, getLoadedMcpStatuses } from '../../composer/attachments.ts';
 import { CrossSessionDisabledBanner } from '../../composer/CrossSessionDisabledBanner.tsx';
-import { useCallToComposer } from '../../composer/call-to-composer.ts';
 import { DraftAttachments } from '../../composer/DraftAttachments.tsx';
 import { useSendBoxDraft } from '../../composer/drafts.ts';
 import { SendBox } from '../../composer/SendBox.tsx';
@@ -59,7 +57,6 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
   const announcedModes = useStore(agent, ({ modes }) => modes);
   const knownAgent = useManagedAgents().find((one) => one.id === extra.agent_id);
   const dynamicModes = announcedModes.length > 0 ? announcedModes : parseRuntimeModeOptions(knownAgent).options;
-  const focusText = useCallToComposer(id);
   useDraftEvents(chat);
 
   const teamConfig = useTeamConfig();
@@ -79,9 +76,7 @@ export function ChatSendBox({ chat, recipient, modelSelector, modelEntries, ...p
 
   return (
     <div className={clsx(getChatSurfaceWidthClass(), styles.column)}>
-      <TextFocusContext value={focusText}>
-        <CommandQueuePanel queue={queue} {...queueActions} />
-      </TextFocusContext>
+      <CommandQueuePanel queue={queue} {...queueActions} />
       {team ? <TeamStatusLine {...team} /> : <CrossSessionDisabledBanner />}
       <DraftSendBox
         {...composerActions}

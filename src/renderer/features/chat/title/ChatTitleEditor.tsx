@@ -19,6 +19,7 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
   const { draft, setDraft, isSaving, submit } = useTitleRename(conversationId, title, onRename);
   /** A key ended the editing: the input's last blur must not submit, and the title gets the focus back. */
   const isEndedByKey = useRef(false);
+  const opener = useRef<Element>(null);
 
   function onKeyDown({ key, nativeEvent }: KeyboardEvent): void {
     isEndedByKey.current = key === 'Enter' || key === 'Escape';
@@ -36,7 +37,10 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
     if (!button || !isEndedByKey.current) return;
     isEndedByKey.current = false;
     // The person may be writing elsewhere by now.
-    if (document.activeElement === document.body) button.focus();
+    if (document.activeElement !== document.body) return;
+    // After a click, the text that was left. The title itself is a new one.
+    if (opener.current instanceof HTMLElement && opener.current.isConnected) opener.current.focus();
+    else button.focus();
   }
 
   if (draft === undefined) {
@@ -46,7 +50,10 @@ export function ChatTitleEditor({ conversationId, title, onRename }: ChatTitleEd
           ref={takeFocusBack}
           type="button"
           className={clsx(styles.title, !title.trim() && styles.untitled)}
-          onClick={() => setDraft(title)}
+          onClick={() => {
+            opener.current = document.activeElement;
+            setDraft(title);
+          }}
         >
           <EllipsisText dir="auto">{title.trim() || t('conversation.historySearch.untitled')}</EllipsisText>
         </button>

@@ -1,11 +1,9 @@
 import { clsx } from 'clsx';
 import { ArrowLeftRight, CirclePause, Ellipsis } from 'lucide-react';
-import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dropdown } from '../../../base/kit/Dropdown.ts';
 import { dialog, Tooltip } from '../../../base/kit/index.ts';
 import { formatNumber } from '../../../base/language/format.ts';
-import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { useArmed } from '../../../base/react/armed.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -16,7 +14,6 @@ import { SortableCommands } from './SortableCommands.tsx';
 
 export function DraftBox(props: CommandQueuePanelProps) {
   const { queue } = props;
-  const focusText = use(TextFocusContext);
   const { t, i18n } = useTranslation(undefined, { keyPrefix: 'conversation.commandQueue' });
   const isMobile = useIsMobile();
   // The box shrinks under the pointer of whoever has just sent or removed a text.
@@ -62,20 +59,13 @@ export function DraftBox(props: CommandQueuePanelProps) {
             aria-label={t('modeToggle')}
             aria-pressed={queue.mode === 'auto'}
             className={clsx(styles.mode, queue.mode === 'auto' && styles.auto)}
-            // The person types on.
-            onMouseDown={(event) => event.preventDefault()}
             {...arm(queue.toggleMode)}
           >
             {t(`mode.${queue.mode}`)}
             <ArrowLeftRight size={12} aria-hidden />
           </button>
         </Tooltip>
-        <Dropdown
-          trigger={['click']}
-          placement="bottomRight"
-          menu={{ items: menuItems }}
-          onOpenChange={(isOpen) => isOpen || focusText?.()}
-        >
+        <Dropdown trigger={['click']} placement="bottomRight" menu={{ items: menuItems }}>
           <IconButton icon={Ellipsis} size="small" label={t('moreActions')} aria-haspopup="menu" />
         </Dropdown>
       </header>

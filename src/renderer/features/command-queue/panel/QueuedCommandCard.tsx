@@ -1,7 +1,6 @@
 import { useSortable } from '@dnd-kit/sortable';
 import { clsx } from 'clsx';
 import { ArrowUp, CornerDownRight, GripVertical, Pencil, Trash2 } from 'lucide-react';
-import type { MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useArmed } from '../../../base/react/armed.ts';
 import { EllipsisText } from '../../../base/widgets/EllipsisText.tsx';
@@ -27,12 +26,7 @@ export function QueuedCommandCard({ item, place, isMobile, onSendNow, onEdit, on
   });
   const preview = item.input.replace(/\s+/g, ' ').trim();
   const arm = useArmed(place);
-  const action = {
-    size: 'small',
-    className: styles.action,
-    // The button goes with its card. The person types on.
-    onMouseDown: (event: MouseEvent) => event.preventDefault(),
-  } as const;
+  const action = { size: 'small', className: styles.action } as const;
 
   return (
     <li

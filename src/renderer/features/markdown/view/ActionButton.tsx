@@ -1,6 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentProps, MouseEvent } from 'react';
-import { keepFocus } from '../../../base/keyboard/focus.ts';
 
 interface ActionButtonProps extends ComponentProps<'button'> {
   label: string;
@@ -10,14 +9,7 @@ interface ActionButtonProps extends ComponentProps<'button'> {
 /** The page's own buttons can't serve here: their styles don't reach into a shadow root. */
 export function ActionButton({ label, icon: Icon, children, ...buttonProps }: ActionButtonProps) {
   return (
-    <button
-      type="button"
-      className="markdown-action"
-      title={label}
-      aria-label={label}
-      onMouseDown={keepFocus}
-      {...buttonProps}
-    >
+    <button type="button" className="markdown-action" title={label} aria-label={label} {...buttonProps}>
       {Icon ? <Icon size={16} strokeWidth={1.75} aria-hidden /> : children}
     </button>
   );

@@ -1,7 +1,6 @@
 import { Copy } from 'lucide-react';
 import { Children, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { copyText } from '../../../base/platform/clipboard.ts';
 import { getLastSegment } from '../../../state/files/file-names.ts';
 import { tellCopyFailed } from '../export-text.ts';
@@ -41,7 +40,6 @@ export function LocalFileLink({ reference, children, onOpen }: LocalFileLinkProp
           type="button"
           className="markdown-local-file-link"
           aria-label={`${labelText || baseName} ${badge}`.trim()}
-          onMouseDown={keepFocus}
           onClick={consumeClick(() => onOpen(filePath, reference))}
         >
           {content}

@@ -1,5 +1,5 @@
 import { AtSign, Images, Plus, Settings, Upload, WandSparkles } from 'lucide-react';
-import { type RefObject, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../../common/records/media.ts';
@@ -8,7 +8,6 @@ import { Button, toast } from '../../../base/kit/index.ts';
 import { MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
-import { TextFocusContext, useTextFocus } from '../../../base/menus/text-focus.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -37,17 +36,9 @@ interface Props {
   onGenerate(request: MediaRequest): Promise<unknown>;
 }
 
-export function PromptPanel(props: Props) {
-  const text = useRef<HTMLTextAreaElement>(null);
-  return (
-    <TextFocusContext value={useTextFocus(text)}>
-      <Panel text={text} {...props} />
-    </TextFocusContext>
-  );
-}
-
-function Panel({ kind, draftKey, onGenerate, text }: Props & { text: RefObject<HTMLTextAreaElement | null> }) {
+export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const { t } = useTranslation();
+  const text = useRef<HTMLTextAreaElement>(null);
   const navigate = useNavigate();
   const { commercial } = useAuth();
   const draft = useMediaDraft(draftKey);

@@ -162,7 +162,6 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
             tabIndex={-1}
             className={styles.card}
             data-testid="message-anchor-preview"
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => jumpTo(activeEntry)}
           >
             <span className={styles.question} dir={findDirection(activeEntry.question)}>

@@ -1,6 +1,5 @@
 import { Columns2, Download, ExternalLink, RefreshCw, Save, SquareDashedMousePointer } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { keepFocus } from '../../../base/keyboard/focus.ts';
 import { isDesktopApp } from '../../../base/platform/platform.ts';
 import { ToolbarButton, ViewModeSwitch } from '../../../base/widgets/toolbar.tsx';
 import type { ToolbarExtras, ViewerProps, ViewMode } from '../../../state/preview-tabs/viewer.ts';
@@ -106,8 +105,6 @@ export function PreviewToolbar({ tab, hasUpdate, viewMode, isSplit, inspectMode,
             title={t(tab.isDirty ? 'preview.save.tooltip' : 'preview.save.clean')}
             tone={tab.isDirty ? 'primary' : undefined}
             isInert={!tab.isDirty}
-            // Who saves in passing writes on in the file.
-            onMouseDown={keepFocus}
             onClick={on.onSave}
           >
             {t('common.save')}

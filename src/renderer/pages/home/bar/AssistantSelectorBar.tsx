@@ -19,12 +19,15 @@ interface AssistantSelectorBarProps {
   selectedAssistantId: string | undefined;
   localeKey: string;
   onSelectAssistant(id: string): void;
-  focusText: (() => void) | undefined;
 }
 
 /** As many assistants as fit, and a panel with the others. */
-export function AssistantSelectorBar(props: AssistantSelectorBarProps) {
-  const { assistants, selectedAssistantId, localeKey, onSelectAssistant } = props;
+export function AssistantSelectorBar({
+  assistants,
+  selectedAssistantId,
+  localeKey,
+  onSelectAssistant,
+}: AssistantSelectorBarProps) {
   const { t } = useTranslation();
   const bar = useRef<HTMLDivElement>(null);
   const agents = useManagedAgents();
@@ -34,7 +37,7 @@ export function AssistantSelectorBar(props: AssistantSelectorBarProps) {
   const ordered = sortAssistantsByOrder(assistants, useAssistantOrder());
   const { limit, count } = usePillCount(bar, [selectedAssistantId, ...ordered.map(nameOf)].join());
   const { shown, hidden } = splitAssistants(ordered, count, selectedAssistantId);
-  const panel = useOverflowPanel(bar, hidden.length > 0, props.focusText);
+  const panel = useOverflowPanel(bar, hidden.length > 0);
 
   const hasSearch = needsSearch(hidden.length, limit);
   const agentOf = ({ agent_id }: Assistant) => agents.find(({ id }) => id === agent_id);

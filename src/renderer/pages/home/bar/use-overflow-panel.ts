@@ -7,11 +7,7 @@ const HOVER_CLOSE_MS = 240;
 type Cause = 'hover' | 'click';
 
 /** The panel of further assistants opens under the mouse and on a click. */
-export function useOverflowPanel(
-  bar: RefObject<HTMLElement | null>,
-  hasOverflow: boolean,
-  focusText: (() => void) | undefined,
-) {
+export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow: boolean) {
   const [openedBy, setOpenedBy] = useState<Cause>();
   const timer = useRef(0);
   const enteredAt = useRef(0);
@@ -34,14 +30,8 @@ export function useOverflowPanel(
     set(undefined);
   }
 
-  function dismiss(): void {
-    close();
-    // Who has only looked at the list writes on.
-    if (bar.current?.contains(document.activeElement)) focusText?.();
-  }
-
   useEffect(() => () => clearTimeout(timer.current), []);
-  useKeyDown(isOpen, ({ key }) => key === 'Escape' && dismiss());
+  useKeyDown(isOpen, ({ key }) => key === 'Escape' && close());
   useEffect(() => {
     if (!isOpen) return;
     const closeFromOutside = ({ target }: Event) => {

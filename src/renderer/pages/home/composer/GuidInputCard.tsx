@@ -1,5 +1,5 @@
 import { clsx } from 'clsx';
-import { type RefObject, useMemo } from 'react';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { toast } from '../../../base/kit/index.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -23,7 +23,6 @@ import { GuidText } from './GuidText.tsx';
 import { GuidWorkspacePicker } from './GuidWorkspacePicker.tsx';
 
 interface GuidInputCardProps {
-  text: RefObject<HTMLTextAreaElement | null>;
   chat: NewChat;
   choices: GuidChoices;
   hasAssistant: boolean;
@@ -31,7 +30,7 @@ interface GuidInputCardProps {
   onSend: (() => void) | undefined;
 }
 
-export function GuidInputCard({ text, chat, choices, hasAssistant, onSend }: GuidInputCardProps) {
+export function GuidInputCard({ chat, choices, hasAssistant, onSend }: GuidInputCardProps) {
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const attachments = useMemo(() => createSendBoxAttachments(chat.id), [chat.id]);
@@ -50,7 +49,6 @@ export function GuidInputCard({ text, chat, choices, hasAssistant, onSend }: Gui
       <ComposerPanel {...intakeProps}>
         <AttachedFiles chatId={chat.id} />
         <GuidText
-          ref={text}
           chatId={chat.id}
           choices={choices}
           onBuiltinCommand={attachments.onSlashBuiltinCommand}

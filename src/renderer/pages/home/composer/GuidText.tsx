@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { isSendKey } from '../../../base/viewport/send-key.ts';
@@ -20,7 +20,6 @@ import styles from './GuidInputCard.module.css';
 import { useTypewriterPlaceholder } from './use-typewriter-placeholder.ts';
 
 interface GuidTextProps {
-  ref: RefObject<HTMLTextAreaElement | null>;
   chatId: string;
   choices: GuidChoices;
   onBuiltinCommand(name: string): void;
@@ -28,8 +27,8 @@ interface GuidTextProps {
 }
 
 /** The text and its commands. It is all that a key press draws anew. */
-export function GuidText(props: GuidTextProps) {
-  const { ref: textArea, chatId, choices, onBuiltinCommand, onSend } = props;
+export function GuidText({ chatId, choices, onBuiltinCommand, onSend }: GuidTextProps) {
+  const textArea = useRef<HTMLTextAreaElement>(null);
   const { t } = useTranslation();
   const isMobile = useIsMobile();
   const { content: input, setContent: setInput } = useSendBoxDraft(chatId);

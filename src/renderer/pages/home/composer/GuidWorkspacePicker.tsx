@@ -1,11 +1,10 @@
 import { Folder, FolderOpen, FolderX, X } from 'lucide-react';
-import { use, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '../../../../common/fold-name.ts';
 import { DropdownSearchSection, MenuDivider, MenuItem } from '../../../base/menus/menu.tsx';
 import { type Closing, Popup } from '../../../base/menus/Popup.tsx';
 import { RuntimeSelectorPill } from '../../../base/menus/RuntimeSelectorPill.tsx';
-import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import {
   createWorkspaceChooser,
@@ -18,7 +17,6 @@ import styles from './GuidInputCard.module.css';
 export function GuidWorkspacePicker({ chat: { id, dir } }: { chat: NewChat }) {
   const { t } = useTranslation();
   const setDir = (next: string) => changeChat(id, () => ({ dir: next }));
-  const focusText = use(TextFocusContext);
   return (
     <>
       <Popup
@@ -41,10 +39,7 @@ export function GuidWorkspacePicker({ chat: { id, dir } }: { chat: NewChat }) {
           size="small"
           className={styles.round}
           label={t('guid.workspace.clearWorkspace')}
-          onClick={() => {
-            setDir('');
-            focusText?.();
-          }}
+          onClick={() => setDir('')}
         />
       )}
     </>

@@ -6,7 +6,6 @@ import { isLegacyConversationType } from '../../../../common/conversation-kind.t
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { TeamSlot } from '../../../../common/records/team.ts';
 import { toastFailure } from '../../../base/forms/feedback.ts';
-import { TextFocusContext } from '../../../base/menus/text-focus.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
@@ -17,7 +16,6 @@ import { KestrixModelSelector } from '../../../features/agent-options/KestrixMod
 import { useAcpModelInfo } from '../../../features/agent-options/use-acp-model-info.ts';
 import { useKestrixModelSelection } from '../../../features/agent-options/use-kestrix-model-selection.ts';
 import { RuntimeRestartButton } from '../../../features/chat/RuntimeRestartButton.tsx';
-import { useCallToComposer } from '../../../features/composer/call-to-composer.ts';
 import { conversationCacheKey } from '../../../state/conversations/conversation-cache.ts';
 import { CronJobManager } from '../../../state/schedules/CronJobManager.tsx';
 import { getCronJobIdFromExtra } from '../../../state/schedules/jobs.ts';
@@ -60,6 +58,7 @@ export function TeamMemberPane({ member, isFullScreen, onToggleFullScreen, ...so
       style={toMemberStyle(colorOf(member.slot_id))}
       aria-label={member.assistant_name}
       data-slot={member.slot_id}
+      data-conversation-id={member.conversation_id}
     >
       <header className={styles.header}>
         <TeamAgentIdentity member={member} />
@@ -99,7 +98,6 @@ function MemberControls({
       fallback,
     }),
   );
-  const focusText = useCallToComposer(conversation_id);
   const isAcp = type !== 'kestrix' && !isLegacyConversationType(type);
   const pillWarmup = {
     status: runtimeStatus ?? (isWarming ? 'dormant' : availabilityToWarmupStatus(fallback)),
@@ -109,7 +107,7 @@ function MemberControls({
     Promise.all([mutate(conversationCacheKey(conversation_id)), runView.reconcile('context-reset.result')]);
 
   return (
-    <TextFocusContext value={isMobile ? undefined : focusText}>
+    <>
       <CronJobManager conversation_id={conversation_id} cron_job_id={getCronJobIdFromExtra(extra)} />
       {!isMobile && (
         <div className={styles.model}>
@@ -132,7 +130,7 @@ function MemberControls({
         />
       )}
       {isAcp && !isLeader(member) && <TeamAgentActionsMenu {...{ member, slot, availability, onChanged }} />}
-    </TextFocusContext>
+    </>
   );
 }
 

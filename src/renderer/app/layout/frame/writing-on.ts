@@ -1,0 +1,73 @@
+import { useEffect, useRef } from 'react';
+import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
+import { getTextInUse } from '../../../base/keyboard/focus.ts';
+import { isKeyboardFree } from '../../../base/keyboard/typed-ahead.ts';
+import { eventBus } from '../../../state/events/event-bus.ts';
+
+const CHAT = '[data-conversation-id]';
+/** An input is left for good by a click on something else, which may store it. */
+const TEXTS = 'textarea:enabled, [contenteditable="true"]';
+/** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
+const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
+
+/**
+ * A button takes no keys from the mouse: a blank would press it anew. Already during the press, the text in which the
+ * person writes has the keyboard, in a team that of the chat which is clicked; so whatever opens gives it back there.
+ * Returns a call to the text of the chat that was used last.
+ */
+export function useWritingOn(): () => void {
+  const lastChat = useRef<HTMLElement>(null);
+  const getLastChat = () => (lastChat.current?.isConnected ? lastChat.current : undefined);
+
+  useEffect(() => {
+    const listening = new AbortController();
+    const { signal } = listening;
+    let isMouse = false;
+    let hasComposed = false;
+
+    function findText(pressed: Element): HTMLElement | null {
+      const chat = pressed.closest(CHAT);
+      const used = document.activeElement;
+      const isInOtherChat = chat && used?.closest(CHAT) && !chat.contains(used);
+      if (used instanceof HTMLElement && used.matches(TEXTS) && !isInOtherChat) return used;
+      return (chat ?? getLastChat() ?? document).querySelector('.sendbox-panel textarea:enabled');
+    }
+
+    function press(event: MouseEvent): void {
+      // The target may be a shadow's host.
+      const [innermost] = event.composedPath();
+      const { target } = event;
+      if (!isMouse || event.defaultPrevented || !(innermost instanceof Element) || !(target instanceof Element)) return;
+      if (!innermost.closest(BUTTONS) || target.closest('[role="dialog"], [role="menu"]')) return;
+      const text = findText(target);
+      if (!text) return;
+      event.preventDefault();
+      // Words that are selected elsewhere may be about to be copied.
+      if (!String(getSelection()) || getTextInUse()) text.focus({ preventScroll: true });
+    }
+
+    /** An input method works only where a text has the focus already. Others scroll with the keys after such a click. */
+    function read({ target }: MouseEvent): void {
+      if (!hasComposed || !isMouse || !isKeyboardFree() || String(getSelection()) || isDialogOpen()) return;
+      if (target instanceof Element && target.closest(CHAT)) findText(target)?.focus({ preventScroll: true });
+    }
+
+    const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
+      window.addEventListener(name, listener, { signal, capture: name === 'pointerdown' });
+    on('pointerdown', ({ pointerType }) => {
+      isMouse = pointerType === 'mouse';
+    });
+    on('mousedown', press);
+    on('click', read);
+    on('compositionstart', () => {
+      hasComposed = true;
+    });
+    on('focusin', ({ target }) => {
+      const chat = target instanceof Element && target.closest<HTMLElement>(CHAT);
+      if (chat) lastChat.current = chat;
+    });
+    return () => listening.abort();
+  }, []);
+
+  return () => eventBus.emit('sendbox.focus', getLastChat()?.dataset.conversationId);
+}
