@@ -551,6 +551,16 @@ test('a look through former prompts costs nothing of what was being written', as
     await picture.waitFor({ state: 'detached' });
   }
 
+  // What erases the prompt stops before the own words.
+  await text.fill('say nothing');
+  await text.press('Home');
+  await text.press('ArrowUp');
+  await waitForText('say one');
+  for (let letter = 0; letter < 12; letter += 1) await page.keyboard.down('Backspace');
+  await page.keyboard.up('Backspace');
+  assert.equal(await text.inputValue(), 'say nothing');
+  await text.fill(own);
+
   // Held down, the key only leads to the top.
   for (let line = 0; line < 8; line += 1) await page.keyboard.down('ArrowUp');
   await page.keyboard.up('ArrowUp');

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { startApplication } from '../support/application.ts';
@@ -7,10 +9,17 @@ import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
-const app = await startApplication();
 const folder = createTemporaryFolder();
-after(() => app.stop().then(folder.remove));
 writeFiles(folder.path, { 'docs/my notes.md': 'twelve bytes', 'notes-old.txt': '', 'node_modules/notes': '' });
+// Stands for the person who chooses a file in the desktop's dialog.
+const programs = createTemporaryFolder();
+writeFileSync(join(programs.path, 'zenity'), `#!/bin/sh\ncat "${programs.path}/chosen"\n`, { mode: 0o755 });
+const env = { PATH: programs.path + delimiter + process.env.PATH, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+const app = await startApplication({ env });
+after(async () => {
+  await app.stop();
+  for (const { remove } of [folder, programs]) remove();
+});
 const { assistant } = await registerScriptedAgent(app.backend);
 const chat = driveChatPage(app);
 const { input, composer } = chat;
@@ -114,4 +123,31 @@ test('"@@" refers to a conversation, also from the chip of a sent message', asyn
   await marks.waitFor();
   await input.fill('never mind');
   assert.equal((await sendAndRead()).sessions, undefined);
+});
+
+test('a look at a former prompt changes nothing of what is attached', async () => {
+  await open();
+  async function attach(name: string): Promise<void> {
+    writeFiles(programs.path, { chosen: `/files/${name}` });
+    await composer.getByRole('button', { name: 'Add files' }).click();
+    await app.page.getByRole('menuitem', { name: 'Add files' }).click();
+    await composer.getByLabel(`Remove ${name}`).waitFor();
+  }
+  await attach('former.txt');
+  await input.fill('see this');
+  await sendAndRead();
+  await chat.waitUntilIdle();
+
+  await attach('budget.txt');
+  await input.fill('compare with @notes-old.txt');
+  for (const back of ['Delete', 'ControlOrMeta+Z']) {
+    await input.press('Home');
+    await input.press('ArrowUp');
+    await waitForText('see this');
+    await input.press('ControlOrMeta+A');
+    await input.press(back);
+    await waitForText('compare with @notes-old.txt');
+  }
+  const { files } = await sendAndRead();
+  assert.match(JSON.stringify(files), /^(?!.*former).*budget/);
 });

@@ -71,15 +71,21 @@ test('what was being written comes back beside what has been made of a former pr
   const own = { content: 'own', atPath: ['/own.txt'], uploadFile: ['/up/own.png'], sessions: [], quote: 'Why?' };
   const prompt = { content: 'former', atPath: ['/former.txt'], uploadFile: [], sessions: [] };
   for (const [made, content, atPath] of [
-    ['former', 'own', ['/own.txt']],
+    ['former', 'own', ['/own.txt', '/new.txt']],
+    ['', 'own', ['/own.txt', '/new.txt']],
     // Undo has brought the words back.
-    ['own', 'own', ['/own.txt']],
-    ['former, but', 'former, but\n\nown', ['/own.txt', '/former.txt']],
+    ['own', 'own', ['/own.txt', '/new.txt']],
+    ['former, but', 'former, but\n\nown', ['/own.txt', '/former.txt', '/new.txt']],
   ] as const) {
     updateSendBoxDraft(made, () => own);
     showFormerPrompt(made, prompt, own);
-    assert.deepEqual(getSendBoxDraft(made), { ...prompt, quote: undefined, shelved: { ...own, prompt: 'former' } });
-    updateSendBoxDraft(made, () => ({ content: made, uploadFile: ['/up/new.png'] }));
+    const shelved = { ...own, prompt: 'former', files: prompt.atPath };
+    assert.deepEqual(getSendBoxDraft(made), { ...prompt, quote: undefined, shelved });
+    updateSendBoxDraft(made, ({ atPath }) => ({
+      content: made,
+      atPath: [...atPath, '/new.txt'],
+      uploadFile: ['/up/new.png'],
+    }));
     bringBackShelved(made);
     const uploadFile = ['/up/own.png', '/up/new.png'];
     assert.deepEqual(getSendBoxDraft(made), { ...own, content, atPath, uploadFile, shelved: undefined });

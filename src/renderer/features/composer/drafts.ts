@@ -31,8 +31,8 @@ export interface DraftMessage {
 export interface SendBoxDraft extends DraftMessage {
   /** The message that was sent last, until its answer comes. See `sendNamed`. */
   outgoing?: DraftMessage & { id: string };
-  /** What was being written when this earlier prompt took its place. It can be had nowhere else. */
-  shelved?: DraftMessage & { prompt: string };
+  /** What was being written when this earlier prompt took its place with its files. It can be had nowhere else. */
+  shelved?: DraftMessage & { prompt: string; files: SelectedFileItem[] };
 }
 
 export type Attachments = Pick<SendBoxDraft, 'atPath' | 'uploadFile'> & { sessions?: SelectedSession[] };
@@ -142,7 +142,8 @@ export function showFormerPrompt(conversationId: string, prompt: DraftMessage, o
       return { ...joinAttachments({ ...own, uploadFile }, prompt), content: prompt.content, shelved: undefined };
     }
     const added = uploadFile.filter((path) => !own.uploadFile.includes(path));
-    return { quote: undefined, ...prompt, uploadFile: added, shelved: { ...own, prompt: prompt.content } };
+    const shelved = { ...own, prompt: prompt.content, files: prompt.atPath };
+    return { quote: undefined, ...prompt, uploadFile: added, shelved };
   });
 }
 
@@ -152,11 +153,11 @@ export function bringBackShelved(
   shelved: SendBoxDraft['shelved'] = getSendBoxDraft(conversationId).shelved,
 ): boolean {
   if (!shelved) return false;
-  const { prompt, ...own } = shelved;
+  const { prompt, files, ...own } = shelved;
   updateSendBoxDraft(conversationId, (draft) => {
-    const isLeft = draft.content === prompt || draft.content === own.content;
+    const isLeft = ['', prompt, own.content].includes(draft.content);
     return {
-      ...joinAttachments(own, isLeft ? { ...draft, atPath: [], sessions: [] } : draft),
+      ...joinAttachments(own, isLeft ? { ...draft, atPath: withoutFiles(draft.atPath, files), sessions: [] } : draft),
       content: isLeft ? own.content : [draft.content, own.content].filter(Boolean).join('\n\n'),
       quote: own.quote ?? draft.quote,
       shelved: undefined,
@@ -175,10 +176,9 @@ function joinAttachments(first: Required<Attachments>, second: Required<Attachme
 
 /** After a send or an add to the queue. What was attached meanwhile stays. */
 export function removeDraftAttachments(conversationId: string, sent: Attachments): void {
-  const sentKeys = new Set(sent.atPath.map(getSelectedFileKey));
   updateSendBoxDraft(conversationId, ({ atPath, uploadFile, sessions }) => ({
     sessions: withoutSessions(sessions, sent.sessions),
-    atPath: atPath.filter((item) => !sentKeys.has(getSelectedFileKey(item))),
+    atPath: withoutFiles(atPath, sent.atPath),
     uploadFile: uploadFile.filter((path) => !sent.uploadFile.includes(path)),
   }));
 }
@@ -198,8 +198,15 @@ function readDraft(value: unknown): SendBoxDraft {
     sessions: itemsOf(sessions).filter(isSelectedSession),
     quote: textOf(quote),
     outgoing: outgoingId ? { ...readDraft(outgoing), id: outgoingId } : undefined,
-    shelved: prompt ? { ...readDraft(shelved), prompt } : undefined,
+    shelved: prompt
+      ? { ...readDraft(shelved), prompt, files: itemsOf(fieldsOf(shelved).files).filter(isSelectedFileItem) }
+      : undefined,
   };
+}
+
+function withoutFiles(files: SelectedFileItem[], others: SelectedFileItem[]): SelectedFileItem[] {
+  const keys = new Set(others.map(getSelectedFileKey));
+  return files.filter((file) => !keys.has(getSelectedFileKey(file)));
 }
 
 function withoutSessions(sessions: SelectedSession[] = [], others: SelectedSession[] = []): SelectedSession[] {

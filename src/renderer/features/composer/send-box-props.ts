@@ -43,7 +43,7 @@ export interface SendBoxProps {
 
   /** Kept in step with the `@` and `@@` mentions of the text. The setters must keep their identity. */
   selectedWorkspaceItems: SelectedFileItem[];
-  onSelectedWorkspaceItemsChange(items: SelectedFileItem[]): void;
+  onSelectedWorkspaceItemsChange(next: SetStateAction<SelectedFileItem[]>): void;
   selectedSessions: SelectedSession[];
   onSelectedSessionsChange(sessions: SelectedSession[]): void;
   /** Offers `@@`, except in a team. */

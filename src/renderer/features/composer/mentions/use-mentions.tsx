@@ -126,7 +126,8 @@ function useFileMentions(props: SendBoxProps, { findOpenToken, replaceToken, men
   useEffect(() => {
     const queries = findFileMentions(value).map(({ query }) => query);
     const next = ledger.reconcile(selected, queries);
-    if (next !== selected) setSelected(next);
+    // What has been changed since is drawn next, and reconciled then.
+    if (next !== selected) setSelected((current) => (current === selected ? next : current));
   }, [ledger, value, selected, setSelected]);
 
   function choose(file: SelectedFile, token: MentionToken): void {

@@ -15,6 +15,9 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   const getMessages = useMessageSnapshotGetter();
   const [recall, setRecall] = useState<Recall<DraftMessage>>();
   const putBackAt = useRef(Number.NEGATIVE_INFINITY);
+  const lastKey = useRef<string>(undefined);
+  /** Until it is up, what has erased a prompt would go on with the person's own words. Input methods hide the repeats. */
+  const heldKey = useRef<string>(undefined);
   // Any other text, typed or cleared by a send, ends the recall.
   if (recall && recall.prompts[recall.index]?.content !== value) setRecall(undefined);
 
@@ -24,6 +27,8 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     const isFree = value === '' || value === getSendBoxDraft(conversationId).shelved?.content;
     if (isFree && !isRecalling && bringBackShelved(conversationId) && value === '') {
       putBackAt.current = performance.now();
+      heldKey.current = lastKey.current;
+      addEventListener('keyup', () => (heldKey.current = undefined), { once: true });
     }
   }, [conversationId, value, isRecalling]);
   useEffect(() => {
@@ -39,7 +44,10 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     setRecall(next.recall);
     editText(area, { text: content, caret: content.length }, onChange);
     if (next.recall) showFormerPrompt(conversationId, next.shown, from.saved);
-    else bringBackShelved(conversationId, { ...from.saved, prompt: content });
+    else {
+      const [prompt, files] = [content, from.prompts[from.index]?.atPath ?? []];
+      bringBackShelved(conversationId, { ...from.saved, prompt, files });
+    }
     area.scrollTop = area.scrollHeight;
     return true;
   }
@@ -55,12 +63,14 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   /** True when the history took the key. */
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, currentTarget: area } = event;
-    if (key === 'Enter' && !event.shiftKey && performance.now() - putBackAt.current < DEAF_MS) {
+    const isSecondEnter = key === 'Enter' && !event.shiftKey && performance.now() - putBackAt.current < DEAF_MS;
+    if (isSecondEnter || key === heldKey.current) {
       event.preventDefault();
       return true;
     }
     // Whoever goes on writing has seen it.
     putBackAt.current = Number.NEGATIVE_INFINITY;
+    lastKey.current = key;
     if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
     // Held down, the key is on its way to the top of a long text.
     if (!recall && event.repeat) return false;
