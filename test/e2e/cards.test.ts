@@ -100,7 +100,6 @@ for (const { choice, answer, order = 'write a.txt no', isReloaded } of [
   { choice: 'Reject', answer: 'Quince' },
   { choice: 'Reject', answer: 'Quince', isReloaded: true },
   { choice: 'No, and say what to do', answer: 'Quince', order: `replay ${JSON.stringify({ request: CODEX_REQUEST })}` },
-  { choice: 'Allow once', answer: 'I wrote a.txt.' },
 ]) {
   test(`what was typed beside "${choice}" stays out of the composer${isReloaded ? ', also after a reload' : ''}`, async () => {
     await openChat();
@@ -112,6 +111,16 @@ for (const { choice, answer, order = 'write a.txt no', isReloaded } of [
     assert.equal(await view.input.inputValue(), '');
   });
 }
+
+test('what was typed beside a request stands in the composer after a "yes", and is written on there', async () => {
+  await openChat();
+  await view.send('write a.txt pears');
+  await messages.getByLabel(/instead/).fill('say sort them');
+  await button('Allow once').click();
+  await page.keyboard.type(' by weight');
+  await messages.getByText('I wrote a.txt.', { exact: true }).waitFor();
+  assert.equal(await view.input.inputValue(), 'say sort them by weight');
+});
 
 test('a restored request has one card, which goes when the request is answered elsewhere', async () => {
   const chat = await openChat();

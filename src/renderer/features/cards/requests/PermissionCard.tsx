@@ -7,6 +7,7 @@ import type { FileChange } from '../../../../common/records/tool-call.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { useArmed } from '../../../base/react/armed.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
+import { appendDraftText, updateSendBoxDraft } from '../../composer/drafts.ts';
 import { MarkdownView } from '../../markdown/MarkdownView.tsx';
 import { CodeText } from '../parts/CodeText.tsx';
 import { CollapsibleContent } from '../parts/CollapsibleContent.tsx';
@@ -33,7 +34,12 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
   /** Absent where there is nothing to explain. */
-  refusal?: { requestId: string; onRefuse(reason: string): Promise<unknown>; plainValues: string[] };
+  refusal?: {
+    conversationId: string;
+    requestId: string;
+    onRefuse(reason: string): Promise<unknown>;
+    plainValues: string[];
+  };
 }
 
 export function PermissionCard(props: PermissionCardProps) {
@@ -47,13 +53,15 @@ export function PermissionCard(props: PermissionCardProps) {
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
   const isSending = answer.phase === 'sending';
   const arm = useArmed(requestKey);
-  const [typed, , reply] = useReason(refusal?.requestId ?? '');
+  const [typed, setTyped, reply] = useReason(refusal?.requestId ?? '');
 
-  /** What was typed beside the buttons goes along with a "no", and is beside the point after a "yes". */
-  function confirm(value: string): Promise<void> {
-    return reply(() =>
-      refusal?.plainValues.includes(value) && typed.trim() ? refusal.onRefuse(typed) : onConfirm(value),
-    );
+  /** What was typed beside the buttons goes along with a "no". With a "yes" it moves to the composer, to be written on. */
+  function confirm(value: string): Promise<unknown> {
+    if (!refusal || !typed.trim()) return onConfirm(value);
+    if (refusal.plainValues.includes(value)) return reply(() => refusal.onRefuse(typed));
+    updateSendBoxDraft(refusal.conversationId, ({ content }) => ({ content: appendDraftText(content, typed) }));
+    setTyped('');
+    return onConfirm(value);
   }
 
   return (

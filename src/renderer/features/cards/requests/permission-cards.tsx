@@ -71,5 +71,5 @@ function refusalOf(
   const onRefuse = (reason: string) =>
     ipcBridge.conversation.confirmation.confirm.invoke({ ...call, data: { value: 'cancel', reason } });
   const plainValues = options.flatMap(({ value, kind }) => (value && kind === 'reject_once' ? value : []));
-  return { requestId: call.call_id, onRefuse, plainValues };
+  return { conversationId: call.conversation_id, requestId: call.call_id, onRefuse, plainValues };
 }
