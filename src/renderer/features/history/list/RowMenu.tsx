@@ -7,7 +7,11 @@ import icon from '../../../base/widgets/IconButton.module.css';
 import item from '../../../base/widgets/SiderItem.module.css';
 import styles from './Row.module.css';
 
-const MenuPopup = lazyView(() => import('./MenuPopup.tsx'), 'MenuPopup');
+/** With the dialog that it opens: whoever chooses to rename a chat types at once. */
+const MenuPopup = lazyView(
+  () => Promise.all([import('./MenuPopup.tsx'), import('../actions/RenameDialog.tsx')]).then(([menu]) => menu),
+  'MenuPopup',
+);
 
 interface RowMenuProps {
   label: string;

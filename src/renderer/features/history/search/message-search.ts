@@ -47,8 +47,9 @@ export function createMessageSearch() {
     subscribe: store.subscribe,
     async search(keyword: string): Promise<void> {
       if (!keyword) return store.set({ keyword, hits: [] });
-      rememberKeyword(keyword);
       await load(keyword, 0);
+      // Not the letters of a word that an input method is still putting together.
+      if (store.get().keyword === keyword && store.get().hits.length > 0) rememberKeyword(keyword);
     },
     async loadMore(): Promise<void> {
       const { keyword, nextPage } = store.get();
