@@ -11,7 +11,7 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
   const [openedBy, setOpenedBy] = useState<Cause>();
   const timer = useRef(0);
   const enteredAt = useRef(0);
-  const moreButton = useRef<HTMLButtonElement>(null);
+  const opener = useRef<Element>(null);
   const isOpen = hasOverflow && openedBy !== undefined;
 
   function set(cause: Cause | undefined): void {
@@ -26,7 +26,8 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
   }
 
   function close(): void {
-    if (isOpen && bar.current?.querySelector('[data-panel]:focus-within')) moreButton.current?.focus();
+    const isInPanel = bar.current?.querySelector('[data-panel]:focus-within');
+    if (isInPanel && opener.current instanceof HTMLElement) opener.current.focus();
     set(undefined);
   }
 
@@ -34,6 +35,7 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
   useKeyDown(isOpen, ({ key }) => key === 'Escape' && close());
   useEffect(() => {
     if (!isOpen) return;
+    opener.current = document.activeElement;
     const closeFromOutside = ({ target }: Event) => {
       if (!(target instanceof Node && bar.current?.contains(target))) setOpenedBy(undefined);
     };
@@ -57,7 +59,6 @@ export function useOverflowPanel(bar: RefObject<HTMLElement | null>, hasOverflow
       onPointerLeave: (event: PointerEvent) => setLater(event, undefined, HOVER_CLOSE_MS),
     },
     moreProps: {
-      ref: moreButton,
       'aria-expanded': isOpen,
       // The mouse has opened the panel on its way to the button, and its click must not close it again.
       onClick: () => set(openedBy === 'click' ? undefined : 'click'),
