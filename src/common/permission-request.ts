@@ -1,8 +1,14 @@
 import type { TFunction } from 'i18next';
 import { showDirectionSigns } from './direction-signs.ts';
-import type { ConfirmationAnswer, OwnTool, PermissionContent } from './records/confirmation.ts';
+import type {
+  ChangeNote,
+  ConfirmationAnswer,
+  OwnTool,
+  PermissionContent,
+  RequestScope,
+} from './records/confirmation.ts';
 import { getLocalTimeZone } from './time-zone.ts';
-import { isRecord, textOf, withoutAbsent } from './values.ts';
+import { isRecord, withoutAbsent } from './values.ts';
 
 /** Requests with such an id are answered one by one: they offer no lasting choice. */
 export const ONE_TIME_PREFIX = 'codex:';
@@ -20,9 +26,6 @@ export const OPERATIONS = new Map<string | undefined, OperationKind>([
   ['fetch', 'fetch'],
 ]);
 
-/** The command, where it runs, and how long it may take. */
-const TOLD_OF_COMMAND = ['command', 'cwd', 'workdir', 'directory', 'timeout', 'timeout_seconds'];
-
 export type OperationKind = 'execute' | 'edit' | 'read' | 'fetch' | 'tool';
 
 /** What both kinds of request are reduced to. */
@@ -35,7 +38,6 @@ export interface PermissionRequest {
   operationKind: OperationKind;
   /** Says where a command runs, unless that is the conversation's own folder. */
   directory?: string;
-  detail?: { label: string; text: string };
   options: { value: string; label: string }[];
 }
 
@@ -62,7 +64,7 @@ export function describeOwnTool(tool: OwnTool, input: Record<string, unknown> = 
 }
 
 export function describeToolPermission(content: PermissionContent, t: TFunction): PermissionRequest {
-  const { call_id, own_tool, description, command_type } = content;
+  const { call_id, own_tool, settings, description } = content;
   const operationKind = OPERATIONS.get(content.action) ?? 'tool';
   const offered = Array.isArray(content.options) ? content.options : [];
   if (isMediaQuote(content)) {
@@ -72,16 +74,12 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
     });
     return { title: t('conversation.mediaQuote.title'), operationKind, options };
   }
-  const isWholeInput = content.raw_input !== undefined && typeof content.raw_input.command !== 'string';
   const title = content.title || description || t('messages.permissionRequest');
   return {
     title,
     reason: description === title ? undefined : description,
     operationKind,
     directory: wordDirectory(content.directory, t),
-    detail: command_type
-      ? { label: t(isWholeInput ? 'messages.requestDetails' : 'messages.command'), text: command_type }
-      : undefined,
     options: offered
       .filter(({ value }) => !(call_id.startsWith(ONE_TIME_PREFIX) && value.includes('always')))
       // Of the servers of our own tools, the user knows nothing.
@@ -90,7 +88,7 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
         const known = own_tool && value === 'proceed_always_tool' ? wordAlways(own_tool) : label;
         return { value, label: known ? translateLabel(known, params, t) : numberedLabel(index, t) };
       }),
-    ...(own_tool && { ...describeOwnTool(own_tool, content.raw_input, t), reason: undefined }),
+    ...(own_tool && { ...describeOwnTool(own_tool, settings, t), reason: undefined }),
   };
 }
 
@@ -103,44 +101,36 @@ export function wordDirectory(path: string | undefined, t: TFunction): string | 
   return path && t('messages.permissionSummary.directory', { path: showDirectionSigns(path) });
 }
 
-/** How a command runs, such as outside of the sandbox or in the background. What is off changes nothing. */
-export function settingsOfCommand(input: Record<string, unknown> = {}): Record<string, unknown> {
-  return Object.fromEntries(Object.entries(input).filter(([name, value]) => value && !TOLD_OF_COMMAND.includes(name)));
-}
-
 interface ScopeWords {
   /** Where a command runs. */
   directory: string | undefined;
-  /** Of a file that the agent names without its lines. */
-  untoldChange: string;
+  notes: Record<ChangeNote, string>;
   /** Shortens the path of a file. */
   nameFile?(path: string): string;
 }
 
-/**
- * All that a "yes" covers, as plain text: the command with how and where it runs, each file with its lines, or the whole
- * input.
- */
-export function tellScope(content: PermissionContent, words: ScopeWords): string {
-  const { action, command_type, description = '', raw_input = {}, file_changes = [] } = content;
-  const isToldByLines = action === 'edit' && file_changes.length > 0 && !('command' in raw_input);
-  const input = isToldByLines ? '' : (textOf(raw_input.plan) ?? command_type ?? '');
-  const changes = file_changes.map(({ old_name, file_name, file_diff }) => {
+/** All that a "yes" covers, as plain text: what the tool will get, how and where a command runs, each file with its lines. */
+export function tellScope(
+  { description = '', command = '', settings = {}, file_changes = [] }: RequestScope,
+  words: ScopeWords,
+): string {
+  const untold = Object.entries(settings).filter(([, value]) => value !== description);
+  const details = command
+    ? untold.map(([name, value]) => `${name}: ${JSON.stringify(value)}`)
+    : [untold.length > 0 && JSON.stringify(Object.fromEntries(untold), null, 2)];
+  const changes = file_changes.flatMap(({ old_name, file_name, file_diff, notes = [] }) => {
+    const names = [old_name, file_name].flatMap((path) => (path ? (words.nameFile?.(path) ?? path) : []));
     // The lines before the first "@@" repeat the name.
     const lines = file_diff.includes('\n@@') ? file_diff.slice(file_diff.indexOf('\n@@') + 1).trimEnd() : '';
-    const names = [old_name, file_name].flatMap((path) => (path ? (words.nameFile?.(path) ?? path) : []));
-    return [names.join(' → '), lines || (file_diff === '' && words.untoldChange)].filter(Boolean).join('\n');
+    return [names.join(' → '), ...notes.map((note) => words.notes[note]), lines];
   });
-  const reason = input.includes(description) ? '' : description;
-  const settings = Object.entries(typeof raw_input.command === 'string' ? settingsOfCommand(raw_input) : {})
-    .filter(([, value]) => value !== description)
-    .map(([name, value]) => `${name}: ${JSON.stringify(value)}`);
-  return [reason, input, ...settings, words.directory, ...changes].filter(Boolean).join('\n');
+  const reason = command.includes(description) ? '' : description;
+  return [reason, command, ...details, words.directory, ...changes].filter(Boolean).join('\n');
 }
 
 export function toToolPermissionAnswer(content: PermissionContent, value: string) {
   // A task's time was read in this zone.
-  const isTask = isRecord(content.raw_input?.schedule);
+  const isTask = isRecord(content.settings?.schedule);
   const time_zone = isTask ? getLocalTimeZone() : undefined;
   const data: ConfirmationAnswer = isMediaQuote(content) ? value : withoutAbsent({ value, time_zone });
   return { data, always_allow: value === 'proceed_always' };

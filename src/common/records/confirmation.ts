@@ -24,23 +24,41 @@ export type OwnTool =
   | 'test_mcp_server'
   | 'check_model';
 
-export interface PermissionContent {
-  call_id: string;
+/** What its lines do not say of a change: that the agent shows none, or that the file will be gone. */
+export type ChangeNote = 'untoldChange' | 'deletion';
+
+export interface ProposedFile extends FileChange {
+  /** Where a file that moves is now. */
+  old_name?: string;
+  notes?: ChangeNote[];
+}
+
+/**
+ * What a "yes" covers. Each agent has its own way of saying it, which the backend alone reads. Whoever asks the user only
+ * puts it into words.
+ */
+export interface RequestScope {
   own_tool?: OwnTool;
-  id?: string;
-  title?: string;
   /** What the agent says about it, such as a plan to approve, in Markdown. */
   description?: string;
+  command?: string;
+  /** How the command runs, such as outside of the sandbox; without one, all that the tool gets and no file tells. */
+  settings?: Record<string, unknown>;
+  /** Where the command runs, unless that is the conversation's own folder. */
+  directory?: string;
+  file_changes?: ProposedFile[];
+}
+
+export interface PermissionContent extends RequestScope {
+  call_id: string;
+  id?: string;
+  title?: string;
   /** "exec", "edit", "info", "read", "fetch" or another word. */
   action?: string;
   command_type?: string;
   options: PermissionOption[];
-  /** The tool's input; also carries a form or a media quote. */
+  /** The tool's input as it is; also carries a form or a media quote. */
   raw_input?: Record<string, unknown>;
-  /** What the call would do to files. */
-  file_changes?: FileChange[];
-  /** Where the command would run, unless that is the conversation's own folder. */
-  directory?: string;
 }
 
 export interface AcpPermissionOption {
@@ -49,15 +67,10 @@ export interface AcpPermissionOption {
   kind: 'allow_once' | 'allow_always' | 'reject_once' | 'reject_always';
 }
 
-export interface AcpPermissionContent {
+export interface AcpPermissionContent extends RequestScope {
   session_id?: string;
   tool_call: { tool_call_id: string; title?: string; kind?: string; raw_input?: Record<string, unknown> };
-  own_tool?: OwnTool;
-  /** What the agent says about it, such as a plan to approve, in Markdown. */
-  description?: string;
   options: AcpPermissionOption[];
-  file_changes?: FileChange[];
-  directory?: string;
 }
 
 export interface AskQuestion {

@@ -17,10 +17,8 @@ export type ToolConfirmationDetails = { title?: string } & (
 
 export type FileChange = {
   file_name: string;
-  /** A unified diff; empty where the agent names the file and keeps to itself what it does there. */
+  /** A unified diff. */
   file_diff: string;
-  /** Where a file that moves is now. */
-  old_name?: string;
 };
 
 export type ToolResultDisplay = string | FileChange | { img_url: string; relative_path?: string; text?: string };

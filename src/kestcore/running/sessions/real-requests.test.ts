@@ -17,7 +17,14 @@ const OPTIONS = [
 ];
 const list = Array.from({ length: 3_000 }, (_, index) => `item ${(index * 7919) % 3_000}`);
 const textOf = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
-const diff = (path: string, oldText: string | null, newText: string) => ({ type: 'diff', path, oldText, newText });
+const diff = (path: string, oldText: string | null, newText: string, kind?: string) => ({
+  type: 'diff',
+  path,
+  oldText,
+  newText,
+  _meta: { kind },
+});
+const notes = { untoldChange: 'not shown', deletion: 'deleted' };
 const started = (call: object) => ({ sessionUpdate: 'tool_call', toolCallId: 'c', status: 'in_progress', ...call });
 const updated = (call: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: 'c', ...call });
 
@@ -59,6 +66,31 @@ const RECORDINGS: Recording[] = [
     ],
     toolCall: { kind: 'edit', title: 'Edit files', locations: [{ path: 'WORKSPACE/old.txt' }] },
     expected: 'WORKSPACE/old.txt → WORKSPACE/new.txt\n@@ -1,2 +1,2 @@\n one\n-two\n+2',
+  },
+  {
+    name: 'Codex deletes a file',
+    before: [
+      started({ title: 'Editing files', kind: 'edit', content: [diff('WORKSPACE/old.txt', 'one\n', '', 'delete')] }),
+    ],
+    toolCall: { kind: 'edit', title: 'Edit files', locations: [{ path: 'WORKSPACE/old.txt' }] },
+    expected: 'WORKSPACE/old.txt\ndeleted\n@@ -1,1 +0,0 @@\n-one',
+  },
+  {
+    name: 'Codex changes a file in two places, and deletes a very large one',
+    before: [
+      started({
+        title: 'Editing files',
+        kind: 'edit',
+        content: [diff('WORKSPACE/b.txt', 'one\n', '1\n'), diff('WORKSPACE/b.txt', 'nine\n', '9\n')],
+      }),
+    ],
+    toolCall: {
+      kind: 'edit',
+      title: 'Edit files',
+      locations: [{ path: 'WORKSPACE/b.txt' }, { path: 'WORKSPACE/huge.txt' }],
+    },
+    expected:
+      'WORKSPACE/b.txt\n@@ -1,1 +1,1 @@\n-one\n+1\nWORKSPACE/b.txt\n@@ -1,1 +1,1 @@\n-nine\n+9\nWORKSPACE/huge.txt\nnot shown',
   },
   {
     name: 'Codex keeps a very large change to itself',
@@ -163,6 +195,11 @@ const RECORDINGS: Recording[] = [
     after: [updated({ title: 'tracker_create', kind: 'other', rawInput: { title: 'Mend it' } })],
     expected: '{\n  "title": "Mend it"\n}',
   },
+  {
+    name: 'A tool of an MCP server takes a command, and is told not only to try it',
+    toolCall: { kind: 'other', title: 'deploy', rawInput: { command: 'restart', host: 'b', dry_run: false } },
+    expected: 'restart\nhost: "b"\ndry_run: false',
+  },
 ];
 
 for (const { name, file, before, toolCall, after: later, expected } of RECORDINGS) {
@@ -175,7 +212,7 @@ for (const { name, file, before, toolCall, after: later, expected } of RECORDING
     };
     const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
     const request = await chat.waitForRequest();
-    const words = { directory: request.directory && `in ${request.directory}`, untoldChange: 'not shown' };
+    const words = { directory: request.directory && `in ${request.directory}`, notes };
     const told = tellScope(request, words).replaceAll(chat.workspace, 'WORKSPACE');
     if (typeof expected === 'string') assert.equal(told, expected);
     else assert.match(told, expected);

@@ -10,8 +10,8 @@ for (const { name, title, description, detail } of [
 ]) {
   test(`the bubble shows a command that ${name}`, () => {
     const command = 'rm -rf build';
-    const request = { id: '1', call_id: '1', title, description, action: 'exec', command_type: command };
-    const confirmation = { ...request, raw_input: { command }, options: [{ label: 'Yes', value: 'yes' }] };
+    const request = { id: '1', call_id: '1', title, description, action: 'exec', command };
+    const confirmation = { ...request, options: [{ label: 'Yes', value: 'yes' }] };
     assert.equal(offerRequest({ conversationId: '1', confirmation }, () => {}, t).detail, detail);
   });
 }

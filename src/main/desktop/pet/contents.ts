@@ -11,7 +11,6 @@ import {
   wordTitle,
 } from '../../../common/permission-request.ts';
 import { type BubbleChoice, type BubbleContent, PET_SIZES } from '../../../common/pet.ts';
-import { textOf } from '../../../common/values.ts';
 import type { OpenRequest } from './activity.ts';
 
 /** What the bubble shows, with what each choice does. */
@@ -53,7 +52,6 @@ export function offerRequest(
   t: TFunction,
 ): Offer {
   const { title, reason, directory, options } = describeToolPermission(confirmation, t);
-  const command = textOf(confirmation.raw_input?.command);
   const request = { kind: 'request', asker: conversation?.name } as const;
   const open = { label: t('pet.openConversation'), beginsGroup: true, run: () => openChat(conversationId) };
   const isLong = reason?.trim().includes('\n');
@@ -74,10 +72,13 @@ export function offerRequest(
     run: () =>
       ipcBridge.conversation.confirmation.confirm.invoke({ ...call, ...toToolPermissionAnswer(confirmation, value) }),
   }));
-  const wordedTitle = wordTitle(title, command, t);
+  const wordedTitle = wordTitle(title, confirmation.command, t);
   const scope = tellScope(confirmation, {
     directory,
-    untoldChange: t('messages.permissionSummary.untoldChange'),
+    notes: {
+      untoldChange: t('messages.permissionSummary.untoldChange'),
+      deletion: t('messages.permissionSummary.deletion'),
+    },
     nameFile: (path) => absoluteToRelativePath(path, conversation?.extra.workspace ?? ''),
   });
   return {

@@ -34,7 +34,7 @@ function ask(request: Partial<Confirmation>, place?: Parameters<typeof followReq
 
 test('what is too long to be read in a chat can be refused there, but not allowed', () => {
   for (const request of [
-    { title: 'Write index.html', action: 'edit', command_type: 'x'.repeat(30_000) },
+    { title: 'Write index.html', action: 'edit', command: 'x'.repeat(30_000) },
     {
       title: 'Write index.html',
       action: 'edit',
@@ -52,8 +52,7 @@ test('what is too long to be read in a chat can be refused there, but not allowe
   const page = 'x'.repeat(9_000);
   const { requests, said } = ask({
     action: 'exec',
-    raw_input: { command: page },
-    command_type: page,
+    command: page,
     directory: '/other',
   });
   using _ = requests;
@@ -62,8 +61,7 @@ test('what is too long to be read in a chat can be refused there, but not allowe
 
 test('what would be written is told also where only the diff has it', () => {
   const file_diff = '--- /w/a.txt\n+++ /w/a.txt\n@@ -0,0 +1,1 @@\n+pear\n';
-  const raw_input = { path: '/w/a.txt' };
-  const file = ask({ action: 'edit', raw_input, file_changes: [{ file_name: '/w/a.txt', file_diff }] });
+  const file = ask({ action: 'edit', file_changes: [{ file_name: '/w/a.txt', file_diff }] });
   using _ = file.requests;
   assert.match(file.said.join(), /: \n\/w\/a\.txt\n@@.*\n\+pear/);
 });
@@ -97,7 +95,7 @@ test('a "yes" counts only for the question that it replies to', async () => {
 
 test('a command is shown as it is where its signs are markup, and cannot end the block that it stands in', () => {
   const command = 'make || rm -rf __tests__ || true\n`````\necho *';
-  const { requests, said } = ask({ title: 'Shell', command_type: command }, { hasMarkup: true });
+  const { requests, said } = ask({ title: 'Shell', command: command }, { hasMarkup: true });
   using _ = requests;
   const [lead, block = '', end] = said.join().split('```');
   assert.deepEqual([lead, end], ['The assistant asks for permission:\n', '\nReply "yes" to allow it once, or "no".']);
@@ -105,14 +103,14 @@ test('a command is shown as it is where its signs are markup, and cannot end the
 });
 
 test('a command cannot turn the direction of writing to read as another one', () => {
-  const { requests, said } = ask({ title: 'Shell', command_type: 'echo "\u202e; touch a; echo \u2066#"' });
+  const { requests, said } = ask({ title: 'Shell', command: 'echo "\u202e; touch a; echo \u2066#"' });
   using _ = requests;
   assert.match(said.join(), /echo "\[U\+202E\]; touch a; echo \[U\+2066\]#"/);
 });
 
 test('a command that is also the title is told once, since it runs once', () => {
   for (const hasMarkup of [false, true]) {
-    const { requests, said } = ask({ title: 'make clean', command_type: 'make clean' }, { hasMarkup });
+    const { requests, said } = ask({ title: 'make clean', command: 'make clean' }, { hasMarkup });
     using _ = requests;
     assert.equal(said.join().match(/make clean/g)?.length, 1);
   }

@@ -1,6 +1,6 @@
 import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { tellScope } from '../../../../common/permission-request.ts';
-import type { AskAnswer, AskQuestion, Confirmation } from '../../../../common/records/confirmation.ts';
+import type { AskAnswer, AskQuestion, ChangeNote, Confirmation } from '../../../../common/records/confirmation.ts';
 import { errorMessage } from '../../../../common/values.ts';
 import type { Reply, SessionService } from '../../../running/sessions/service.ts';
 import { toCodeBlock } from './text.ts';
@@ -10,6 +10,10 @@ const MAX_SCOPE_LENGTH = 16_000;
 const YES = /^(y|yes|allow)[.!]?$/i;
 const NO = /^(n|no|deny)[.!]?$/i;
 export const isYesOrNo = (text: string) => YES.test(text) || NO.test(text);
+const NOTES: Record<ChangeNote, string> = {
+  untoldChange: 'The assistant does not show this change.',
+  deletion: 'This file will be deleted.',
+};
 const HOW_TO_BE_HEARD = 'Mention me in your answer here, or I will not see it.';
 
 export type ChatRequests = ReturnType<typeof followRequests>;
@@ -131,9 +135,9 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
   const question = request.questions?.[questionIndex];
   if (!question) {
     const [lead, call] = ['The assistant asks for permission:', describeScope(request)];
-    const { title: given, command_type } = request;
+    const { title: given, command } = request;
     // An agent may give the command in the title, too, and it does not run twice.
-    const title = given === call || (command_type && given?.includes(command_type)) ? undefined : given;
+    const title = given === call || (command && given?.includes(command)) ? undefined : given;
     const told = hasMarkup ? [lead, toCodeBlock(lines(title, call))] : [`${lead} ${title ?? ''}`, call];
     return showDirectionSigns(lines(...told, 'Reply "yes" to allow it once, or "no".'));
   }
@@ -148,7 +152,7 @@ function describe(request: Confirmation, questionIndex: number, hasMarkup?: bool
 
 function describeScope(request: Confirmation): string {
   const directory = request.directory && `In the folder ${request.directory}`;
-  return tellScope(request, { directory, untoldChange: 'The assistant does not show this change.' });
+  return tellScope(request, { directory, notes: NOTES });
 }
 
 function readLabels({ options = [], multi_select, is_other }: AskQuestion, text: string): string[] | undefined {

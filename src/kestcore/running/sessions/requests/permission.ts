@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { resolve } from 'node:path';
 import type {
   PermissionOption,
   PermissionOptionKind,
@@ -10,11 +9,10 @@ import type {
 import { z } from 'zod';
 import { stockOptionKey } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, Confirmation, OwnTool } from '../../../../common/records/confirmation.ts';
-import type { FileChange } from '../../../../common/records/tool-call.ts';
-import { isRecord, textOf } from '../../../../common/values.ts';
+import { isRecord } from '../../../../common/values.ts';
 import type { Consent, Question } from '../doors.ts';
-import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
+import { readScope } from './scope.ts';
 
 const ACTION_BY_KIND: Record<string, string> = { execute: 'exec', delete: 'edit', move: 'edit', search: 'read' };
 
@@ -44,21 +42,15 @@ export function permissionRequest(
   const title = call.title ?? undefined;
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
-  const file_changes = listChanges(call, input);
-  // Claude says in the input what a command is for.
-  const description = textIn(call) ?? (kind === 'execute' ? textOf(input?.description) : undefined);
-  const directory = findDirectory(input, workspace);
+  const scope = { ...readScope(call, workspace), own_tool };
   const confirmation: Confirmation = {
     id,
     call_id: id,
-    own_tool,
+    ...scope,
     title,
-    description,
     action: kind && (ACTION_BY_KIND[kind] ?? kind),
-    command_type: detailOf(input),
+    command_type: scope.command ?? (input && JSON.stringify(input, null, 2)),
     raw_input: input,
-    file_changes,
-    directory,
     options: options.map(({ name, kind, optionId, _meta }) => ({
       label: stockOptionKey(name, kind) ?? name,
       value: optionId,
@@ -68,10 +60,7 @@ export function permissionRequest(
   };
   const acpContent: AcpPermissionContent = {
     tool_call: { tool_call_id: id, title, kind, raw_input: input },
-    own_tool,
-    description,
-    file_changes,
-    directory,
+    ...scope,
     options: options.map(({ optionId, name, kind }) => ({ option_id: optionId, name, kind })),
   };
   const cancelled: RequestPermissionResponse = { outcome: { outcome: 'cancelled' } };
@@ -125,34 +114,6 @@ function putOnceFirst(options: readonly PermissionOption[]): PermissionOption[] 
   const isYes = ({ kind }: PermissionOption) => kind.startsWith('allow');
   const yes = options.filter(isYes).sort((a, b) => Number(b.kind === 'allow_once') - Number(a.kind === 'allow_once'));
   return options.map((option) => (isYes(option) && yes.shift()) || option);
-}
-
-/** Codex tells a file that moves only under its new name, and keeps very large changes to itself. */
-function listChanges(call: ToolCallUpdate, input: unknown): FileChange[] {
-  const changes = fileChangesIn(call);
-  // Without any change, the input tells what will happen.
-  if (call.kind !== 'edit' || (changes.length === 0 && input)) return changes;
-  const places = new Set(call.locations?.map(({ path }) => path));
-  const moved = changes.filter(({ file_name }) => !places.delete(file_name));
-  const untold = [...places];
-  if (untold.length !== moved.length)
-    return [...changes, ...untold.map((path) => ({ file_name: path, file_diff: '' }))];
-  return changes.map((change) => (moved.includes(change) ? { ...change, old_name: untold.shift() } : change));
-}
-
-/** Each agent has a name of its own for it. */
-function findDirectory(input: Record<string, unknown> = {}, workspace: string): string | undefined {
-  const { command, cwd, workdir, directory } = input;
-  const named = [cwd, workdir, directory].find((path) => typeof path === 'string' && path !== '');
-  if (command === undefined || typeof named !== 'string') return undefined;
-  const path = resolve(workspace, named);
-  return path === resolve(workspace) ? undefined : path;
-}
-
-/** Exactly what the user would allow: the command, or else the whole input. */
-function detailOf(input: Record<string, unknown> | undefined): string | undefined {
-  if (!input) return undefined;
-  return typeof input.command === 'string' ? input.command : JSON.stringify(input, null, 2);
 }
 
 export function isGranted(

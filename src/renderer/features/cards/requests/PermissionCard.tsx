@@ -2,8 +2,7 @@ import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { showDirectionSigns } from '../../../../common/direction-signs.ts';
 import { type PermissionRequest, wordTitle } from '../../../../common/permission-request.ts';
-import type { OwnTool } from '../../../../common/records/confirmation.ts';
-import type { FileChange } from '../../../../common/records/tool-call.ts';
+import type { RequestScope } from '../../../../common/records/confirmation.ts';
 import { Button } from '../../../base/kit/index.ts';
 import { useArmed } from '../../../base/react/armed.ts';
 import { Spinner } from '../../../base/widgets/Spinner.tsx';
@@ -25,11 +24,10 @@ import { useAnswer } from './use-answer.ts';
 const SHOWN_HEIGHT = 280;
 
 interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
-  /** What is approved is shown openly: the command, the changes to files, or else all that will be sent. */
-  command?: string;
-  changes?: FileChange[];
+  /** What is approved is shown openly. */
+  scope: RequestScope;
+  /** As the agent gives it, for who wants to look closer. */
   input?: Record<string, unknown>;
-  tool?: OwnTool;
   requestKey: string;
   testIdPrefix: string;
   onConfirm(value: string): Promise<unknown>;
@@ -43,11 +41,11 @@ interface PermissionCardProps extends PropsWithChildren<PermissionRequest> {
 }
 
 export function PermissionCard(props: PermissionCardProps) {
-  const { requestKey, testIdPrefix, reason, description, operationKind, directory, detail } = props;
-  const { command, changes, input, tool, onConfirm, refusal, children } = props;
+  const { requestKey, testIdPrefix, reason, description, operationKind, directory } = props;
+  const { scope, input = {}, onConfirm, refusal, children } = props;
+  const { command, file_changes } = scope;
   const { t } = useTranslation();
-  const isToldOtherwise = Boolean(children || changes?.length);
-  const facts = isToldOtherwise ? [] : listFacts(input, tool, props, t);
+  const facts = children ? [] : listFacts(scope, props, t);
   const title = showDirectionSigns(wordTitle(props.title, command, t));
   const options = props.options.map((option, index) => ({ ...option, id: `${option.value}:${index}` }));
   const answer = useAnswer(requestKey, JSON.stringify(options.map(({ id }) => id)));
@@ -100,14 +98,14 @@ export function PermissionCard(props: PermissionCardProps) {
             <CodeText>{command}</CodeText>
           </Proposal>
         )}
-        {changes?.map((change) => (
+        {file_changes?.map((change) => (
           <Proposal key={change.file_name + change.file_diff}>
             <ProposedChange {...change} />
           </Proposal>
         ))}
-        {detail && detail.text !== command && facts.length === 0 && (
+        {!children && !command && facts.length === 0 && Object.keys(input).length > 0 && (
           <Details>
-            <CodeText label={detail.label}>{detail.text}</CodeText>
+            <CodeText label={t('messages.requestDetails')}>{JSON.stringify(input, null, 2)}</CodeText>
           </Details>
         )}
       </div>

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
-import { type PermissionRequest, settingsOfCommand } from '../../../../common/permission-request.ts';
-import type { OwnTool } from '../../../../common/records/confirmation.ts';
+import type { PermissionRequest } from '../../../../common/permission-request.ts';
+import type { RequestScope } from '../../../../common/records/confirmation.ts';
 import type { CronSchedule } from '../../../../common/records/cron.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { asText } from '../../../base/values/fields.ts';
@@ -42,22 +42,19 @@ const LABELS = new Map(
 /** Told by the title, or by the note below it. */
 const TOLD = ['kind', 'waits', 'takesFiles'];
 
-/** All of a call's input but what the card tells already: a command, its title, and what the agent says about it. */
+/** All that a tool gets but what the card tells already: its title, and what the agent says about it. */
 export function listFacts(
-  input: Record<string, unknown> | undefined,
-  tool: OwnTool | undefined,
-  { title, reason, operationKind }: Pick<PermissionRequest, 'title' | 'reason' | 'operationKind'>,
+  { own_tool: tool, settings = {} }: RequestScope,
+  { title, reason }: Pick<PermissionRequest, 'title' | 'reason'>,
   t: TFunction,
 ): Fact[] {
-  const isShellCommand = operationKind === 'execute' && typeof input?.command === 'string';
-  const entries = Object.entries(isShellCommand ? settingsOfCommand(input) : (input ?? {}));
+  const entries = Object.entries(settings);
   // As in "Read src/cart.ts".
   if (entries.every(([, value]) => typeof value === 'string' && value.length > 2 && title.includes(value))) return [];
   return entries.flatMap(([name, value]) => {
     const label = tool && LABELS.get(name);
     const text = label ? wordValue(name, value, t) : formatValue(value);
-    const isCommand = name === 'command' && typeof value === 'string';
-    if (!text || isCommand || [title, reason].includes(text) || (tool && TOLD.includes(name))) return [];
+    if (!text || [title, reason].includes(text) || (tool && TOLD.includes(name))) return [];
     return label ? { label: t(label), text, name, schedule: readSchedule(value) } : { label: name, text };
   });
 }

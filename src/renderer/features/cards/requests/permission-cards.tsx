@@ -2,7 +2,6 @@ import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { describeToolPermission, isMediaQuote, toToolPermissionAnswer } from '../../../../common/permission-request.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
-import { firstText } from '../../../base/values/fields.ts';
 import { ElicitationForm } from './ElicitationForm.tsx';
 import { parseElicitationSchema } from './elicitation.ts';
 import { MediaQuoteDetails } from './MediaQuoteDetails.tsx';
@@ -20,10 +19,8 @@ export function ToolPermissionCard({ message }: { message: ChatMessage<'permissi
   return (
     <PermissionCard
       {...describeToolPermission(content, t)}
-      command={firstText(content.raw_input?.command)}
-      changes={content.file_changes}
+      scope={content}
       input={content.raw_input}
-      tool={content.own_tool}
       requestKey={requestKey}
       testIdPrefix="message-permission"
       onConfirm={(value) =>
@@ -48,10 +45,8 @@ export function AcpPermissionCard({ message }: { message: ChatMessage<'acp_permi
   return (
     <PermissionCard
       {...describeAcpPermission(content, t)}
-      command={firstText(content.tool_call.raw_input?.command)}
-      changes={content.file_changes}
+      scope={content}
       input={content.tool_call.raw_input}
-      tool={content.own_tool}
       requestKey={requestKey}
       testIdPrefix="message-acp-permission"
       onConfirm={(confirm_key) => ipcBridge.conversation.confirmMessage.invoke({ ...call, confirm_key })}

@@ -58,8 +58,10 @@ test('options are worded, and those of Codex last for one request', () => {
     tool_call: {
       tool_call_id: 'codex:a',
       title: 'CommandExecution',
-      raw_input: { command: 'ls', cwd: '/w', reason: 'Why' },
     },
+    command: 'ls',
+    description: 'Why',
+    directory: '/w',
     options: [
       { option_id: 'x', name: 'Always allow', kind: 'allow_always' },
       { name: 'ALLOW', kind: 'allow_once' },
@@ -72,7 +74,6 @@ test('options are worded, and those of Codex last for one request', () => {
     description: undefined,
     directory: 'Working directory: /w',
     operationKind: 'execute',
-    detail: { label: 'Command:', text: 'ls' },
     options: [
       { value: 'option_1', label: 'Allow once' },
       { value: 'n', label: 'Never' },
@@ -81,9 +82,9 @@ test('options are worded, and those of Codex last for one request', () => {
 });
 
 test('all that a tool will be sent is told, in our own words where the tool is ours', () => {
-  const named = { title: 'create (Tracker)', reason: 'Why', operationKind: 'tool' } as const;
+  const named = { title: 'create (Tracker)', reason: 'Why' };
   const factsOf = (...args: Parameters<typeof listFacts>) => listFacts(...args).map(({ label, text }) => [label, text]);
-  for (const [input, tool, expected] of [
+  for (const [settings, own_tool, expected] of [
     [
       { body: 'a\nb', n: 0, description: 'Why' },
       undefined,
@@ -92,7 +93,6 @@ test('all that a tool will be sent is told, in our own words where the tool is o
         ['n', '0'],
       ],
     ],
-    [{ command: 'rm a', host: 'b' }, undefined, [['host', 'b']]],
     [{ command: ['rm', 'a'] }, undefined, [['command', '[\n  "rm",\n  "a"\n]']]],
     [
       { kind: 'image', prompt: 'A cat', files: ['/a', '/b'] },
@@ -103,13 +103,9 @@ test('all that a tool will be sent is told, in our own words where the tool is o
       ],
     ],
   ] as const) {
-    assert.deepEqual(factsOf({ ...input }, tool, named, t), expected);
+    assert.deepEqual(factsOf({ settings, own_tool }, named, t), expected);
   }
-  assert.deepEqual(factsOf({ path: '/etc/hosts' }, undefined, { ...named, title: 'Read /etc/hosts' }, t), []);
-  const settings = { cwd: '/w', timeout: 9, run_in_background: false, dangerouslyDisableSandbox: true };
-  assert.deepEqual(factsOf({ command: 'ls', ...settings }, undefined, { ...named, operationKind: 'execute' }, t), [
-    ['dangerouslyDisableSandbox', 'true'],
-  ]);
+  assert.deepEqual(factsOf({ settings: { path: '/etc/hosts' } }, { title: 'Read /etc/hosts' }, t), []);
 
   const options = ['tool', 'server'].map((value) => ({ value: `proceed_always_${value}`, label: value }));
   const order = describeToolPermission(

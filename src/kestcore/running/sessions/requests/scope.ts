@@ -1,0 +1,53 @@
+import { resolve } from 'node:path';
+import type { ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ProposedFile, RequestScope } from '../../../../common/records/confirmation.ts';
+import { fieldsOf, isRecord, textOf } from '../../../../common/values.ts';
+import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
+
+/** Where a command runs: each agent has a name of its own for it. */
+const DIRECTORY_NAMES = ['cwd', 'workdir', 'directory'];
+/** What tells nothing more of it. */
+const TOLD_OF_COMMAND = [...DIRECTORY_NAMES, 'timeout', 'timeout_seconds'];
+
+/** Reads out of an agent's own words what a "yes" would cover. `workspace` is the conversation's own folder. */
+export function readScope(call: ToolCallUpdate, workspace: string): RequestScope {
+  const { command, ...input } = fieldsOf(call.rawInput);
+  const file_changes = listFiles(call);
+  const isToldByFiles = file_changes.length > 0 && ['edit', 'delete', 'move'].includes(call.kind ?? '');
+  const said = { description: textIn(call) ?? textOf(input.description ?? input.reason), file_changes };
+  if (!command || typeof command !== 'string') {
+    return { ...said, settings: isToldByFiles ? undefined : fieldsOf(call.rawInput) };
+  }
+  const named = DIRECTORY_NAMES.map((name) => textOf(input[name])).find(Boolean);
+  const directory = named && resolve(workspace, named);
+  // What is off does not change how a shell runs a command. Another tool may do more unless it is told not to.
+  const settings = Object.entries(input).filter(
+    ([name, value]) => !TOLD_OF_COMMAND.includes(name) && (value || call.kind !== 'execute'),
+  );
+  return {
+    ...said,
+    command,
+    settings: Object.fromEntries(settings),
+    directory: directory === resolve(workspace) ? undefined : directory,
+  };
+}
+
+/** Codex tells a file that moves only under its new name, and keeps very large changes to itself. */
+function listFiles(call: ToolCallUpdate): ProposedFile[] {
+  const changes = fileChangesIn(call).map((change): ProposedFile => {
+    const isDeleted = call.content?.some(
+      (item) => item.type === 'diff' && item.path === change.file_name && item._meta?.kind === 'delete',
+    );
+    return isDeleted ? { ...change, notes: ['deletion'] } : change;
+  });
+  // Without any change, the input tells what will happen.
+  if (call.kind !== 'edit' || (changes.length === 0 && isRecord(call.rawInput))) return changes;
+  const told = new Set(changes.map(({ file_name }) => file_name));
+  const places = new Set(call.locations?.map(({ path }) => path));
+  const [moved, untold] = [[...told.difference(places)], [...places.difference(told)]];
+  if (moved.length === untold.length) {
+    return changes.map((change) => ({ ...change, old_name: untold[moved.indexOf(change.file_name)] }));
+  }
+  const hidden = untold.map((path): ProposedFile => ({ file_name: path, file_diff: '', notes: ['untoldChange'] }));
+  return [...changes, ...hidden];
+}
