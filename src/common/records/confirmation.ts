@@ -24,8 +24,8 @@ export type OwnTool =
   | 'test_mcp_server'
   | 'check_model';
 
-/** What its lines do not say of a change: that the agent shows none, or that the file will be gone. */
-export type ChangeNote = 'untoldChange' | 'deletion';
+/** What its lines do not say of a change: that the agent shows none, that the file will be gone, or was written meanwhile. */
+export type ChangeNote = 'untoldChange' | 'deletion' | 'changedSince';
 
 export interface ProposedFile extends FileChange {
   /** Where a file that moves is now. */

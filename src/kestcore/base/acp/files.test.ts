@@ -16,7 +16,7 @@ test('a text in an older encoding is no text to an agent, and still not replaced
   writeFileSync(path, 'Grüße', 'latin1');
   await assert.rejects(files.read({ path }), /film.srt is not a UTF-8 text file/);
 
-  await files.noteAsked({ toolCallId: '1', content: [{ type: 'diff', path, newText: 'new' }] });
+  files.noteAllowed(new Map([[path, readFileSync(path)]]));
   writeFileSync(path, 'Größe', 'latin1');
   await assert.rejects(files.write({ path, content: 'new' }), /has changed/);
   assert.equal(readFileSync(path, 'latin1'), 'Größe');

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { ReadTextFileRequest, ToolCallUpdate, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
+import type { ReadTextFileRequest, WriteTextFileRequest } from '@agentclientprotocol/sdk/unstable';
 import { hasErrorCode } from '../../../common/values.ts';
 import { makeFoldersFor } from '../folders.ts';
 import { replaceFile } from '../replace-file.ts';
@@ -17,8 +17,9 @@ export function createSessionFiles(
   listProjectFolders: () => readonly string[],
   onWrite: (path: string, content: string) => void,
 ) {
-  /** What was in the files that the user was asked about, by path. */
-  const asked = new Map<string, Buffer | undefined>();
+  /** What was in the files that the user has allowed to replace, by path. */
+  const allowed = new Map<string, Buffer | undefined>();
+  let areUsed = false;
 
   /** Nothing when there is no such file. */
   async function load(path: string): Promise<Buffer | undefined> {
@@ -40,23 +41,17 @@ export function createSessionFiles(
     return lines?.slice(first, first + (limit ?? lines.length)).join('\n');
   }
 
-  /**
-   * While the user decides, the files may be edited, and what was allowed was to replace the text of that moment. Gives the
-   * function that forgets it, for when nothing was allowed.
-   */
-  async function noteAsked({ content }: ToolCallUpdate): Promise<() => void> {
-    const files = (content ?? []).flatMap((item) => (item.type === 'diff' ? resolve(workspace, item.path) : []));
-    for (const path of files) asked.set(path, await load(path).catch(() => undefined));
-    return () => {
-      for (const path of files) asked.delete(path);
-    };
+  /** Until the agent writes, others may, and what was allowed is to replace the text that the user has seen. */
+  function noteAllowed(files: ReadonlyMap<string, Buffer | undefined>): void {
+    for (const [path, bytes] of files) allowed.set(resolve(workspace, path), bytes);
   }
 
   async function write({ path, content }: Omit<WriteTextFileRequest, 'sessionId'>): Promise<void> {
     const file = resolve(workspace, path);
-    const before = asked.get(file);
+    areUsed = true;
+    const before = allowed.get(file);
     // One that was absent may be there by now.
-    const isChanged = asked.delete(file) && !isSame(before, await load(file));
+    const isChanged = allowed.delete(file) && !isSame(before, await load(file));
     if (isChanged) {
       throw new Error(`${path} has changed since you asked; read it again`);
     }
@@ -65,7 +60,13 @@ export function createSessionFiles(
     onWrite(file, content);
   }
 
-  return { read, write, noteAsked };
+  return {
+    read,
+    write,
+    noteAllowed,
+    /** Whether the agent writes through us, so that what has changed is refused here. Most agents write by themselves. */
+    areUsed: () => areUsed,
+  };
 }
 
 const isSame = (before: Buffer | undefined, now: Buffer | undefined) =>

@@ -13,7 +13,7 @@ export {
   sayAll,
   withSignInHint,
 } from './failure.ts';
-export { createSessionFiles } from './files.ts';
+export { createSessionFiles, type SessionFiles } from './files.ts';
 export { createSessionOptions, type OptionCategory, type SessionOptions } from './options.ts';
 export { type ProbeResult, probeAgent } from './probe.ts';
 export { groupsBelow, killStragglers, killWindowsTree, listProcesses, signalGroups } from './processes.ts';

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
 import { tellScope } from '../../../common/permission-request.ts';
+import type { Confirmation } from '../../../common/records/confirmation.ts';
 
 const backend = await startScriptedBackend();
 after(() => backend.stop());
@@ -24,7 +25,10 @@ const diff = (path: string, oldText: string | null, newText: string, kind?: stri
   newText,
   _meta: { kind },
 });
-const notes = { untoldChange: 'not shown', deletion: 'deleted' };
+const wordsFor = ({ directory }: Confirmation) => ({
+  directory: directory && `in ${directory}`,
+  notes: { untoldChange: 'not shown', deletion: 'deleted', changedSince: 'changed' },
+});
 const started = (call: object) => ({ sessionUpdate: 'tool_call', toolCallId: 'c', status: 'in_progress', ...call });
 const updated = (call: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: 'c', ...call });
 
@@ -212,8 +216,7 @@ for (const { name, file, before, toolCall, after: later, expected } of RECORDING
     };
     const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
     const request = await chat.waitForRequest();
-    const words = { directory: request.directory && `in ${request.directory}`, notes };
-    const told = tellScope(request, words).replaceAll(chat.workspace, 'WORKSPACE');
+    const told = tellScope(request, wordsFor(request)).replaceAll(chat.workspace, 'WORKSPACE');
     if (typeof expected === 'string') assert.equal(told, expected);
     else assert.match(told, expected);
     assert.deepEqual(
@@ -222,6 +225,47 @@ for (const { name, file, before, toolCall, after: later, expected } of RECORDING
     );
     await chat.confirm(request, 'reject');
     await chat.outcomeOf(sent);
+  });
+}
+
+for (const {
+  name,
+  before,
+  change: [oldText, newText],
+  kind,
+  again,
+} of [
+  { name: 'make a file', change: [null, 'pear\n'], kind: 'add', again: 'changed\n@@ -1,1 +1,1 @@\n-mine\n+pear' },
+  {
+    name: 'delete a file',
+    before: 'one\ntwo\n',
+    change: ['one\ntwo\n', ''],
+    kind: 'delete',
+    again: 'changed\ndeleted\n@@ -1,1 +0,0 @@\n-mine',
+  },
+  { name: 'change words of a file', before: 'one\ntwo\n', change: ['one', '1'], kind: 'update' },
+] as const) {
+  test(`a yes to ${name} ${again ? 'does not cover' : 'leaves'} what somebody writes there meanwhile`, async () => {
+    const file = join(chat.workspace, `${name}.txt`);
+    if (before) writeFileSync(file, before);
+    const recording = {
+      before: [started({ title: 'Editing files', kind: 'edit', content: [diff(file, oldText, newText, kind)] })],
+      request: {
+        toolCall: { toolCallId: 'c', kind: 'edit', title: 'Edit files', locations: [{ path: file }] },
+        options: OPTIONS,
+      },
+    };
+    const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
+    const request = await chat.waitForRequest();
+    writeFileSync(file, 'mine\n');
+    await chat.confirm(request, 'always');
+    if (again) {
+      const next = await chat.waitForRequest();
+      assert.equal(tellScope(next, wordsFor(next)), `${file}\n${again}`);
+      await chat.confirm(next, 'reject');
+    }
+    const { outcome } = JSON.parse((await chat.outcomeOf(sent)).text);
+    assert.equal(outcome.optionId, again ? 'reject' : 'always');
   });
 }
 

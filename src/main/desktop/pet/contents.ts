@@ -78,6 +78,7 @@ export function offerRequest(
     notes: {
       untoldChange: t('messages.permissionSummary.untoldChange'),
       deletion: t('messages.permissionSummary.deletion'),
+      changedSince: t('messages.permissionSummary.changedSince'),
     },
     nameFile: (path) => absoluteToRelativePath(path, conversation?.extra.workspace ?? ''),
   });

@@ -13,6 +13,7 @@ export const isYesOrNo = (text: string) => YES.test(text) || NO.test(text);
 const NOTES: Record<ChangeNote, string> = {
   untoldChange: 'The assistant does not show this change.',
   deletion: 'This file will be deleted.',
+  changedSince: 'This file has changed since you were asked.',
 };
 const HOW_TO_BE_HEARD = 'Mention me in your answer here, or I will not see it.';
 

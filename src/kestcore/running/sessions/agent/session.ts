@@ -1,4 +1,8 @@
-import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
+import type {
+  RequestPermissionRequest,
+  RequestPermissionResponse,
+  SessionUpdate,
+} from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import type { McpServerStatus } from '../../../../common/records/mcp.ts';
 import { errorMessage } from '../../../../common/values.ts';
@@ -15,6 +19,7 @@ import {
   isAgentRefusal,
   openSession,
   type SessionClient,
+  type SessionFiles,
   type SessionOptions,
   type TerminalWatcher,
   toSlashCommands,
@@ -35,8 +40,13 @@ import { noteSurroundings } from './surroundings.ts';
 import { applyWishes, beginAsking, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
 /** The turn that the agent is working on. */
-export interface TurnListener extends Omit<SessionClient, 'tools'> {
+export interface TurnListener extends Omit<SessionClient, 'tools' | 'requestPermission'> {
   turnId: string;
+  requestPermission(
+    request: RequestPermissionRequest,
+    withdrawn: AbortSignal,
+    files: SessionFiles,
+  ): Promise<RequestPermissionResponse>;
   watchTerminal(): TerminalWatcher;
 }
 
@@ -171,10 +181,8 @@ export async function startAgentSession(
     update,
     async requestPermission(asked, withdrawn) {
       const request = { ...asked, toolCall: translateCall(asked.toolCall) };
-      const forgetFiles = await files.noteAsked(request.toolCall);
-      const answer = await requireListener()?.requestPermission(request, withdrawn);
+      const answer = await requireListener()?.requestPermission(request, withdrawn, files);
       noteAnswer(isGranted(request, answer));
-      if (!isGranted(request, answer)) forgetFiles();
       return answer ?? { outcome: { outcome: 'cancelled' } };
     },
     elicit: async (...call) => requireListener()?.elicit(...call) ?? { action: 'cancel' },

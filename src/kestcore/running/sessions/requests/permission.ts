@@ -30,19 +30,21 @@ interface Asker {
   /** The conversation's own folder. */
   workspace: string;
   own_tool?: OwnTool;
+  /** The files that somebody has written since the user was first asked. */
+  written?: readonly string[];
 }
 
 export function permissionRequest(
   id: string,
   call: ToolCallUpdate,
   offered: readonly PermissionOption[],
-  { isKestrix, workspace, own_tool }: Asker,
+  { isKestrix, workspace, own_tool, written }: Asker,
 ): OpenRequest<RequestPermissionResponse> {
   const options = putOnceFirst(offered);
   const title = call.title ?? undefined;
   const kind = call.kind ?? undefined;
   const input = isRecord(call.rawInput) ? call.rawInput : undefined;
-  const scope = { ...readScope(call, workspace), own_tool };
+  const scope = { ...readScope(call, workspace, written), own_tool };
   const confirmation: Confirmation = {
     id,
     call_id: id,

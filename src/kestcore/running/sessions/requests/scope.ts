@@ -9,10 +9,16 @@ const DIRECTORY_NAMES = ['cwd', 'workdir', 'directory'];
 /** What tells nothing more of it. */
 const TOLD_OF_COMMAND = [...DIRECTORY_NAMES, 'timeout', 'timeout_seconds'];
 
-/** Reads out of an agent's own words what a "yes" would cover. `workspace` is the conversation's own folder. */
-export function readScope(call: ToolCallUpdate, workspace: string): RequestScope {
+/**
+ * Reads out of an agent's own words what a "yes" would cover. `workspace` is the conversation's own folder, and `written`
+ * are the files that somebody has written since the user was first asked.
+ */
+export function readScope(call: ToolCallUpdate, workspace: string, written: readonly string[] = []): RequestScope {
   const { command, ...input } = fieldsOf(call.rawInput);
-  const file_changes = listFiles(call);
+  const file_changes = listFiles(call).map(
+    (file): ProposedFile =>
+      written.includes(file.file_name) ? { ...file, notes: ['changedSince', ...(file.notes ?? [])] } : file,
+  );
   const isToldByFiles = file_changes.length > 0 && ['edit', 'delete', 'move'].includes(call.kind ?? '');
   const said = { description: textIn(call) ?? textOf(input.description ?? input.reason), file_changes };
   if (!command || typeof command !== 'string') {

@@ -1,40 +1,78 @@
 import { isUtf8 } from 'node:buffer';
+import { resolve } from 'node:path';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
-import { isRecord } from '../../../../common/values.ts';
+import { hasErrorCode, isRecord } from '../../../../common/values.ts';
 import { readWhole } from '../../../data/files/content.ts';
 
+type Diff = Extract<ToolCallContent, { type: 'diff' }>;
+
+/** What files hold, by the paths under which a call names them. Nothing for one that is not there; what cannot be read is left out. */
+export type Files = ReadonlyMap<string, Buffer | undefined>;
+
+/** Reads what the call would change, while its agent still waits. */
+export async function readFiles({ kind, content, locations }: ToolCallUpdate, workspace: string): Promise<Files> {
+  // A very large change is told only by its place.
+  const places = kind === 'edit' ? (locations ?? []) : [];
+  const changes = content?.filter((item) => item.type === 'diff') ?? [];
+  const files = new Map<string, Buffer | undefined>();
+  async function read(path: string): Promise<void> {
+    try {
+      files.set(path, await readWhole(resolve(workspace, path)));
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) files.set(path, undefined);
+    }
+  }
+  await Promise.all([...new Set([...changes, ...places].map(({ path }) => path))].map(read));
+  return files;
+}
+
+/** Whether somebody has written the file since. One that is gone or empty now has nothing to lose. */
+export function isWritten(path: string, before: Files, now: Files | undefined): boolean {
+  const bytes = now?.get(path);
+  return Boolean(bytes?.length && before.has(path) && !before.get(path)?.equals(bytes));
+}
+
 /**
- * Some agents give the new text alone, also for a file that they replace, and it would look as if it were new. Reads the
- * present text of each such file while the agent still waits; nothing when there is none.
+ * Some agents give the new text alone, also for a file that they replace, and it would look as if it were new. Adds the
+ * present text of each such file, and of those that were `written` since the agent told it; nothing when there is none.
  */
-export async function readOldTexts({ content }: ToolCallUpdate): Promise<ToolCallContent[] | undefined> {
-  if (!content?.some(lacksOldText)) return undefined;
-  return Promise.all(
-    content.map(async (item) => (lacksOldText(item) ? { ...item, oldText: await readAnyText(item.path) } : item)),
-  );
+export function withOldTexts({ content }: ToolCallUpdate, files: Files, written: readonly string[] = []) {
+  const isOutdated = (item: ToolCallContent): item is Diff =>
+    item.type === 'diff' && (written.includes(item.path) || lacksOldText(item));
+  if (!content?.some(isOutdated)) return undefined;
+  return content.map((item) => (isOutdated(item) ? { ...item, oldText: textOf(files.get(item.path)) } : item));
 }
 
 /**
  * Some agents name only the words that they replace. What they would do is told with whole lines, in their places and
  * among their neighbours, and for each place where the words stand.
  */
-export function widenPassages({ content, rawInput }: ToolCallUpdate): Promise<ToolCallContent[]> {
+export function widenPassages({ toolCallId, content, rawInput }: ToolCallUpdate, files: Files): ToolCallContent[] {
   const isForAll = isRecord(rawInput) && rawInput.replace_all === true;
-  return Promise.all(
-    (content ?? []).map(async (item) => {
-      if (item.type !== 'diff' || !item.oldText) return item;
-      const { path, oldText, newText } = item;
-      const parts = (await readAnyText(path))?.split(oldText) ?? [];
-      // Of several places, nobody says which one is meant.
-      if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
-      return { ...item, oldText: parts.join(oldText), newText: parts.join(newText) };
-    }),
-  );
+  return (content ?? []).map((item) => {
+    if (item.type !== 'diff' || !item.oldText) return item;
+    const { path, oldText, newText } = item;
+    const text = textOf(files.get(path));
+    const parts = text?.split(oldText) ?? [];
+    // Of several places, nobody says which one is meant.
+    if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
+    if (text === oldText && !replacesWords(item, toolCallId)) return item;
+    return { ...item, oldText: text, newText: parts.join(newText) };
+  });
+}
+
+/** Whether the call only replaces words there. Its agent looks for them again, and leaves what has come around them. */
+export function isWidened(path: string, call: ToolCallUpdate, widened: readonly ToolCallContent[]): boolean {
+  return widened.some((item) => item.type === 'diff' && item.path === path && !call.content?.includes(item));
+}
+
+/** Codex gives words with their neighbours, which may be all that there is, and Gemini's tool "replace" always the whole text. */
+function replacesWords({ _meta }: Diff, toolCallId: string): boolean {
+  return _meta?.kind === 'update' || toolCallId.startsWith('replace__');
 }
 
 /** Also in an older encoding, as spreadsheets write it. Nothing when there is no file yet, or none with text. */
-async function readAnyText(path: string): Promise<string | undefined> {
-  const bytes = await readWhole(path).catch(() => undefined);
+function textOf(bytes: Buffer | undefined): string | undefined {
   if (!bytes || bytes.includes(0)) return undefined;
   return bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
 }
@@ -49,6 +87,6 @@ export function keepOldTexts(changes: ToolCallUpdate, former: ToolCallUpdate | u
   return { ...changes, content };
 }
 
-function lacksOldText(item: ToolCallContent): item is Extract<ToolCallContent, { type: 'diff' }> {
+export function lacksOldText(item: ToolCallContent): item is Diff {
   return item.type === 'diff' && (item.oldText === undefined || item.oldText === null);
 }

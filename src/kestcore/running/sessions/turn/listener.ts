@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import type { CursorUpdate, SessionUpdate, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type {
+  CursorUpdate,
+  RequestPermissionResponse,
+  SessionUpdate,
+  ToolCallUpdate,
+} from '@agentclientprotocol/sdk/unstable';
 import { fieldsOf, isRecord } from '../../../../common/values.ts';
-import { allowTime } from '../../../base/waiting.ts';
+import { allowTime, untilAborted } from '../../../base/waiting.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { usesKestrix } from '../agent/kestrix.ts';
 import { findOwnTool } from '../agent/own-tools.ts';
@@ -11,7 +16,15 @@ import { qwenQuestionRequest } from '../dialects/qwen-questions.ts';
 import { elicitationRequest } from '../requests/elicitation.ts';
 import { isGranted, permissionRequest } from '../requests/permission.ts';
 import { createRequestDesk } from '../requests/request-desk.ts';
-import { readOldTexts, widenPassages } from '../transcript/old-texts.ts';
+import {
+  type Files,
+  isWidened,
+  isWritten,
+  lacksOldText,
+  readFiles,
+  widenPassages,
+  withOldTexts,
+} from '../transcript/old-texts.ts';
 import { createRowWriter } from '../transcript/row-writer.ts';
 import { createTranscript } from '../transcript/transcript.ts';
 
@@ -24,7 +37,7 @@ export function createTurnListener(
   launchable: LaunchableConversation,
   turn: { id: string; stopping: AbortSignal; onSignOfLife(): void; onWriteFailed(error: unknown): void },
 ) {
-  const { conversation, launch } = launchable;
+  const { conversation, launch, workspace } = launchable;
   const isKestrix = usesKestrix(launchable);
   const transcript = createTranscript(createRowWriter(context, conversation.id, turn.id, turn.onWriteFailed), {
     turnId: turn.id,
@@ -59,8 +72,8 @@ export function createTurnListener(
 
   /** Also where nobody is asked. What has been written by the time it is read says nothing of what was there. */
   async function addOldTexts({ toolCallId, content, status }: ToolCallUpdate): Promise<void> {
-    if (isKestrix || status === 'completed' || status === 'failed') return;
-    const known = await readOldTexts({ toolCallId, content });
+    if (isKestrix || status === 'completed' || status === 'failed' || !content?.some(lacksOldText)) return;
+    const known = withOldTexts({ toolCallId, content }, await readFiles({ toolCallId, content }, workspace));
     const earlier = known?.map((item) =>
       item.type === 'diff' && item.oldText === item.newText ? { ...item, oldText: undefined } : item,
     );
@@ -87,7 +100,7 @@ export function createTurnListener(
       void addOldTexts(update);
       awaited.get(update.toolCallId)?.();
     },
-    async requestPermission(request, withdrawn) {
+    async requestPermission(request, withdrawn, files) {
       const { toolCall, options } = request;
       const cancelled = { outcome: { outcome: 'cancelled' } } as const;
       if (turn.stopping.aborted) return cancelled;
@@ -97,29 +110,43 @@ export function createTurnListener(
         if (turn.stopping.aborted) return cancelled;
         ({ id, call } = transcript.recordCall(toolCall, { isAsking: true }));
       }
-      const content = await readOldTexts(call);
-      if (turn.stopping.aborted) return cancelled;
-      if (content) ({ id, call } = transcript.recordCall({ ...toolCall, content }, { isAsking: true }));
-      const proposed = { ...call, content: await widenPassages(call) };
-      if (turn.stopping.aborted) return cancelled;
       const once = options.find(({ kind }) => kind === 'allow_once');
       const ownTool = findOwnTool(context.doors.gather(conversation).ownTools, call);
       if (once && ownTool === 'unasked') return { outcome: { outcome: 'selected', optionId: once.optionId } };
-      // One call may ask twice, and windows remember which ids they have answered.
-      const requestId = askedCallIds.has(id) ? randomUUID() : id;
-      askedCallIds.add(id);
-      const answer = await requests.ask(
-        qwenQuestionRequest(requestId, call, options) ??
+      const look = () => untilAborted(readFiles(call, workspace), turn.stopping).catch(() => undefined);
+
+      /** With what the files hold at this moment, and the names of those that were written while the user was asked before. */
+      async function ask(shown: Files | undefined, written: readonly string[]): Promise<RequestPermissionResponse> {
+        if (!shown) return cancelled;
+        const content = withOldTexts(call, shown, written);
+        if (content) ({ id, call } = transcript.recordCall({ ...toolCall, content }, { isAsking: true }));
+        const proposed = { ...call, content: widenPassages(call, shown) };
+        // One call may ask twice, and windows remember which ids they have answered.
+        const requestId = askedCallIds.has(id) ? randomUUID() : id;
+        askedCallIds.add(id);
+        const question =
+          qwenQuestionRequest(requestId, call, options) ??
           permissionRequest(requestId, proposed, options, {
             isKestrix,
-            workspace: launchable.workspace,
+            workspace,
             own_tool: ownTool === 'unasked' ? undefined : ownTool,
-          }),
-        withdrawn,
-      );
-      // The engine tells by itself what was refused. What an agent asks no more may run all the same.
-      if (!isKestrix && !withdrawn.aborted && !isGranted(request, answer)) transcript.refuseCall(toolCall);
-      return answer;
+            written,
+          });
+        const answer = await requests.ask(question, withdrawn);
+        if (!isGranted(request, answer)) {
+          // The engine tells by itself what was refused. What an agent asks no more may run all the same.
+          if (!isKestrix && !withdrawn.aborted) transcript.refuseCall(toolCall);
+          return answer;
+        }
+        // Most agents would replace whatever is there by now, and the user has allowed to replace what was shown.
+        const now = isKestrix || files.areUsed() ? shown : await look();
+        const paths = question.confirmation.file_changes?.map(({ file_name }) => file_name) ?? [];
+        const lost = paths.filter((path) => isWritten(path, shown, now) && !isWidened(path, call, proposed.content));
+        if (!now || lost.length > 0) return ask(now, lost);
+        files.noteAllowed(shown);
+        return answer;
+      }
+      return ask(await look(), []);
     },
     async elicit(request, withdrawn) {
       if (turn.stopping.aborted || !('requestedSchema' in request)) return { action: 'cancel' };
