@@ -10,9 +10,9 @@ import { z } from 'zod';
 import { stockOptionKey } from '../../../../common/permission-request.ts';
 import type { AcpPermissionContent, Confirmation, OwnTool } from '../../../../common/records/confirmation.ts';
 import { isRecord } from '../../../../common/values.ts';
+import { readScope } from '../dialects/request-scope.ts';
 import type { Consent, Question } from '../doors.ts';
 import { chosenValue, isRefusal, type OpenRequest } from './open-request.ts';
-import { readScope } from './scope.ts';
 
 const ACTION_BY_KIND: Record<string, string> = { execute: 'exec', delete: 'edit', move: 'edit', search: 'read' };
 

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { hasErrorCode, isRecord } from '../../../../common/values.ts';
 import { readWhole } from '../../../data/files/content.ts';
+import { replacesWords } from '../dialects/request-scope.ts';
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>;
 
@@ -64,11 +65,6 @@ export function widenPassages({ toolCallId, content, rawInput }: ToolCallUpdate,
 /** Whether the call only replaces words there. Its agent looks for them again, and leaves what has come around them. */
 export function isWidened(path: string, call: ToolCallUpdate, widened: readonly ToolCallContent[]): boolean {
   return widened.some((item) => item.type === 'diff' && item.path === path && !call.content?.includes(item));
-}
-
-/** Codex gives words with their neighbours, which may be all that there is, and Gemini's tool "replace" always the whole text. */
-function replacesWords({ _meta }: Diff, toolCallId: string): boolean {
-  return _meta?.kind === 'update' || toolCallId.startsWith('replace__');
 }
 
 /** Also in an older encoding, as spreadsheets write it. Nothing when there is no file yet, or none with text. */

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
+import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ProposedFile, RequestScope } from '../../../../common/records/confirmation.ts';
 import { fieldsOf, isRecord, textOf } from '../../../../common/values.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
@@ -56,4 +56,9 @@ function listFiles(call: ToolCallUpdate): ProposedFile[] {
   }
   const hidden = untold.map((path): ProposedFile => ({ file_name: path, file_diff: '', notes: ['untoldChange'] }));
   return [...changes, ...hidden];
+}
+
+/** Codex gives words with their neighbours, which may be all that there is, and Gemini's tool "replace" always the whole text. */
+export function replacesWords({ _meta }: ToolCallContent, toolCallId: string): boolean {
+  return _meta?.kind === 'update' || toolCallId.startsWith('replace__');
 }
