@@ -17,7 +17,7 @@ const OPTIONS = [
   { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
 ];
 const list = Array.from({ length: 3_000 }, (_, index) => `item ${(index * 7919) % 3_000}`);
-const textOf = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
+const joined = (lines: string[]) => lines.map((line) => `${line}\n`).join('');
 const diff = (path: string, oldText: string | null, newText: string, kind?: string) => ({
   type: 'diff',
   path,
@@ -29,6 +29,7 @@ const wordsFor = ({ directory }: Confirmation) => ({
   directory: directory && `in ${directory}`,
   notes: { untoldChange: 'not shown', deletion: 'deleted', changedSince: 'changed' },
 });
+const text = (words: string) => ({ type: 'content', content: { type: 'text', text: words } });
 const started = (call: object) => ({ sessionUpdate: 'tool_call', toolCallId: 'c', status: 'in_progress', ...call });
 const updated = (call: object) => ({ sessionUpdate: 'tool_call_update', toolCallId: 'c', ...call });
 
@@ -50,7 +51,7 @@ const RECORDINGS: Recording[] = [
         title: 'Editing files',
         kind: 'edit',
         content: [
-          diff('WORKSPACE/list.txt', textOf(list), textOf(list.toSorted())),
+          diff('WORKSPACE/list.txt', joined(list), joined(list.toSorted())),
           diff('WORKSPACE/small.txt', null, 'pear\n'),
         ],
       }),
@@ -198,6 +199,22 @@ const RECORDINGS: Recording[] = [
     toolCall: { kind: 'other', title: 'tracker_create', locations: [], rawInput: {} },
     after: [updated({ title: 'tracker_create', kind: 'other', rawInput: { title: 'Mend it' } })],
     expected: '{\n  "title": "Mend it"\n}',
+  },
+  {
+    name: 'Kimi replaces a file',
+    file: 'one\n',
+    before: [
+      started({ title: 'Write', kind: 'edit', status: 'pending', content: [] }),
+      updated({ content: [text('{"path":"WORKSPACE/a.js","content":"two\\n"}')] }),
+    ],
+    toolCall: { title: 'Write', content: [text('Requesting approval to Writing WORKSPACE/a.js')] },
+    expected: 'WORKSPACE/a.js\n@@ -1,1 +1,1 @@\n-one\n+two',
+  },
+  {
+    name: 'Kimi runs a command in another folder',
+    before: [started({ title: 'Bash', kind: 'execute', content: [text('{"command":"rm -rf build","cwd":"/other"}')] })],
+    toolCall: { title: 'Bash', content: [text('Requesting approval to Running: rm -rf build')] },
+    expected: 'rm -rf build\nin /other',
   },
   {
     name: 'A tool of an MCP server takes a command, and is told not only to try it',

@@ -1,13 +1,30 @@
 import { resolve } from 'node:path';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { ProposedFile, RequestScope } from '../../../../common/records/confirmation.ts';
-import { fieldsOf, isRecord, textOf } from '../../../../common/values.ts';
+import { fieldsOf, isRecord, parseJson, textOf } from '../../../../common/values.ts';
 import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 
+const KIMI_REQUEST = 'Requesting approval to ';
 /** Where a command runs: each agent has a name of its own for it. */
 const DIRECTORY_NAMES = ['cwd', 'workdir', 'directory'];
 /** What tells nothing more of it. */
 const TOLD_OF_COMMAND = [...DIRECTORY_NAMES, 'timeout', 'timeout_seconds'];
+
+/** Adds to a request what its agent has told of the call before, and does not repeat. */
+export function withKnownInput(asked: ToolCallUpdate, known: ToolCallUpdate | undefined): ToolCallUpdate {
+  if (!known) return asked;
+  // OpenCode repeats only what it checks, if anything.
+  if (isRecord(known.rawInput) && isRecord(asked.rawInput)) {
+    return { ...asked, rawInput: { ...known.rawInput, ...asked.rawInput } };
+  }
+  // Kimi has told the input as a text, and its request says only a sentence in place of that.
+  const told = asked.content?.filter((item) => !textIn({ ...asked, content: [item] })?.startsWith(KIMI_REQUEST));
+  const rawInput = told?.length === asked.content?.length ? undefined : parseJson(textIn(known) ?? '');
+  if (!told || !isRecord(rawInput)) return asked;
+  const { path, content: newText, mode } = rawInput;
+  const isFile = known.kind === 'edit' && typeof path === 'string' && typeof newText === 'string' && mode !== 'append';
+  return { ...asked, rawInput, content: isFile ? [...told, { type: 'diff', path, newText }] : told };
+}
 
 /**
  * Reads out of an agent's own words what a "yes" would cover. `workspace` is the conversation's own folder, and `written`

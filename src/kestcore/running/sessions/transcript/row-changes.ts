@@ -1,4 +1,3 @@
-import type { ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import { isRecord } from '../../../../common/values.ts';
 import type { MessageChange, MessageRow } from '../../../data/messages/service.ts';
@@ -7,12 +6,6 @@ import type { MessageChange, MessageRow } from '../../../data/messages/service.t
 export function overlay<Fields extends object>(stored: Fields, changes: object): Fields {
   const given = Object.entries(changes).filter(([, value]) => value !== undefined && value !== null);
   return { ...stored, ...Object.fromEntries(given) };
-}
-
-/** OpenCode tells a call's input beforehand, and repeats in its request only what it checks, if anything. */
-export function withKnownInput(asked: ToolCallUpdate, known: ToolCallUpdate | undefined): ToolCallUpdate {
-  if (!isRecord(known?.rawInput) || !isRecord(asked.rawInput)) return asked;
-  return { ...asked, rawInput: { ...known.rawInput, ...asked.rawInput } };
 }
 
 /** The one call in the content of an "acp_tool_call" or "tool_group" row. */

@@ -11,9 +11,10 @@ import type { StreamFrameBody, StreamPayloads } from '../../../../common/records
 import type { TipErrorInfo, TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { AcpTerminalOutputContent } from '../../../../common/records/tool-call.ts';
 import { type Retry, readNoticeCode, readRetry, readToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
+import { withKnownInput } from '../dialects/request-scope.ts';
 import { createOutputCollector } from './command-output.ts';
 import { keepOldTexts } from './old-texts.ts';
-import { callIn, errorRowId, overlay, RETRYING, toErrorTip, withKnownInput } from './row-changes.ts';
+import { callIn, errorRowId, overlay, RETRYING, toErrorTip } from './row-changes.ts';
 import type { NewRow, RowWriter } from './row-writer.ts';
 import { type BlockKind, startTextBlock, type TextBlock } from './text-block.ts';
 import { keepOutputVisible, pictureIn, toAcpToolCall, toText, toToolGroupItem } from './tool-rows.ts';
