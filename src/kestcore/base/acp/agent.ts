@@ -27,6 +27,8 @@ export interface AgentTraits {
   variables?: Record<string, string>;
   /** It does not understand our answer that a file is missing, and so could create none through us. */
   needsOwnFileAccess?: boolean;
+  /** It replaces no file that was written since it has read it, whatever the user has allowed. */
+  seesForeignWrites?: boolean;
   /** It drops MCP servers on standard input and output without a word, though the protocol demands them. */
   refusesStdioServers?: boolean;
   /** In a folder that it does not trust it refuses MCP servers and the freer modes. */

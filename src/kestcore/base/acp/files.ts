@@ -19,7 +19,6 @@ export function createSessionFiles(
 ) {
   /** What was in the files that the user has allowed to replace, by path. */
   const allowed = new Map<string, Buffer | undefined>();
-  let areUsed = false;
 
   /** Nothing when there is no such file. */
   async function load(path: string): Promise<Buffer | undefined> {
@@ -48,7 +47,6 @@ export function createSessionFiles(
 
   async function write({ path, content }: Omit<WriteTextFileRequest, 'sessionId'>): Promise<void> {
     const file = resolve(workspace, path);
-    areUsed = true;
     const before = allowed.get(file);
     // One that was absent may be there by now.
     const isChanged = allowed.delete(file) && !isSame(before, await load(file));
@@ -60,13 +58,7 @@ export function createSessionFiles(
     onWrite(file, content);
   }
 
-  return {
-    read,
-    write,
-    noteAllowed,
-    /** Whether the agent writes through us, so that what has changed is refused here. Most agents write by themselves. */
-    areUsed: () => areUsed,
-  };
+  return { read, write, noteAllowed };
 }
 
 const isSame = (before: Buffer | undefined, now: Buffer | undefined) =>

@@ -68,6 +68,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['--acp'],
     logo: 'qwen-color.svg',
     signInHint: 'Run "qwen" in a terminal and enter /auth.',
+    seesForeignWrites: true,
   },
   {
     id: 'opencode',

@@ -70,16 +70,20 @@ for (const { flags, name } of [
 }
 
 for (const before of ['one', undefined]) {
-  test(`what is saved while a request waits is not replaced by what was allowed ${before ? 'before' : 'for a new file'}`, async () => {
+  test(`what is saved while a request waits needs a yes of its own${before ? '' : ', also in a new file'}`, async () => {
     const name = `${before ?? 'new'}.txt`;
     const file = join(chat.workspace, name);
     if (before) writeFileSync(file, before);
     const sent = await chat.send(`write ${name} pear`);
     const request = await chat.waitForRequest();
     writeFileSync(file, 'mine');
-    await chat.confirm(request, 'allow');
-    await chat.outcomeOf(sent);
+    await chat.confirm(request, 'always');
+    const again = await chat.waitForRequest();
     assert.equal(readFileSync(file, 'utf8'), 'mine');
+    assert.partialDeepStrictEqual(again.file_changes, [{ file_name: file, notes: ['changedSince'] }]);
+    await chat.confirm(again, 'allow');
+    await chat.outcomeOf(sent);
+    assert.equal(readFileSync(file, 'utf8'), 'pear');
   });
 }
 

@@ -45,7 +45,7 @@ export interface TurnListener extends Omit<SessionClient, 'tools' | 'requestPerm
   requestPermission(
     request: RequestPermissionRequest,
     withdrawn: AbortSignal,
-    files: SessionFiles,
+    noteAllowed: SessionFiles['noteAllowed'],
   ): Promise<RequestPermissionResponse>;
   watchTerminal(): TerminalWatcher;
 }
@@ -181,7 +181,7 @@ export async function startAgentSession(
     update,
     async requestPermission(asked, withdrawn) {
       const request = { ...asked, toolCall: translateCall(asked.toolCall) };
-      const answer = await requireListener()?.requestPermission(request, withdrawn, files);
+      const answer = await requireListener()?.requestPermission(request, withdrawn, files.noteAllowed);
       noteAnswer(isGranted(request, answer));
       return answer ?? { outcome: { outcome: 'cancelled' } };
     },

@@ -39,6 +39,7 @@ export function createTurnListener(
 ) {
   const { conversation, launch, workspace } = launchable;
   const isKestrix = usesKestrix(launchable);
+  const seesForeignWrites = isKestrix || context.agents.traitsOf(launch.agentId).seesForeignWrites;
   const transcript = createTranscript(createRowWriter(context, conversation.id, turn.id, turn.onWriteFailed), {
     turnId: turn.id,
     isKestrix,
@@ -100,7 +101,7 @@ export function createTurnListener(
       void addOldTexts(update);
       awaited.get(update.toolCallId)?.();
     },
-    async requestPermission(request, withdrawn, files) {
+    async requestPermission(request, withdrawn, noteAllowed) {
       const { toolCall, options } = request;
       const cancelled = { outcome: { outcome: 'cancelled' } } as const;
       if (turn.stopping.aborted) return cancelled;
@@ -139,11 +140,11 @@ export function createTurnListener(
           return answer;
         }
         // Most agents would replace whatever is there by now, and the user has allowed to replace what was shown.
-        const now = isKestrix || files.areUsed() ? shown : await look();
+        const now = seesForeignWrites ? shown : await look();
         const paths = question.confirmation.file_changes?.map(({ file_name }) => file_name) ?? [];
         const lost = paths.filter((path) => isWritten(path, shown, now) && !isWidened(path, call, proposed.content));
         if (!now || lost.length > 0) return ask(now, lost);
-        files.noteAllowed(shown);
+        noteAllowed(shown);
         return answer;
       }
       return ask(await look(), []);
