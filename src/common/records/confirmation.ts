@@ -24,7 +24,7 @@ export type OwnTool =
   | 'test_mcp_server'
   | 'check_model';
 
-/** What its lines do not say of a change: that the agent shows none, that the file will be gone, or was written meanwhile. */
+/** What its lines do not say of a change: that the agent keeps it to itself, that the file goes, or was written meanwhile. */
 export type ChangeNote = 'untoldChange' | 'deletion' | 'changedSince';
 
 export interface ProposedFile extends FileChange {

@@ -75,7 +75,7 @@ function listFiles(call: ToolCallUpdate): ProposedFile[] {
   return [...changes, ...hidden];
 }
 
-/** Codex gives words with their neighbours, which may be all that there is, and Gemini's tool "replace" always the whole text. */
+/** Codex gives words with the lines around them, which may be the whole file, and Gemini's "replace" always gives that. */
 export function replacesWords({ _meta }: ToolCallContent, toolCallId: string): boolean {
   return _meta?.kind === 'update' || toolCallId.startsWith('replace__');
 }

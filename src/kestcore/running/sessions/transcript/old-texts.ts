@@ -7,7 +7,10 @@ import { replacesWords } from '../dialects/request-scope.ts';
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>;
 
-/** What files hold, by the paths under which a call names them. Nothing for one that is not there; what cannot be read is left out. */
+/**
+ * What files hold, by the paths under which a call names them: nothing for one that is not there. What cannot be read is
+ * left out.
+ */
 export type Files = ReadonlyMap<string, Buffer | undefined>;
 
 /** Reads what the call would change, while its agent still waits. */

@@ -116,7 +116,7 @@ export function createTurnListener(
       if (once && ownTool === 'unasked') return { outcome: { outcome: 'selected', optionId: once.optionId } };
       const look = () => untilAborted(readFiles(call, workspace), turn.stopping).catch(() => undefined);
 
-      /** With what the files hold at this moment, and the names of those that were written while the user was asked before. */
+      /** `shown` is what the files hold now, and `written` those that somebody has written since the user was first asked. */
       async function ask(shown: Files | undefined, written: readonly string[]): Promise<RequestPermissionResponse> {
         if (!shown) return cancelled;
         const content = withOldTexts(call, shown, written);
