@@ -193,6 +193,17 @@ test("a time that was missed by a clock an hour ahead comes again, and one that 
   assert.equal(schedules.get(hourly.id).state.next_run_at_ms, NOON + 110 * MINUTE_MS - 10_000);
 });
 
+test('a task that runs every five minutes goes on when the clock is put back by two hours', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const schedule = { kind: 'every', everyMs: 5 * MINUTE_MS, description: '' } as const;
+  const { id } = await schedules.create(draftOf({ schedule }));
+  await schedules.pass(5 * MINUTE_MS);
+  await waitForEnds(id);
+  schedules.setClock(NOON - 120 * MINUTE_MS);
+  await schedules.pass(6 * MINUTE_MS);
+  await waitForEnds(id, 2);
+});
+
 test('a task at 02:30 in Berlin runs once on each day of both changes of summer time', () => {
   const day = new Intl.DateTimeFormat('en', { timeZone: 'Europe/Berlin', day: 'numeric' });
   const schedule = cron('30 2 * * *', 'Europe/Berlin');

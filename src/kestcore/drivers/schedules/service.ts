@@ -157,7 +157,8 @@ export function createScheduleService(context: ScheduleContext) {
   function planAnew(): void {
     for (const job of store.list()) {
       const { next_run_at_ms: planned, last_run_at_ms: lastRunMs = 0 } = job.state;
-      const isRepeated = lastRunMs - clock.now() < WAITED_FOR_MS;
+      // Times of day come again, an interval just goes on.
+      const isRepeated = job.schedule.kind === 'cron' && lastRunMs - clock.now() < WAITED_FOR_MS;
       let next = findNextRun(job.schedule, isRepeated ? Math.max(clock.now(), lastRunMs) : clock.now());
       if (next && lastRunMs >= next && lastRunMs - next < TOLERATED_DELAY_MS) next = findNextRun(job.schedule, next);
       if (planned && next && next < planned) commitJob(context, job, { next_run_at_ms: next });
