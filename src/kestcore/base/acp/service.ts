@@ -16,7 +16,7 @@ export {
 export { createSessionFiles, type SessionFiles } from './files.ts';
 export { createSessionOptions, type OptionCategory, type SessionOptions } from './options.ts';
 export { type ProbeResult, probeAgent } from './probe.ts';
-export { groupsBelow, killStragglers, killWindowsTree, listProcesses, signalGroups } from './processes.ts';
+export { groupsBelow, killWindowsTree, listProcesses, signalGroups } from './processes.ts';
 export { openProcessRegistry, type ProcessRegistry } from './registry.ts';
 export { SIGNED_OUT } from './sign-in.ts';
 export { createTerminals, type TerminalWatcher } from './terminals.ts';

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestEngine } from '../../../../test/support/kestrix-engine.ts';
@@ -290,6 +290,26 @@ test('a killed engine leaves no command behind, and its session goes on in the n
       .map(({ role }) => role),
     ['user', 'assistant', 'tool', 'assistant', 'user'],
   );
+});
+
+test('a server that ends with its session has time to save its data', async () => {
+  const session = await engine.open();
+  const server = "(trap 'sleep 0.5; touch saved; exit' TERM; while :; do sleep 0.05; done) >server.log 2>&1 &";
+  await session.call({ name: 'Shell', input: { command: server } });
+  await engine.agent.request('session/close', { sessionId: session.sessionId });
+  assert.ok(existsSync(join(session.cwd, 'saved')));
+});
+
+test('a server that refuses to end is not left behind when the engine ends before it', async () => {
+  await using ending = await startTestEngine(folder.path);
+  const session = await ending.open();
+  const sleeper = createSleeper();
+  const server = `(trap 'touch asked' TERM; while :; do sleep 0.05; done) >server.log 2>&1 & (trap '' TERM; exec ${sleeper.command}) >server.log 2>&1 &`;
+  await session.call({ name: 'Shell', input: { command: server } });
+  void ending.agent.request('session/close', { sessionId: session.sessionId }).catch(() => {});
+  await waitFor('the request', () => existsSync(join(session.cwd, 'asked')));
+  await ending.stop();
+  await waitFor('the end of the server', () => sleeper.count() === 0);
 });
 
 test('a fork has the history up to its turn and lives on when its parent is deleted', async () => {

@@ -2,14 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { Writable } from 'node:stream';
-import {
-  groupsBelow,
-  killStragglers,
-  killWindowsTree,
-  listProcesses,
-  signalGroups,
-  toWindowsLine,
-} from '../../../base/acp/service.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { groupsBelow, killWindowsTree, listProcesses, signalGroups, toWindowsLine } from '../../../base/acp/service.ts';
 import { awaitFolder } from '../../../base/ask-drive.ts';
 import { allowTime } from '../../../base/waiting.ts';
 import { createExcerpt } from './tool.ts';
@@ -73,12 +67,15 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
     }
     // The watcher keeps the group alive, so its number cannot have gone to a stranger.
     const groups = groupsBelow(pid, await listProcesses());
+    const endMs = performance.now() + GRACE_MS;
     signalGroups(groups, 'SIGTERM');
     await allowTime(exited, GRACE_MS);
-    dismiss();
-    // What it has left in the background may be a database.
-    await killStragglers(groups.map((groupId) => -groupId));
+    // What it has left in the background may be a database, which saves its data now. One is the watcher.
+    const countLeft = async () => (await listProcesses()).filter(({ groupId }) => groups.includes(groupId)).length;
+    while (performance.now() < endMs && (await countLeft()) > 1) await delay(50);
+    signalGroups(groups, 'SIGKILL');
     await exited;
+    watcher?.destroy();
   }
 
   let stopped: Promise<void> | undefined;
