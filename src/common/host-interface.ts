@@ -48,7 +48,7 @@ export interface HostApi {
   /** The system draws the window's frame and buttons, so the page draws none. */
   hasNativeFrame?: boolean;
   appVersion?: string;
-  /** As the system names it, such as "de_DE.UTF-8", where dates and times have one of their own. */
+  /** The locale of dates and times, such as "de_DE.UTF-8", where the system has one of its own for them. */
   timeLocale?: string;
 }
 

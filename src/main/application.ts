@@ -31,7 +31,7 @@ export async function runApplication(prepare = async (): Promise<void> => {}): P
   try {
     if (installation.isPackaged) Object.assign(process.env, readPackagedEnvironment(installation));
     honourProxyVariables(process);
-    // The browser can name no zone for these, and would show all times as those of Greenwich.
+    // For an empty TZ, or a path in it, the browser can name no zone, and would show all times as those of Greenwich.
     if (/^$|^:?\//.test(process.env.TZ ?? 'unset')) delete process.env.TZ;
     trustSystemCertificates();
     keepCodeCachePrivate();

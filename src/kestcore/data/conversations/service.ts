@@ -104,7 +104,7 @@ export function createConversationService(parts: ConversationParts): Conversatio
     announce(stored.record.id, 'updated', stored);
   }
 
-  /** What was used last stands on top, also after the clock went back. */
+  /** The time of use with which a conversation stands on top of the list, also after the clock went back. */
   const timeOfNext = () => Math.max(Date.now(), store.findNewestTime() + 1);
 
   function insert(id: string, fields: Setup['fields'], launch: Launch, workspace: Workspace): void {

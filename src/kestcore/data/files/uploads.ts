@@ -26,7 +26,7 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
   const partsFolder = join(sharedFolder, '.incoming');
   let swept: Promise<void> | undefined;
 
-  /** No message names what is never sent, and it goes with its conversation all the same. */
+  /** Where a conversation's uploads lie. Those that were never sent are named by no message, and are found here. */
   const findFolder = (conversationId = '') =>
     FOLDER_NAME.test(conversationId) ? join(sharedFolder, conversationId) : undefined;
 
@@ -67,7 +67,7 @@ export function createUploads({ workFolder, findWorkspace }: UploadPlaces, maxBy
     await Promise.all(unused.map((path) => rm(path, { force: true }))).catch((error: unknown) =>
       console.warn('[files] An upload could not be deleted:', error),
     );
-    // It stays when something is left in it.
+    // The folder stays when a file is left in it.
     if (folder) await rmdir(folder).catch(() => {});
   }
 

@@ -23,7 +23,10 @@ function resolveDateLocale(locale?: string): string {
   return language === 'en-US' && region ? `en-${region}` : language;
 }
 
-/** A laptop travels. To ask for its zone takes as long as to make a formatter, which would keep the former one. */
+/**
+ * The time zone in which the laptop is now; a formatter keeps the one in which it was made. Asking for it takes as long
+ * as making a formatter, so that is done once a second at most.
+ */
 export function followTimeZone(): string {
   if (Math.abs(Date.now() - zone.lookMs) >= ZONE_LOOK_INTERVAL_MS) {
     zone.name = getLocalTimeZone();

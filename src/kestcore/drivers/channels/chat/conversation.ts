@@ -37,7 +37,7 @@ export async function openConversation(context: ChannelContext, user: UserRow, c
       model,
       extra: { source: user.platform_type, channel_chat_id: chatId },
     };
-    // Its user knows nothing of archives and assistants, and goes on with the files.
+    // Who writes to the bot knows nothing of archives and assistants, and goes on with the files of the former chat.
     const besideId = session?.conversation_id;
     ({ id } = await conversations.create(request, { isUsersChoice: false, besideId }));
     store.saveSession({

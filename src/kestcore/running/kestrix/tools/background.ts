@@ -20,7 +20,7 @@ export function createBackground() {
     // Without `ps` nobody can tell.
     if (members.size === 0) return false;
     for (const command of known) {
-      // One is the watcher.
+      // One process of the group is the watcher.
       if ((members.get(command.id)?.length ?? 0) > 1) continue;
       command.dismiss();
       commands.delete(command);

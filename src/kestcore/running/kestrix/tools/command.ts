@@ -70,7 +70,7 @@ export async function startCommand(command: string, cwd: string, signal: AbortSi
     const endMs = performance.now() + GRACE_MS;
     signalGroups(groups, 'SIGTERM');
     await allowTime(exited, GRACE_MS);
-    // What it has left in the background may be a database, which saves its data now. One is the watcher.
+    // What it has left in the background may be a database, which saves its data now. One process is the watcher.
     const countLeft = async () => (await listProcesses()).filter(({ groupId }) => groups.includes(groupId)).length;
     while (performance.now() < endMs && (await countLeft()) > 1) await delay(50);
     signalGroups(groups, 'SIGKILL');

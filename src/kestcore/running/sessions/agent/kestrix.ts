@@ -28,7 +28,7 @@ export function engineSessionMeta(
   return sessionMeta({ model: result.kind === 'ready' ? result.access : undefined, throughTurnId });
 }
 
-/** Only the engine knows whose commands still run in its process. One that does not answer has none to wait for. */
+/** Only the engine knows whose commands still run in its process. A silent engine has none to wait for. */
 export async function isEngineWorking({ agent }: AgentConnection, sessionId: string): Promise<boolean> {
   const asking = agent.request<{ isWorking: boolean }>(IS_WORKING_METHOD, { sessionId });
   const answer = await withinTime(asking, ANSWER_LIMIT_MS, () => new Error('No answer')).catch(() => undefined);
