@@ -1,7 +1,7 @@
 import type { ManagedAgent } from './records/agent.ts';
 
 /** The names that agents, and their adapters over time, give to the mode in which they never ask. */
-const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-full-access'];
+const UNATTENDED_MODES = ['yolo', 'bypassPermissions', 'full-access', 'agent-full-access', 'auto-high'];
 /** Codex's mode for work in the project's folder, in which it asks the person before it does more. */
 export const CODEX_WORKSPACE_MODE = 'workspace-write';
 /** What it was called by an earlier adapter. For Claude the same name means that a model decides. */

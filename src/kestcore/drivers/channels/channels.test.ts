@@ -220,11 +220,12 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   await bot.waitForText(/^hello$/);
   assert.equal((await bot.listConversations())[0]?.assistant?.id, assistant.id);
 
-  // In the first mode of the first two, a model answers what a person would be asked.
+  // In the first mode of the first two, a model answers what a person would be asked; in that of the third, nobody.
   for (const [name, modes, asking] of [
     ['Like Codex', 'agent,read-only,workspace-write', 'workspace-write'],
     ['Like Claude', 'auto,manual,plan', 'manual'],
-    ['Like neither', 'agent,plan', 'agent'],
+    ['Like Droid', 'auto-high,normal,spec', 'normal'],
+    ['Like none of them', 'agent,plan', 'agent'],
   ] as const) {
     const reviewed = await registerScriptedAgent(backend, [`--modes=${modes}`], name);
     await bot.call('PUT', 'settings/telegram/assistant', { assistant_id: reviewed.assistant.id });
