@@ -45,6 +45,18 @@ test('an installation that has begun is left to finish, and the next try waits f
   assert.ok(existsSync(done));
 });
 
+test('a server that a wrong variable keeps silent does not hold up the next try with the right one', async () => {
+  using folder = createTemporaryFolder();
+  const command = join(folder.path, 'npx');
+  const server = `exec '${process.execPath}' '${MCP_SERVER_PATH}'`;
+  writeFileSync(command, `#!/bin/sh\n[ "$DATABASE" = right ] || exec sleep 60\n${server}`, { mode: 0o755 });
+  const never = new AbortController().signal;
+  const transport = { type: 'stdio' as const, command, args: [], env: { DATABASE: 'wrong' } };
+  assert.partialDeepStrictEqual(await testConnection(transport, never, 1), { code: 'MCP_TIMEOUT' });
+  const corrected = { ...transport, env: { DATABASE: 'right' } };
+  assert.partialDeepStrictEqual(await testConnection(corrected, never), { success: true });
+});
+
 for (const { name, transport, expected } of [
   {
     name: 'a real server is started and its tools are listed',

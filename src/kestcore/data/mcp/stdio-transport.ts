@@ -7,7 +7,7 @@ import { startPatience } from '../../base/waiting.ts';
 const INSTALLERS = ['npx', 'npm', 'pnpm', 'pnpx', 'yarn', 'bunx', 'uvx', 'uv', 'pipx', 'deno', 'docker'];
 const INSTALLATION_LIMIT_MS = 10 * 60_000;
 
-/** Servers that are still being installed, though nobody waits for them any more, by their command. */
+/** Servers that are still being installed, though nobody waits for them any more, by how they were started. */
 const installing = new Map<string, Promise<void>>();
 
 /** The library ends only the process that it started, and that is often a launcher such as npx. */
@@ -19,9 +19,10 @@ export class StdioTreeTransport extends StdioClientTransport {
 
   constructor(parameters: StdioServerParameters) {
     super(parameters);
-    const { command, args = [] } = parameters;
+    const { command, args = [], env } = parameters;
     this.#isInstalling = [command, ...args.slice(0, 2)].some((word) => INSTALLERS.includes(parse(word).name));
-    this.#key = JSON.stringify([command, args]);
+    // One that a wrong variable keeps silent looks like an installation, and would hold up the right one.
+    this.#key = JSON.stringify([command, args, env]);
     // The client adds to these.
     this.onmessage = this.onclose = () => {
       this.#isInstalling = false;
