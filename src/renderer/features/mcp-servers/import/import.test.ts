@@ -18,6 +18,8 @@ test('every form that documentation uses gives its transport', () => {
       { ...npx, env: { PORT: '1', DEBUG: 'true', KEY: 'x' } },
     ],
     [{ inputs: [], servers: { a: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
+    [{ a: { command: 'npx', args: ['-y'], env: null } }, npx],
+    [{ a: { url, headers: null } }, { type: 'http', url, headers: undefined }],
     [{ a: { transport: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
     [{ a: { type: 'streamable_http', url, headers: { A: 'b' } } }, { type: 'http', url, headers: { A: 'b' } }],
     [{ mcpServers: [{ name: 'a', transport: 'sse', url }] }, { type: 'sse', url, headers: undefined }],

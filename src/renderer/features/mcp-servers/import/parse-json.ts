@@ -102,7 +102,9 @@ function parseMcpServerConfig(config: Fields): McpTransport | Refusal {
 }
 
 /** Keys may stand here, so what is no such map is refused instead of being left out. */
-function toTextMap(value: unknown = {}): Record<string, string> | undefined {
+function toTextMap(given: unknown): Record<string, string> | undefined {
+  // Some programs write null where there are none.
+  const value = given ?? {};
   const isPlain = (entry: unknown) => ['string', 'number', 'boolean'].includes(typeof entry);
   if (!isRecord(value) || !Object.values(value).every(isPlain)) return undefined;
   return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, String(text)]));
