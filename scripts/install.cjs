@@ -29,7 +29,7 @@ const ownNode = join(root, 'node_modules/node/bin', process.platform === 'win32'
 const NEEDED_GB = 2;
 /** What leads to the registry. Any other wish of a person could change what is installed, or stop it. */
 const LEADS_TO_REGISTRY =
-  /^(?:@.*:registry|\/\/.*|_auth|_password|ca(?:\[\])?|cache|cafile|cert|https?-proxy|key|no-?proxy|offline|proxy|registry|strict-ssl|username)$/;
+  /^(?:@.*:registry|\/\/.*|_auth(?:Token)?|_password|ca(?:\[\])?|cache|cafile|cert|https?-proxy|key|no-?proxy|offline|proxy|registry|strict-ssl|username)$/;
 
 // npm puts its folders in front, and the one of its compiler last. Behind it follows the PATH that the person has.
 const folders = (process.env.PATH || '').split(delimiter);

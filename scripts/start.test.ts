@@ -109,6 +109,23 @@ test('a start brings what our Node.js can run, whichever runs npm and whatever i
   }
 });
 
+test("a person's way to the registry holds, also in the form that only old versions of npm take", {
+  skip: process.platform === 'win32',
+}, () => {
+  using folder = createTemporaryFolder();
+  const way =
+    'registry = https://npm.test/\n_authToken=own\n//npm.test/:_authToken=own\n@own:registry=https://own.test/\n';
+  writeFiles(folder.path, {
+    'package-lock.json': JSON.stringify({ packages: { 'node_modules/node': { version: '500.0.0' } } }),
+    '.npmrc': `${way}omit=dev\n`,
+  });
+  writeFileSync(join(folder.path, 'npm'), '#!/bin/sh\ncat "$npm_config_userconfig"\nexit 1', { mode: 0o755 });
+  cpSync(join(ROOT, 'scripts/install.cjs'), join(folder.path, 'scripts/install.cjs'));
+  const env = { HOME: folder.path, PATH: [folder.path, process.env.PATH].join(delimiter) };
+  const { stdout } = spawnSync(process.execPath, ['scripts/install.cjs'], { cwd: folder.path, encoding: 'utf8', env });
+  assert.equal(stdout.trim(), `Installing the packages…\n${way}`.trim());
+});
+
 test('an installation that is broken off on Windows leaves the Node.js there that npm starts everything with', () => {
   using folder = createTemporaryFolder();
   const ownNode = 'node_modules/node/bin/node.exe';
