@@ -25,9 +25,9 @@ const { delimiter, dirname, join } = require('node:path');
 const root = join(__dirname, '..');
 const stamp = join(root, 'node_modules/.installed-lock');
 const ownNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
-/** All packages, and npm's copies of them. */
+/** Disk space for all packages, and for npm's copies of them. */
 const NEEDED_GB = 2;
-/** What leads to the registry. Any other wish of a person could change what is installed, or stop it. */
+/** The settings of npm that lead to the registry. A person's others could change what is installed, or stop it. */
 const LEADS_TO_REGISTRY =
   /^(?:@.*:registry|\/\/.*|_auth(?:Token)?|_password|ca(?:\[\])?|cache|cafile|cert|https?-proxy|key|no-?proxy|offline|proxy|registry|strict-ssl|username)$/;
 

@@ -25,11 +25,11 @@ import { fail } from './run.ts';
 const DOWNLOAD_FOLDER = installation.browserDownloadFolder;
 /** One folder a version. Its time is that of the last look for a newer one. */
 const VERSIONS_FOLDER = join(DOWNLOAD_FOLDER, 'chrome');
-/** Nobody else renews it, and it shows foreign pages. Chrome has a new version every four weeks. */
+/** Nobody else renews a downloaded browser, and it shows foreign pages. Chrome has a new version every four weeks. */
 const RENEWAL_MS = 28 * 24 * 60 * 60 * 1000;
 /** Some networks drop what they forbid without a word. A slow one may pause, and the download would begin anew. */
 const SILENCE_MS = 60_000;
-/** On a Mac with a browser each start tries it, and can do without. */
+/** On a Mac with a browser of the person's each start tries the download, and can do without. */
 const SHORT_SILENCE_MS = 10_000;
 const DEBIAN_PACKAGES = ['chromium', 'fonts-liberation', 'fonts-noto-color-emoji'];
 
@@ -94,7 +94,7 @@ async function download(silenceMs = SILENCE_MS): Promise<void> {
         'system keeps programs that were not installed from making a sandbox.',
     );
   }
-  // Another one would lack the same.
+  // Another download would lack the same libraries or rights.
   if (broken.size > 0) return;
   console.log('Downloading Chrome…');
   const silence = Promise.withResolvers<never>();

@@ -3,7 +3,7 @@ import { StdioClientTransport, type StdioServerParameters } from '@modelcontextp
 import { markDescendants } from '../../base/acp/process-group.ts';
 import { startPatience } from '../../base/waiting.ts';
 
-/** These first fetch the server that they are to start. Cut off in the middle, some never notice what is missing. */
+/** Programs that first fetch the server that they start. Cut off in the middle, some never notice what is missing. */
 const INSTALLERS = ['npx', 'npm', 'pnpm', 'pnpx', 'yarn', 'bunx', 'uvx', 'uv', 'pipx', 'deno', 'docker'];
 const INSTALLATION_LIMIT_MS = 10 * 60_000;
 
@@ -23,7 +23,7 @@ export class StdioTreeTransport extends StdioClientTransport {
     this.#isInstalling = [command, ...args.slice(0, 2)].some((word) => INSTALLERS.includes(parse(word).name));
     // One that a wrong variable keeps silent looks like an installation, and would hold up the right one.
     this.#key = JSON.stringify([command, args, env]);
-    // The client adds to these.
+    // The client keeps these handlers beside its own.
     this.onmessage = this.onclose = () => {
       this.#isInstalling = false;
       this.#hasSpoken.resolve();

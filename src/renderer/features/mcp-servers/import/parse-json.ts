@@ -64,7 +64,7 @@ function parseMcpServersJson(value: unknown): ParsedMcpServer[] | Refusal {
   return servers.length > 0 ? servers : FORMAT_ERROR;
 }
 
-/** Documentation has two forms, of which the second could also be a server with that name. */
+/** Documentation puts the servers into "mcpServers" or "servers". The latter could also be the name of a server. */
 function findWrapped(value: unknown): unknown {
   if (!isRecord(value)) return undefined;
   if (Object.hasOwn(value, 'mcpServers')) return value.mcpServers ?? null;
@@ -101,7 +101,7 @@ function parseMcpServerConfig(config: Fields): McpTransport | Refusal {
   return headers ? { type, url, headers: given ? headers : undefined } : FORMAT_ERROR;
 }
 
-/** Keys may stand here, so what is no such map is refused instead of being left out. */
+/** Variables and headers may hold keys, so what is no map of texts is refused instead of being left out. */
 function toTextMap(given: unknown): Record<string, string> | undefined {
   // Some programs write null where there are none.
   const value = given ?? {};
