@@ -20,7 +20,8 @@ const KEYS = new Map<unknown, string>([
   ['MCP_PROTOCOL_ERROR', 'mcpErrorProtocol'],
 ]);
 
-const SAID_LENGTH = 300;
+/** The notice has room for hardly more. */
+const SAID_LENGTH = 110;
 
 export function getMcpErrorMessage(
   t: TFunction,
