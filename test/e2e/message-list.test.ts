@@ -146,15 +146,12 @@ test('a reply joined in its middle is one whole bubble, which the list follows u
   }
   await waitForMoreWords();
   await waitForBottom();
-  // As WebKit does by itself.
-  await scroller().evaluate((list) => list.scrollBy(0, -60));
-  await waitForMoreWords();
-  await waitForBottom();
 
   const toBottom = app.page.getByRole('button', { name: 'Scroll to bottom' });
   const scrollUp = () => app.page.mouse.wheel(0, -200);
   const selectWord = () => scroller().dblclick();
-  for (const leave of [scrollUp, selectWord]) {
+  const findInPage = () => scroller().evaluate((list) => list.scrollBy(0, -200));
+  for (const leave of [scrollUp, selectWord, findInPage]) {
     await scroller().hover();
     await leave();
     await toBottom.waitFor();
@@ -168,6 +165,12 @@ test('a reply joined in its middle is one whole bubble, which the list follows u
     await waitForMoreWords();
     await waitForBottom();
   }
+
+  // WebKit, which is known by what it lacks, does this by itself.
+  await app.page.evaluate(() => Object.assign(CSS, { supports: () => false }));
+  await scroller().evaluate((list) => list.scrollBy(0, -60));
+  await waitForMoreWords();
+  await waitForBottom();
   const words = await readWords();
   assert.deepEqual(
     words,

@@ -71,8 +71,12 @@ export function createFollower() {
     notePosition();
   }
 
-  /** While a formula or diagram takes the place of its source, WebKit moves the view up, and leaves it there. */
+  /**
+   * While a formula or diagram takes the place of its source, WebKit, which does not anchor what is in view, moves it up
+   * and leaves it there. In other browsers it is the person, who may have searched in the page or clicked the wheel.
+   */
   function hasSlipped({ scrollHeight, clientHeight }: HTMLElement, distance: number): boolean {
+    if (CSS.supports('overflow-anchor', 'auto')) return false;
     const isChanging = scrollHeight !== last.height || wasJustNow(resizedAt);
     return isFollowing && isChanging && distance < clientHeight && !wasJustNow(handledAt);
   }
