@@ -690,6 +690,9 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
     for (const name of ['dropped.zip', 'unwanted.txt'])
       area.dispatchEvent(new DragEvent('drop', { dataTransfer: holding(name), bubbles: true }));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData: holding('pasted.txt'), bubbles: true }));
+    // A picture of the chat that moves a little at a click.
+    const own = { dataTransfer: holding('own.png'), bubbles: true };
+    for (const type of ['dragstart', 'drop']) document.querySelector('main')?.dispatchEvent(new DragEvent(type, own));
     const beside = new DragEvent('drop', { dataTransfer: holding('beside.txt'), bubbles: true, cancelable: true });
     document.querySelector('main')?.dispatchEvent(beside);
     if (!beside.defaultPrevented) throw new Error('The browser would open the file');
