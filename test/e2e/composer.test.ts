@@ -655,8 +655,12 @@ test('the slash menu inserts a command of the agent and exports without overwrit
 test('a selected skill reaches the agent with its text, also from the queue', async () => {
   const chat = await openNewChat();
   await composer.getByRole('button', { name: 'Skills' }).click();
-  await page.getByRole('menuitemcheckbox', { name: 'Skill creator' }).click();
-  await page.keyboard.press('Escape');
+  const skill = page.getByRole('menuitemcheckbox', { name: 'Skill creator' });
+  await skill.click();
+  // Who writes on, here with an input method, sees the text again.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await skill.waitFor({ state: 'hidden' });
   await enqueue('Queued');
   await enter('Direct');
   await draftBox.getByRole('button', { name: 'Toggle send mode' }).click();

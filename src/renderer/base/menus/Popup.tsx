@@ -92,12 +92,14 @@ export function Popup(props: PopupProps) {
   useEffect(() => {
     if (!isOpen) return;
     const listening = new AbortController();
-    function closeAtTyping(event: globalThis.KeyboardEvent): void {
+    const options = { capture: true, signal: listening.signal };
+    function closeAtTyping(event: Event): void {
       if (!(event.target instanceof HTMLTextAreaElement)) return;
       setOpen(false);
-      if (event.key === 'Escape') event.stopPropagation();
+      if (event instanceof window.KeyboardEvent && event.key === 'Escape') event.stopPropagation();
     }
-    document.addEventListener('keydown', closeAtTyping, { capture: true, signal: listening.signal });
+    // The keys of an input method never come here.
+    for (const type of ['keydown', 'compositionstart']) document.addEventListener(type, closeAtTyping, options);
     return () => listening.abort();
   }, [isOpen]);
 
