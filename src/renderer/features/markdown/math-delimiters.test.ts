@@ -6,6 +6,11 @@ for (const [name, text, expected = text] of [
   ['brackets and parentheses become dollars', '\\[a\\] and \\(b\\), \\(c\\)', '$$a$$ and $b$, $c$'],
   ['a formula on lines of its own keeps them', '\\[\na\nb\n\\]', '$$\na\nb\n$$'],
   ['a formula that starts on the line of its bracket does not swallow what follows', '\\[a\nb\\]\nc', '$$a b$$\nc'],
+  [
+    'words in front of a formula leave the rest of the text alone',
+    'So \\[\na\n\\]\n\n1. So: $$\n   a\n   $$\n\n- Cheap: $$\n- Fair: $$',
+    'So $$ a $$\n\n1. So: $$    a    $$\n\n- Cheap: $$\n- Fair: $$',
+  ],
   ['a line break with its height opens nothing', '\\[\na \\\\[4pt] b\n\\]', '$$\na \\\\[4pt] b\n$$'],
   ['a formula may begin and end beside its dollars', '$$a\nb$$.\nc', '$$\na\nb.\n$$\nc'],
   ['words may follow it', '$$\na$$ so\n\n$$ – b\n$$ – c', '$$\na\n$$\nso\n\n$$ – b\n$$ – c'],

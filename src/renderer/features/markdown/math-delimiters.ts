@@ -9,6 +9,8 @@ const CODE_OR_FORMULA = new RegExp(
     /\\\((?<inline>(?:(?!```|~~~|\\\()[\s\S])*?)\\\)/,
     // Several lines that begin and end with "$$". Words may follow.
     /\$\$(?!\$)(?<=(?:^|\n)(?<margin>[ \t>]*)\$\$)(?<lines>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*)\$\$(?!\$)(?<mark>[.,;:]?)[ \t]*(?=(?<word>\S)?)/,
+    // "That makes $$", with the formula on the next lines.
+    /(?<!\$)\$\$(?=[ \t]*\n)(?<hanging>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*\n[ \t>]*)\$\$(?!\$)/,
     /(?<![\\$\d])\$(?=[^\s$])(?<priced>(?:[^$\\\n]|\\[^$\n])*\\\$(?:[^$\\\n]|\\.)*)(?<=\S)\$(?![\d$])/,
   ]
     .map((pattern) => pattern.source)
@@ -27,9 +29,13 @@ const BARE_PRICE = /(?<!\\)\$(?=\d)/g;
 export function convertMathDelimiters(text = ''): string {
   if (!/\\[[($]|\$\$/.test(text)) return text;
   return text.replace(CODE_OR_FORMULA, (source: string, ...rest) => {
-    const { display, inline, margin, lines, mark, word, priced }: Record<string, string | undefined> = rest.at(-1);
+    const groups: Record<string, string | undefined> = rest.at(-1);
+    const { display = groups.hanging, inline, margin, lines, mark, word, priced } = groups;
     if (display !== undefined) {
-      return PLAIN_BRACKETS.test(display) ? source : `$$${fitBetweenDollars(escapePrices(display))}$$`;
+      if (PLAIN_BRACKETS.test(display)) return source;
+      const at: number = rest.at(-3);
+      const before = text.slice(text.lastIndexOf('\n', at) + 1, at);
+      return `$$${fitBetweenDollars(escapePrices(display), before)}$$`;
     }
     if (lines?.includes('\n')) {
       const isOpen = /^[ \t]*\n/.test(lines);
@@ -50,7 +56,11 @@ function escapePrices(formula: string): string {
   return formula.replace(BARE_PRICE, '\\$&');
 }
 
-/** A formula over several lines ends only at a `$$` on a line of its own, and would take the rest of the text. */
-function fitBetweenDollars(formula: string): string {
-  return /^[ \t]*\n/.test(formula) && /\n[ \t>]*$/.test(formula) ? formula : formula.replaceAll('\n', ' ');
+/**
+ * A formula over several lines begins and ends only at a `$$` on a line of its own. Any other would take the rest of the
+ * text.
+ */
+function fitBetweenDollars(formula: string, before: string): string {
+  const isOnOwnLines = /^[ \t>]*$/.test(before) && /^[ \t]*\n/.test(formula) && /\n[ \t>]*$/.test(formula);
+  return isOnOwnLines ? formula : formula.replaceAll('\n', ' ');
 }
