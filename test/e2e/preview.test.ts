@@ -439,6 +439,30 @@ test('all rows of a long sheet are laid out in the end, or screen readers would 
   assert.ok(!(await last.evaluate((cell) => cell.getBoundingClientRect().top < innerHeight)), 'it has come into view');
 });
 
+test('a long sheet of wrapped text stands at the same row after the agent has changed it', async () => {
+  const wrapping = '<cellXfs><xf/><xf applyAlignment="1"><alignment wrapText="1"/></xf></cellXfs>';
+  const rows = Array.from(
+    { length: 600 },
+    (_, row) =>
+      `<row><c><v>${row + 1}</v></c><c s="1" t="inlineStr"><is><t>${'some words '.repeat(9)}</t></is></c></row>`,
+  );
+  const chat = await openChat({ 'long.xlsx': await packWorkbook(rows.join(''), wrapping) });
+  await openLink('long.xlsx');
+  const cell = (text: string) => panel.frameLocator('iframe:visible').getByRole('cell', { name: text, exact: true });
+  const row = cell('500').first();
+  await row.evaluate((element) => element.scrollIntoView());
+  writeFileSync(
+    chat.path('long.xlsx'),
+    await packWorkbook(rows.with(0, '<row><c><v>7777</v></c></row>').join(''), wrapping),
+  );
+  await cell('7777').waitFor({ state: 'attached' });
+  const isInView = () =>
+    row.evaluate(
+      (element) => Math.abs(element.getBoundingClientRect().top) < element.ownerDocument.documentElement.clientHeight,
+    );
+  await waitFor('the row to be in view again', isInView);
+});
+
 test('a text is saved with the same keys on a Cyrillic keyboard', async () => {
   const chat = await openChat({ 'notes.txt': 'one' });
   await openLink('notes.txt');

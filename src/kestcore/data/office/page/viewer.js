@@ -80,6 +80,14 @@ function separateGroups() {
   columns.remove();
 }
 
+/** Rows with wrapped text may be higher than their file says, which only their layout tells. */
+function layOutDownTo(top) {
+  for (const group of main.querySelectorAll('.sheet > table > tbody')) {
+    if (group.offsetTop >= top) return;
+    group.style.contentVisibility = 'visible';
+  }
+}
+
 /** Screen readers know only the rows that have been laid out, so the others follow while nothing else happens. */
 async function layOutRest() {
   // Safari tells of no idle time.
@@ -145,6 +153,7 @@ async function draw({ status, bytes }) {
   try {
     if (status !== 200) throw new Error(new TextDecoder().decode(bytes));
     await DRAW[document.body.dataset.type](bytes);
+    layOutDownTo(scrollTop);
     main.scrollTo(scrollLeft, scrollTop);
     tell({ kind: 'drawn' });
   } catch (error) {
