@@ -19,6 +19,8 @@ test('a semicolon splits where it parts the titles', () => {
   for (const [text, delimiter] of [
     ['\uFEFFName;Price\r\nPear;1,50\r\nFig;2,50', ';'],
     ['"Name, first\nand last";Price', ';'],
+    ['Amount, net;Date\n1,50;2 May', ';'],
+    ['1,50;2,50;3,50', ';'],
     ['name,note\nAnn,a;b;c', ','],
     ['"a;b;c",d', ','],
     ['name', ','],

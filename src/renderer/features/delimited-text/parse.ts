@@ -10,13 +10,16 @@ export interface DelimitedText {
   invalid: boolean;
 }
 
-/** Excel writes semicolons wherever the comma is a decimal sign. The titles tell: text and numbers may hold either. */
+/**
+ * Excel writes semicolons wherever the comma is a decimal sign. The first line tells, since later text may hold either.
+ * Its titles may have commas, too, such as "Amount, net".
+ */
 export function findDelimiter(text: string): ',' | ';' {
   const [titles = ''] = text
     .slice(0, CSV_MAX_CELL_CHARS)
-    .replace(/"[^"]*"/g, '')
+    .replace(/"[^"]*"|(?<=\d),(?=\d)/g, '')
     .split(/[\r\n]/, 1);
-  return titles.split(';').length > titles.split(',').length ? ';' : ',';
+  return titles.includes(';') && titles.split(';').length >= titles.split(',').length ? ';' : ',';
 }
 
 /** Reads no more than a table can show, however long the text. */
