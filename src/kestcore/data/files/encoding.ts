@@ -48,7 +48,10 @@ export async function decodeText(bytes: Buffer): Promise<EncodedText | undefined
   return { text: bytes.toString('utf8'), encoding: UTF_8, isDamaged: true };
 }
 
-/** For the file that held `old`. Refuses signs that its encoding lacks: they would turn into question marks. */
+/**
+ * The bytes of `text` for the file that held `old`. Refuses signs that its encoding lacks: they would turn into question
+ * marks.
+ */
 export async function encodeText(text: string, old?: Omit<EncodedText, 'text'>): Promise<Buffer> {
   const encoding = old?.encoding ?? UTF_8;
   if (old?.isDamaged && text.includes(DAMAGED_LETTER)) {

@@ -54,7 +54,7 @@ function readPage(items: readonly StructuredTextItem[]): string {
     .join('\n');
 }
 
-/** With gaps as wide as on the page, so that an empty cell moves no other into its column. */
+/** The text of a line, with gaps as wide as on the page, so that an empty cell moves no other into its column. */
 function readLine(line: StructuredTextItem[], edge: number): string {
   const isMixed = line.some(({ str }) => RIGHT_TO_LEFT.test(str));
   const parts: string[] = [];
@@ -95,7 +95,7 @@ function inReadingOrder(parts: string[]): string[] {
   return ordered;
 }
 
-/** Those that stand alone, and so were written the way they look. */
+/** Brackets that stand alone were written the way they look, from left to right. */
 function mirrorBrackets(part: string): string {
   if (/[\p{L}\p{N}]/u.test(part)) return part;
   return part.replace(/[()[\]{}]/g, (sign) => BRACKETS[BRACKETS.indexOf(sign) ^ 1] ?? sign);
