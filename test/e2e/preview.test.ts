@@ -155,6 +155,17 @@ test('what was typed can be undone after a look at another file', async () => {
   await waitForEditor('three, and more');
 });
 
+test('what is typed after a choice for the message goes there, and not into the file beside it', async () => {
+  await openChat({ 'todo.txt': 'pears' });
+  await openLink('todo.txt');
+  await typeAtEnd(' and plums');
+  await view.composer.getByRole('button', { name: 'Skills' }).click();
+  await page.getByPlaceholder('Search skills').press('Escape');
+  await page.keyboard.type('sort them');
+  assert.equal(await view.input.inputValue(), 'sort them');
+  assert.equal(await editor.textContent(), 'pears and plums');
+});
+
 test('undo in the composer stops there, and does not go on in the file beside it', async () => {
   await openChat({ 'todo.txt': 'pears' });
   await openLink('todo.txt');

@@ -28,8 +28,9 @@ export function useWritingOn(): () => void {
     function findText(pressed: Element): HTMLElement | null {
       const chat = pressed.closest(CHAT);
       const used = document.activeElement;
-      const isInOtherChat = chat && used?.closest(CHAT) && !chat.contains(used);
-      if (used instanceof HTMLElement && used.matches(TEXTS) && !isInOtherChat) return used;
+      // A file beside the chat keeps the keyboard, unless the button belongs to the message.
+      const isElsewhere = chat && !chat.contains(used) && (used?.closest(CHAT) || pressed.closest('.sendbox-panel'));
+      if (used instanceof HTMLElement && used.matches(TEXTS) && !isElsewhere) return used;
       return (chat ?? getLastChat() ?? document).querySelector('.sendbox-panel textarea:enabled');
     }
 
