@@ -166,6 +166,18 @@ test('what is typed after a choice for the message goes there, and not into the 
   assert.equal(await editor.textContent(), 'pears and plums');
 });
 
+test('what is typed after a look at the source of a file that is only shown goes into the message', async () => {
+  await openChat({ 'notes.md': 'pears' });
+  await openLink('notes.md');
+  await button('Source').click();
+  await editor.click();
+  await page.keyboard.type('sort ');
+  await editor.click();
+  await messages.getByRole('button', { name: 'Copy', exact: true }).last().click();
+  await page.keyboard.type('them');
+  assert.equal(await view.input.inputValue(), 'sort them');
+});
+
 test('undo in the composer stops there, and does not go on in the file beside it', async () => {
   await openChat({ 'todo.txt': 'pears' });
   await openLink('todo.txt');

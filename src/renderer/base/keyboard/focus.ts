@@ -3,8 +3,9 @@ import { awaitField } from './typed-ahead.ts';
 
 let suppressedUntil = 0;
 
-const FIELDS =
-  'input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled, [contenteditable="true"]';
+/** Where a file is only shown, nobody writes. */
+export const EDITOR = '[contenteditable="true"]:not([aria-readonly="true"])';
+const FIELDS = `input:enabled:not([type="checkbox"], [type="radio"], [type="file"]), textarea:enabled, ${EDITOR}`;
 
 /** The text into which the next key goes: a field, an editor, or whatever a foreign page makes of it. */
 export function getTextInUse(): Element | undefined {

@@ -3,9 +3,9 @@ import { isDialogOpen } from './dialogs.ts';
 import { useKeyDown } from './use-key-down.ts';
 
 const FRESH_MS = 10_000;
-/** These have a use for keys of their own. A title that is being stored has none. */
+/** These have a use for keys of their own. A title that is being stored has none, nor has a file that is only shown. */
 const TAKES_KEYS =
-  'a, button, summary, input:not([readonly]), textarea, select, canvas, iframe, [contenteditable="true"], [role]';
+  'a, button, summary, input:not([readonly]), textarea, select, canvas, iframe, [role]:not([aria-readonly="true"])';
 
 let typed = '';
 let typedAt = 0;

@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'react';
 import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
-import { getTextInUse } from '../../../base/keyboard/focus.ts';
+import { EDITOR, getTextInUse } from '../../../base/keyboard/focus.ts';
 import { isKeyboardFree } from '../../../base/keyboard/typed-ahead.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
 
 const CHAT = '[data-conversation-id]';
 /** An input is left for good by a click on something else, which may store it. */
-const TEXTS = 'textarea:enabled, [contenteditable="true"]';
+const TEXTS = `textarea:enabled, ${EDITOR}`;
 /** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
 const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
 
