@@ -36,7 +36,7 @@ const KEEP_FOCUS = {
   },
 };
 
-/** Of its own, which somebody may want to select. */
+/** Whether the element itself holds words, which somebody may want to select. */
 function hasWords(element: Element): boolean {
   return [...element.childNodes].some((node) => node instanceof Text);
 }
