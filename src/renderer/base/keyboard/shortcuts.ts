@@ -35,7 +35,7 @@ export function isNewChatShortcut(event: KeyboardEvent): boolean {
 
 /** Whether the event is the primary modifier with this key, and still free to be taken. */
 export function matchesShortcut(event: KeyboardEvent, shortcut: Shortcut): boolean {
-  if (event.defaultPrevented || event.isComposing || event.repeat || !hasKeys(event, shortcut)) return false;
+  if (event.defaultPrevented || event.repeat || !hasKeys(event, shortcut)) return false;
   const guard = GUARDS[shortcut.targetGuard ?? 'all-editable'];
   return ![...event.composedPath(), document.activeElement].some(
     (target) => target instanceof Element && target.closest(guard),

@@ -106,7 +106,6 @@ export function Popup(props: PopupProps) {
   function handleKey(event: KeyboardEvent<HTMLElement>): void {
     // Keys bubble through portals: to a popup around this one, and to the composer.
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape' || (event.key === 'Tab' && kind === 'menu')) close();
     else if (!moveFocus(event.currentTarget, event)) return;
     event.preventDefault();

@@ -38,7 +38,7 @@ export function useGlobalShortcuts({ siderCollapsed, setSiderCollapsed }: Layout
   }
 
   useKeyDown(isDesktopApp(), (event) => {
-    if (event.defaultPrevented || event.isComposing) return;
+    if (event.defaultPrevented) return;
     if (isCtrlTabShortcut(event)) {
       event.preventDefault();
       if (!isDialogOpen()) openNeighbour(event.shiftKey ? -1 : 1);

@@ -122,7 +122,7 @@ function RecentKeywords({ onChoose }: { onChoose(keyword: string): void }) {
 
 /** The arrow keys lead from the field through what is listed below it. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  if ((event.key !== 'ArrowDown' && event.key !== 'ArrowUp') || event.nativeEvent.isComposing) return;
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
   event.preventDefault();
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('input, [data-search-stop]')];
   stops[stops.findIndex((stop) => stop.matches(':focus')) + (event.key === 'ArrowDown' ? 1 : -1)]?.focus();

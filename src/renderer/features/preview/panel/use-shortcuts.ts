@@ -23,6 +23,6 @@ export function usePreviewKeyboardShortcuts({ isDirty, onSave, onCloseActiveTab,
 }
 
 function isCloseKey(event: KeyboardEvent): boolean {
-  if (event.defaultPrevented || event.isComposing || event.repeat || event.altKey || event.shiftKey) return false;
+  if (event.defaultPrevented || event.repeat || event.altKey || event.shiftKey) return false;
   return isPrimaryModifierPressed(event) && isLetterKey(event, 'w');
 }
