@@ -261,6 +261,17 @@ test('a button that is clicked, and what it opens, leaves the keyboard with the 
   }
 });
 
+test('no ring stands around what a click has opened, though the person was typing', async () => {
+  await openNewChat();
+  const getRing = (selector: string) =>
+    page.locator(selector).evaluate((element) => getComputedStyle(element).outlineStyle);
+  await text.press('a');
+  await page.locator('aside').getByRole('button', { name: 'Scheduled Tasks' }).click();
+  assert.equal(await getRing('h1:focus'), 'none');
+  await page.keyboard.press('Shift');
+  assert.equal(await getRing('h1:focus'), 'solid');
+});
+
 test('what is typed while nothing takes it goes into the text of the page', async () => {
   await openNewChat();
   await enter('say A reply to read');

@@ -54,10 +54,12 @@ export function useWritingOn(): () => void {
     }
 
     const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
-      window.addEventListener(name, listener, { signal, capture: name === 'pointerdown' });
+      window.addEventListener(name, listener, { signal, capture: ['pointerdown', 'keydown'].includes(name) });
     on('pointerdown', ({ pointerType }) => {
       isMouse = pointerType === 'mouse';
+      document.documentElement.toggleAttribute('data-clicked', isMouse);
     });
+    on('keydown', () => document.documentElement.removeAttribute('data-clicked'));
     on('mousedown', press);
     on('click', read);
     on('compositionstart', () => {
