@@ -73,6 +73,19 @@ const RECORDINGS: Recording[] = [
     expected: 'WORKSPACE/old.txt → WORKSPACE/new.txt\n@@ -1,2 +1,2 @@\n one\n-two\n+2',
   },
   {
+    name: 'Codex moves a file to where there is one',
+    file: 'mine\n',
+    before: [
+      started({
+        title: 'Editing files',
+        kind: 'edit',
+        content: [diff('WORKSPACE/a.js', 'one\ntwo\n', 'one\n2\n', 'update')],
+      }),
+    ],
+    toolCall: { kind: 'edit', title: 'Edit files', locations: [{ path: 'WORKSPACE/old.js' }] },
+    expected: 'WORKSPACE/old.js → WORKSPACE/a.js\n@@ -1,1 +1,2 @@\n-mine\n+one\n+2',
+  },
+  {
     name: 'Codex deletes a file',
     before: [
       started({ title: 'Editing files', kind: 'edit', content: [diff('WORKSPACE/old.txt', 'one\n', '', 'delete')] }),

@@ -76,6 +76,12 @@ function listFiles(call: ToolCallUpdate): ProposedFile[] {
 }
 
 /** Codex gives words with the lines around them, which may be the whole file, and Gemini's "replace" always gives that. */
-export function replacesWords({ _meta }: ToolCallContent, toolCallId: string): boolean {
-  return _meta?.kind === 'update' || toolCallId.startsWith('replace__');
+export function replacesWords(item: ToolCallContent, call: ToolCallUpdate): boolean {
+  return (item._meta?.kind === 'update' && !isMoved(item, call)) || call.toolCallId.startsWith('replace__');
+}
+
+/** Whether the file comes there from another place. Codex does that also where there is one, which is then lost. */
+export function isMoved(item: ToolCallContent, { locations }: ToolCallUpdate): boolean {
+  const isTold = item.type !== 'diff' || !locations?.length || locations.some(({ path }) => path === item.path);
+  return item._meta?.kind === 'update' && !isTold;
 }

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import type { ToolCallContent, ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { hasErrorCode, isRecord } from '../../../../common/values.ts';
 import { readWhole } from '../../../data/files/content.ts';
-import { replacesWords } from '../dialects/request-scope.ts';
+import { isMoved, replacesWords } from '../dialects/request-scope.ts';
 
 type Diff = Extract<ToolCallContent, { type: 'diff' }>;
 
@@ -40,27 +40,30 @@ export function isWritten(path: string, before: Files, now: Files | undefined): 
  * Some agents give the new text alone, also for a file that they replace, and it would look as if it were new. Adds the
  * present text of each such file, and of those that were `written` since the agent told it; nothing when there is none.
  */
-export function withOldTexts({ content }: ToolCallUpdate, files: Files, written: readonly string[] = []) {
+export function withOldTexts(call: ToolCallUpdate, files: Files, written: readonly string[] = []) {
   const isOutdated = (item: ToolCallContent): item is Diff =>
-    item.type === 'diff' && (written.includes(item.path) || lacksOldText(item));
-  if (!content?.some(isOutdated)) return undefined;
-  return content.map((item) => (isOutdated(item) ? { ...item, oldText: textOf(files.get(item.path)) } : item));
+    item.type === 'diff' &&
+    (written.includes(item.path) ||
+      (isMoved(item, call) && Boolean(textOf(files.get(item.path)))) ||
+      lacksOldText(item));
+  if (!call.content?.some(isOutdated)) return undefined;
+  return call.content.map((item) => (isOutdated(item) ? { ...item, oldText: textOf(files.get(item.path)) } : item));
 }
 
 /**
  * Some agents name only the words that they replace. What they would do is told with whole lines, in their places and
  * among their neighbours, and for each place where the words stand.
  */
-export function widenPassages({ toolCallId, content, rawInput }: ToolCallUpdate, files: Files): ToolCallContent[] {
-  const isForAll = isRecord(rawInput) && rawInput.replace_all === true;
-  return (content ?? []).map((item) => {
+export function widenPassages(call: ToolCallUpdate, files: Files): ToolCallContent[] {
+  const isForAll = isRecord(call.rawInput) && call.rawInput.replace_all === true;
+  return (call.content ?? []).map((item) => {
     if (item.type !== 'diff' || !item.oldText) return item;
     const { path, oldText, newText } = item;
     const text = textOf(files.get(path));
     const parts = text?.split(oldText) ?? [];
     // Of several places, nobody says which one is meant.
     if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
-    if (text === oldText && !replacesWords(item, toolCallId)) return item;
+    if (text === oldText && !replacesWords(item, call)) return item;
     return { ...item, oldText: text, newText: parts.join(newText) };
   });
 }
