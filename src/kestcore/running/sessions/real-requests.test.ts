@@ -139,6 +139,17 @@ const RECORDINGS: Recording[] = [
     expected: 'WORKSPACE/a.js\n@@ -1,4 +1,5 @@\n one\n two\n const a = 1;\n+const b = 2;\n four',
   },
   {
+    name: 'Claude changes lines of a file from Windows',
+    file: 'one\r\ntwo\r\nthree\r\n',
+    toolCall: {
+      kind: 'edit',
+      title: 'Edit a.js',
+      content: [diff('WORKSPACE/a.js', 'two\nthree', '2\n3')],
+      rawInput: { file_path: 'WORKSPACE/a.js', old_string: 'two\nthree', new_string: '2\n3' },
+    },
+    expected: 'WORKSPACE/a.js\n@@ -1,3 +1,3 @@\n one\n-two\n-three\n+2\n+3',
+  },
+  {
     name: 'Claude replaces a word wherever it stands',
     file: 'the two\nthree\ntwo by two\n',
     toolCall: {

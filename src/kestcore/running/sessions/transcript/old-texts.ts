@@ -59,7 +59,9 @@ export function widenPassages(call: ToolCallUpdate, files: Files): ToolCallConte
   return (call.content ?? []).map((item) => {
     if (item.type !== 'diff' || !item.oldText) return item;
     const { path, oldText, newText } = item;
-    const text = textOf(files.get(path));
+    const whole = textOf(files.get(path));
+    // Agents see plain line breaks also in a file from Windows.
+    const text = oldText.includes('\r') ? whole : whole?.replaceAll('\r\n', '\n');
     const parts = text?.split(oldText) ?? [];
     // Of several places, nobody says which one is meant.
     if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
