@@ -219,28 +219,34 @@ for (const { version, codes } of [
   });
 }
 
-test('a mode that Gemini tells as a piece of its reply counts after a "yes", for that session, and not when its model writes the same', async () => {
-  const chat = await backend.openChat();
-  const findMode = () => {
-    const data = chat.framesOf('acp_config_option').at(-1)?.data ?? [];
-    return findModeOption(Array.isArray(data) ? data : data.config_options)?.current_value;
-  };
-  const text = '[MODE_UPDATE] yolo';
-  assert.equal((await chat.talk(`say ${text} ; say Hello`)).text, 'Hello');
-  assert.equal(findMode(), 'default');
+for (const chosen of ['default', 'plan']) {
+  test(`in the mode "${chosen}", one that Gemini tells as a piece of its reply counts after a "yes", for that session, and not when its model writes the same`, async () => {
+    const chat = await backend.openChat();
+    const findMode = () => {
+      const data = chat.framesOf('acp_config_option').at(-1)?.data ?? [];
+      return findModeOption(Array.isArray(data) ? data : data.config_options)?.current_value;
+    };
+    const text = '[MODE_UPDATE] yolo';
+    assert.equal((await chat.talk(`say ${text} ; say Hello`)).text, 'Hello');
+    assert.equal(findMode(), 'default');
+    await chat.call('PUT', '/config-options/mode', { value: chosen });
 
-  const recording = {
-    request: { toolCall: { toolCallId: 'c' }, options: [{ optionId: 'always', name: 'Always', kind: 'allow_always' }] },
-    answered: [{ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } }],
-  };
-  const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
-  await chat.confirm(await chat.waitForRequest(), 'always');
-  assert.doesNotMatch((await chat.outcomeOf(sent)).text, /MODE_UPDATE/);
-  assert.equal(findMode(), 'yolo');
-  await chat.call('POST', '/runtime/restart');
-  await chat.talk('say Hi');
-  assert.equal(findMode(), 'default');
-});
+    const recording = {
+      request: {
+        toolCall: { toolCallId: 'c' },
+        options: [{ optionId: 'always', name: 'Always', kind: 'allow_always' }],
+      },
+      answered: [{ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } }],
+    };
+    const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
+    await chat.confirm(await chat.waitForRequest(), 'always');
+    assert.doesNotMatch((await chat.outcomeOf(sent)).text, /MODE_UPDATE/);
+    assert.equal(findMode(), 'yolo');
+    await chat.call('POST', '/runtime/restart');
+    await chat.talk('say Hi');
+    assert.equal(findMode(), 'default');
+  });
+}
 
 for (const [agent, command, detail] of [
   ['Codex', 'reconnect', 'stream closed'],

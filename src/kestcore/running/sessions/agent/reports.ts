@@ -61,10 +61,11 @@ export function createReports(
     });
     const mode = options.ofCategory('mode')?.current_value;
     const kept = conversations.find(conversation.id)?.extra.session_mode;
+    if (mode !== modeOfSession) modeOfSession = followsYes ? mode : undefined;
     // Who accepts a plan has ended the planning for good.
-    if (mode !== modeOfSession) modeOfSession = followsYes && kept !== 'plan' ? mode : undefined;
+    const next = kept === 'plan' && mode !== kept ? 'default' : kept;
     const changed = {
-      session_mode: mode === modeOfSession ? kept : mode,
+      session_mode: mode === modeOfSession ? next : mode,
       current_model_id: options.ofCategory('model')?.current_value,
     };
     conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(changed).filter(([, value]) => value)));
