@@ -57,7 +57,7 @@ async function timeStart(dataDir: string): Promise<number> {
   return performance.now() - startedAt;
 }
 
-/** Of the main thread, on Linux. */
+/** The processor time of a process's main thread, on Linux. */
 function readProcessorMs(pid: number | undefined): number {
   return Number.parseInt(readFileSync(`/proc/${pid}/schedstat`, 'utf8'), 10) / 1e6;
 }

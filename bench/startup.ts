@@ -32,7 +32,7 @@ export async function measure(): Promise<Figure[]> {
     { name: 'a bare Node.js server that opens a SQLite file', value: bareServerMs, unit: 'ms' },
     { name: 'backend, start to ready', value: backendMs, unit: 'ms', aim: { atMost: 2.5 * bareServerMs } },
     { name: 'a bare browser window', value: bareWindowMs, unit: 'ms' },
-    // Of this, npm itself takes a tenth of a bare window's time.
+    // npm itself takes a tenth of a bare window's time in this.
     { name: 'npm start to a loaded window', value: medianOf('ms'), unit: 'ms', aim: { atMost: 1.8 * bareWindowMs } },
     ...(installedMs === undefined
       ? []

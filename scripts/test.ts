@@ -25,7 +25,7 @@ const LONGEST = [
 ];
 const cores = availableParallelism();
 const chosenFiles = process.argv.slice(2);
-// Those fetch programs, or run long on purpose.
+// Tests on demand fetch programs, or run long on purpose.
 const isOnDemand = chosenFiles.some((file) => file.includes('on-demand'));
 
 const runNode = (file: string) => run(process.execPath, [file]);

@@ -69,7 +69,7 @@ function listPackages(sources: string[]): string[] {
     for (const wanted of Object.keys(entry.optionalDependencies ?? {})) add(wanted, folder, true);
   }
 
-  // Of Node.js only the program itself is shipped.
+  // Of the package of Node.js only the program itself is shipped.
   for (const name of Object.keys(locked['']?.dependencies ?? {})) if (named.has(name) && name !== 'node') add(name, '');
   return [...found];
 }

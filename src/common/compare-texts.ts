@@ -30,7 +30,7 @@ export function compareTexts(path: string, oldText: string, newText: string, com
   );
 }
 
-/** Else the last line of a passage without its line break would count as changed when another follows it. */
+/** Gives both texts the same end: a last line without its break would count as changed when another follows it. */
 function alignEnds(...texts: [string, string]): [string, string] {
   const end = (text: string) => (text === '' || text.endsWith('\n') ? text : `${text}\n`);
   const [before, after] = [end(texts[0]), end(texts[1])];

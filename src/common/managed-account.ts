@@ -1,13 +1,13 @@
 /** What the host and the backend agree on in the account edition. */
 
-/** With it the host opens sessions at the backend. Neither ever stores it. */
+/** With this secret the host opens sessions at the backend. Neither ever stores it. */
 export const BOOTSTRAP_SECRET_VARIABLE = 'KESTCORE_BOOTSTRAP_SECRET';
 export const BOOTSTRAP_SECRET_HEADER = 'x-kestcore-bootstrap-secret';
 export const EXTERNAL_SESSIONS_PATH = '/api/auth/internal/external-sessions';
 export const CSRF_COOKIE = 'kestui-csrf-token';
 export const CSRF_HEADER = 'x-csrf-token';
 
-/** Both are absent while nobody is signed in. */
+/** Address and key are absent while nobody is signed in. */
 export const GATEWAY_URL_VARIABLE = 'KESTCORE_GATEWAY_URL';
 export const GATEWAY_KEY_VARIABLE = 'KESTCORE_GATEWAY_KEY';
 

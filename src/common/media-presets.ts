@@ -28,7 +28,7 @@ const ARK_IMAGE_API: MediaInterface = {
     prompt: '{{prompt}}',
     size: '{{size}}',
     image: '{{images}}',
-    // Else each picture says "AI generated" in its corner.
+    // Without this, each picture says "AI generated" in its corner.
     watermark: false,
   }),
 };

@@ -82,7 +82,7 @@ export function describeToolPermission(content: PermissionContent, t: TFunction)
     directory: wordDirectory(content.directory, t),
     options: offered
       .filter(({ value }) => !(call_id.startsWith(ONE_TIME_PREFIX) && value.includes('always')))
-      // Of the servers of our own tools, the user knows nothing.
+      // The user knows nothing of the servers of our own tools.
       .filter(({ value }) => !(own_tool && value === 'proceed_always_server'))
       .map(({ value, label, params }, index) => {
         const known = own_tool && value === 'proceed_always_tool' ? wordAlways(own_tool) : label;

@@ -1,6 +1,6 @@
 type Variables = Record<string, string | undefined>;
 
-/** Of Node.js's `process`, which this folder does not know. */
+/** What is used here of Node.js's `process`, which this folder does not know. */
 interface Process {
   env: Variables;
   getBuiltinModule(id: 'node:http'): { setGlobalProxyFromEnv(variables: Variables): unknown };

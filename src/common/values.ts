@@ -19,7 +19,7 @@ export function parseUrl(text: string): URL | undefined {
   try {
     return new URL(text);
   } catch {
-    // As with text that is not JSON.
+    // No address is an ordinary answer, as with text that is not JSON.
     return undefined;
   }
 }

@@ -25,7 +25,7 @@ import { installBridgeTransport } from './base/transport/install.ts';
 // still on the stack, or the browser would parse all of it again to tell where the first request comes from.
 if (isDesktopApp()) queueMicrotask(boot);
 else {
-  // Those of somebody whose session has ended are not for the next one at this browser.
+  // The words of somebody whose session has ended are not for the next one at this browser.
   leaveWordsAtClosing(() => !isSignedOut() && wouldSignOutLoseWords());
   void settleBrowserAddress().then(boot).then(linkManifest).then(registerServiceWorker);
 }

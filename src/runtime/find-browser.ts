@@ -7,7 +7,10 @@ const COMMANDS = ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium
 const MAX_SCRIPT_BYTES = 20_000;
 const DOWNLOADED = ['chrome/*/*/chrome', 'chrome/*/*/chrome.exe', 'chrome/*/*/*.app/Contents/MacOS/*'];
 
-/** Those that could run the windows, the likeliest first. The set-up calls this too, so it loads no other module of ours. */
+/**
+ * The browsers that could run the windows, the likeliest first. The set-up calls this too, so it loads no other module
+ * of ours.
+ */
 export function findBrowsers({ preferred, downloadFolder }: FindBrowserOptions = {}): string[] {
   if (preferred) {
     const places = basename(preferred) === preferred ? onPath(preferred) : [resolve(preferred)];

@@ -21,7 +21,10 @@ export interface LifecycleEvents {
 }
 
 export interface Lifecycle extends EventSource<LifecycleEvents> {
-  /** As whoever started the application gave it. What starts it again must not inherit what this run has added since. */
+  /**
+   * The environment that the application was given. What starts it again must not inherit what this run has added
+   * since.
+   */
   readonly startEnvironment: NodeJS.ProcessEnv;
   /** "before-quit", then the work of `holdQuitFor`, "will-quit", "quit", and the process ends. Signals call this too. */
   quit(exitCode?: number): void;
@@ -275,7 +278,7 @@ export interface Overlay {
   readonly window: AppWindow;
   readonly isCutOut: boolean;
   setBounds(bounds: Bounds): Promise<void>;
-  /** Both from its corner. A click outside `clickable` reaches the window below. */
+  /** Both areas count from the window's corner. A click outside `clickable` reaches the window below. */
   setShape(visible: readonly Bounds[], clickable: Bounds): void;
   show(): Promise<void>;
   hide(): Promise<void>;
@@ -358,7 +361,7 @@ export interface ViewEvents {
 /** Actions on a closed view do nothing; those that must answer something reject. */
 export interface EmbeddedView extends EventSource<ViewEvents> {
   readonly id: number;
-  /** Its name in the DevTools protocol, which is also that of its main frame. */
+  /** The page's name in the DevTools protocol, which is also that of its main frame. */
   readonly targetId: string;
   readonly url: string;
   /** What `load` was given, until the next page is there. */

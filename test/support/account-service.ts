@@ -55,7 +55,7 @@ export async function startAccountService() {
     /** Pictures are answered when it settles. */
     painting?: Promise<unknown>;
     paintingCount: number;
-    /** Of every video that is ordered. One that fails is refunded. */
+    /** What becomes of every video that is ordered. One that fails is refunded. */
     filming: 'running' | 'succeeded' | 'failed';
     /** Takes the place of the text model. */
     answerModel?(body: string, response: ServerResponse): Promise<unknown>;

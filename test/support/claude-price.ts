@@ -35,7 +35,7 @@ export function priceForClaude(bodies: readonly object[]): { sent: number; read:
   return total;
 }
 
-/** Of a request to Claude itself, or to a gateway in OpenAI's format. */
+/** The parts of a request to Claude itself, or to a gateway in OpenAI's format. */
 function partsOf({ tools, system, messages }: Record<string, unknown>): unknown[] {
   const said = itemsOf(messages).flatMap((message) => {
     const { content, tool_calls, ...rest } = fieldsOf(message);

@@ -35,7 +35,7 @@ export async function installPackage(packagePath: string, root: string) {
   return { env, command, install, remove: () => dpkg('-r', 'orvel-rure'), unlock, [Symbol.asyncDispose]: unlock };
 }
 
-/** Its pages lie in another place in each edition. */
+/** The canvas's pages lie in another place in each edition. */
 export async function assertCanvasIsServed(page: Page): Promise<void> {
   const { data } = Object(await callHost(page, 'canvas.engine.open', { providers: [] }));
   assert.equal((await fetch(data.url)).status, 200);

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 
-/** Both registries' formats on one port. Each skill is its files by path. */
+/** Serves both registries' formats on one port. Each skill is its files by path. */
 export async function startSkillRegistry(skills: Record<string, Record<string, string>>) {
   const requests: URL[] = [];
   const control = {

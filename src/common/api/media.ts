@@ -38,7 +38,7 @@ export const mediaStudio = {
   importProfiles: okProvider<MediaProfile[], { source?: string }>('media.importProfiles'),
   removeProfile: okProvider<void, ById>('media.removeProfile'),
   generate: okProvider<MediaJob, MediaRequest>('media.generate'),
-  /** Of one conversation, or all. */
+  /** The jobs of one conversation, or all. */
   jobs: okProvider<MediaJob[], { conversationId: string } | undefined>('media.jobs'),
   resume: okProvider<MediaJob, ById>('media.resume'),
   /** Answers the path of the copy in the downloads folder. */

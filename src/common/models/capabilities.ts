@@ -42,7 +42,7 @@ export function hasSpecificModelCapability(model: string, capability: ModelCapab
 
 export type Effort = 'auto' | 'low' | 'medium' | 'high' | 'xhigh';
 
-/** Of a model by OpenAI; none for one that takes no effort. Newer models take those of the ones before them. */
+/** The efforts that a model by OpenAI takes, if any. Newer models take those of the ones before them. */
 export function effortsOf(model: string): Effort[] {
   if (!/^(gpt-[5-9]|o[134](-|$))/i.test(model)) return [];
   return ['auto', 'low', 'medium', 'high', ...(/^gpt-(5\.[2-9]|[6-9])/i.test(model) ? ['xhigh' as const] : [])];
@@ -66,7 +66,7 @@ export function hasPrimaryModels(provider: WithModels): boolean {
   return getPrimaryModels(provider).length > 0;
 }
 
-/** Those that can serve a chat. */
+/** The providers that can serve a chat. */
 export function selectChatProviders(providers: readonly ModelProvider[]): ModelProvider[] {
   return providers.filter((provider) => provider.enabled !== false && hasPrimaryModels(provider));
 }

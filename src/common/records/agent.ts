@@ -78,7 +78,7 @@ export interface AgentOverrides {
 /** The outcome of starting an agent and shaking hands with it. */
 export interface AgentConnectionTest {
   success: boolean;
-  /** Of a listed agent: its status after the test. */
+  /** The status of a listed agent after the test. */
   status?: AgentStatus;
   latency?: number;
   /** A key of the texts `settings.agentManagement.errorCodes`; `command` fills their placeholder. */

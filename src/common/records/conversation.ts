@@ -136,7 +136,7 @@ export interface ConversationUpdates {
 export interface ConversationListChange<Item = ApiConversation> {
   conversation_id: string;
   action: 'created' | 'updated' | 'deleted';
-  /** As lists show it, and null when none does. Absent when so many have changed that the list is to be read anew. */
+  /** The conversation as lists show it, and null when none does. Absent when the list is to be read anew. */
   conversation?: Item | null;
 }
 

@@ -37,7 +37,7 @@ export interface McpServerStatus {
   id: string;
   name: string;
   status: 'loaded' | 'failed' | 'unsupported';
-  /** Of a loaded server: which of its tools the model does not get. */
+  /** Which tools of a loaded server the model does not get. */
   reason?: string;
   /** It failed for want of a sign-in. */
   needs_auth?: true;

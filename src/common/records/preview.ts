@@ -35,7 +35,7 @@ export interface PreviewTabMetadata {
   title?: string;
   file_name?: string;
   fileRef?: FileRef;
-  /** As the opener knows it. Live content is matched on it. */
+  /** The path as the opener knows it. Live content is matched on it. */
   file_path?: string;
   workspace?: string;
   language?: string;

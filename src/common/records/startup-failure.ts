@@ -40,7 +40,7 @@ export interface BackendStartupFailureInfo {
 
   startupDirectoryIssueKind?: 'permission_denied' | 'missing_or_unavailable_directory' | 'disk_full';
   runtime?: 'glibc';
-  /** As major.minor, ascending. */
+  /** Versions as major.minor, ascending. */
   requiredVersions?: string[];
   localDataIssueKind?: 'agent_metadata_invalid_utf8';
 }

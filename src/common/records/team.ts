@@ -131,7 +131,7 @@ export interface SlotRezu {
   /** The user's messages. */
   queued_foreground_count?: number;
   queued_background_count?: number;
-  /** Of the queued, those that wait for the user's word since a stop. */
+  /** How many of the queued wait for the user's word since a stop. */
   held_count?: number;
   blocked_reason?: 'session_stopped' | 'removing' | 'runtime_starting' | 'runtime_failed';
 }

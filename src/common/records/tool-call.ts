@@ -46,7 +46,7 @@ export interface ToolResultRecord {
 }
 
 export type AcpToolCallItem =
-  /** Of a `truncated` text the beginning is missing. */
+  /** A `truncated` text lacks its beginning. */
   | { type: 'content'; content: { type: string; text?: string; truncated?: boolean } }
   | { type: 'diff'; path: string; old_text?: string | null; new_text: string }
   | { type: 'terminal'; terminal_id: string };

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { ApiError } from './errors.ts';
 
-/** Of the thread's own time, so that a busy machine refuses nothing. */
+/** Counts the thread's own processor time, so that a busy machine refuses nothing. */
 const TIME_LIMIT_MS = 30_000;
 const MEMORY_LIMIT_BYTES = 1_536 * 1024 * 1024;
 const CHECK_INTERVAL_MS = 250;

@@ -149,7 +149,7 @@ export async function startData(base: BaseServices, engine: Engine) {
     components,
     conversations,
     files,
-    /** As the windows know them: in the account edition that is the account, not the owner of the stored rows. */
+    /** The user as windows know them: in the account edition that is the account, not the owner of the stored rows. */
     getSignedInUser: () => logins.getUser() ?? auth.getUser(),
     mcp,
     memory,

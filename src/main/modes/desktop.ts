@@ -108,7 +108,7 @@ export async function joinDesktop(
   });
   mainWindow.events.on('created', (window) => scheduleStartupLogReport(window, storage.getSystemDir().logDir));
   mainWindow.events.on('closed', () => {
-    // Also on macOS, where applications outlive their windows: the icon in the Dock is the browser's, and leads nowhere.
+    // The end of the window ends us on macOS, too: the icon in the Dock is the browser's, and leads nowhere.
     if (!closeToTray.hasIcon()) lifecycle.quit();
   });
 

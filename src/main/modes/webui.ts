@@ -31,7 +31,7 @@ export async function runWebUI(lifecycle: Lifecycle): Promise<void> {
   }
   backend.onChange(() => {
     if (backend.isReady()) return;
-    // Its pages would wait without end. A service manager takes this exit code as the sign to start us again.
+    // Pages would wait without end. A service manager takes this exit code as the sign to start us again.
     console.error('[WebUI] The backend cannot be kept running, so the server ends.');
     lifecycle.quit(1);
   });

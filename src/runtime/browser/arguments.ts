@@ -65,7 +65,7 @@ export function getLaunchArguments(options: DesktopOptions): string[] {
     `--class=${appId}`,
     `--host-resolver-rules=MAP ${new URL(site.origin).host} 127.0.0.1:${site.port}`,
     `--disable-features=${DISABLED_FEATURES.join(',')}`,
-    // Or an image from another port of this machine would be sent the site's cookie.
+    // An image from another port of this machine would be sent the site's cookie.
     '--enable-features=EnablePortBoundCookies',
     ...(isHeadless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     // Under Wayland a window can neither be placed nor hidden.

@@ -24,7 +24,7 @@ interface BlankWindow {
   browser: Browser;
   desktop: DesktopOptions;
   setTrueZoom: SetTrueZoom;
-  /** Also the id of the main frame. */
+  /** The page's id, which is also that of its main frame. */
   targetId: string;
 }
 

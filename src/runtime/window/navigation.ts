@@ -34,7 +34,7 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     isReloading = false;
     isShowingSite = false;
     if (frame.url === blankUrl) return;
-    // Or going back would lead to the blank page.
+    // Going back would lead to the blank page.
     if (isLeaving) void page.send('Page.resetNavigationHistory').catch(ignoreIfGone);
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     isShowingSite = !frame.unreachableUrl;

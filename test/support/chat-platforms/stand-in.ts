@@ -15,7 +15,7 @@ export interface ChatMessage {
   hasPicture?: boolean;
   /** Left out, it is a direct message. The role is the one that Discord gives each bot. */
   group?: 'mentioning' | 'mentioning the role' | 'silent';
-  /** Of Slack or a forum on Telegram, in a group. */
+  /** The thread of a message on Slack, or in a forum on Telegram. */
   thread?: number;
   /** Not on Slack and DingTalk, whose events don't tell. */
   repliesTo?: ChatMessage | Post;
@@ -58,10 +58,10 @@ export interface Protocol {
   toCredentials(secret: string): Record<string, string>;
   /** Left out for a platform that has no test. */
   toTestBody?(secret: string): object;
-  /** Its words for wrong credentials. */
+  /** The platform's words for wrong credentials. */
   refusal: RegExp;
   maxTextLength: number;
-  /** Its events name the message that somebody replies to. */
+  /** The platform's events name the message that somebody replies to. */
   tellsReplies?: boolean;
   answer(request: { path: string; body: Json; bearer?: string }, stage: Stage): Answer | Promise<Answer>;
   /** The answer to a message that the service does not take. */
@@ -80,7 +80,7 @@ export async function startStandIn(platform: string, protocol: Protocol) {
   const messages: ChatMessage[] = [];
   const sent: string[] = [];
   const posts: Post[] = [];
-  /** Those that the platform itself has opened, to show a preview. */
+  /** The links that the platform itself has opened, to show a preview. */
   const openedLinks: string[] = [];
   const state = { checks: 0, isDown: false, limitedCalls: 0, holdsHandshakes: false };
   const heldHandshakes: (() => void)[] = [];

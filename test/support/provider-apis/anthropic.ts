@@ -3,13 +3,13 @@ import { imageSize } from 'image-size';
 import { fieldsOf, itemsOf } from '../../../src/common/values.ts';
 import { argumentsOf, type Fields, findToolFaults, type ProviderApi, piecesOf, usageOf } from './api.ts';
 
-/** Of the Base64, so a file may have three quarters of it. */
+/** The length of the Base64, so a file may have three quarters of it. */
 const MAX_PICTURE_LENGTH = 5 * 1024 * 1024;
 const MAX_SIDE = 8_000;
 /** With more pictures than this in a request, none may be larger than the smaller side. */
 const MANY_PICTURES = 20;
 const MAX_SIDE_OF_MANY = 2_000;
-/** They take a thought back only after the very words, tools and instructions before which it was thought. */
+/** These models take a thought back only after the very words, tools and instructions before which it was thought. */
 const BOUND_MODELS = /claude-(opus-5-5|sonnet-5-5|fable-5-[12])/;
 
 export const anthropic: ProviderApi = {

@@ -16,7 +16,7 @@ const ADMITTED: Record<Access, readonly Caller[]> = {
 
 /** What a browser's cookie stands for. */
 export interface BrowserSession {
-  /** Of the page that signed in; null when a program did. */
+  /** The origin of the page that signed in; null when a program did. */
   origin: string | null;
   /** Calls back at a sign-out, a new password or the expiry. Returns what ends the watching. */
   watch(onEnd: () => void): () => void;

@@ -17,7 +17,7 @@ export interface Folders {
   data: string;
   /** Temporary workspaces and other files that the user may look at. */
   work: string;
-  /** As the user chose it. An account's `work` lies below it. */
+  /** The work folder as the user chose it. An account's `work` lies below it. */
   workRoot: string;
   cache: string;
   log: string;

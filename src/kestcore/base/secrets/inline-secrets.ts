@@ -46,7 +46,7 @@ export function replaceInAddress(url: string, replace: ReplaceSecret): string {
   return replaceInText(url, numbering(replace));
 }
 
-/** Of an address whose path is no secret, such as a model service's. */
+/** Replaces the named secrets of an address whose path is none, such as a model service's. */
 export function replaceNamedInAddress(url: string, replace: ReplaceSecret): string {
   return replaceNamed(url, numbering(replace));
 }

@@ -1,7 +1,7 @@
 import type { AgentAdapter, AgentTraits } from '../../base/acp/service.ts';
 
 export interface KnownAgent extends AgentTraits {
-  /** Also its backend name. */
+  /** The agent's id is also its backend name. */
   id: string;
   name: string;
   description: string;
@@ -41,7 +41,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     verifiedVersion: '0.117.1',
     clearCommands: ['clear', 'reset', 'new'],
     asksInTerminal: 'claude',
-    // Else it asks its model once more after each turn, at the user's cost, for a hint that no window shows.
+    // Claude would ask its model once more after each turn, at the user's cost, for a hint that no window shows.
     variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
   },
   {

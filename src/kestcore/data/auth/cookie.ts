@@ -11,7 +11,7 @@ type Kind = keyof typeof NAMES;
 
 export const CLEARED_COOKIES = [true, false].map(clearSession);
 
-/** In place of the one that an earlier release gave behind TLS, which would go on travelling in clear. */
+/** Ends, too, the same session's cookie of an earlier release behind TLS, which would go on travelling in clear. */
 export function formatSessionCookies({ token, isRemembered, origin }: Ticket, headers: IncomingHttpHeaders): string[] {
   const isSecure = isBehindTls(origin);
   const life = isRemembered ? `; Max-Age=${REMEMBERED_LIFE_MS / 1000}` : '';

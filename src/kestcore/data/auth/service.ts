@@ -49,7 +49,7 @@ export function createAuthService(database: Database, onQrTokenSpent: () => void
     const throttle = knownBrowsers.getThrottle(headers);
     if (!throttle.take()) throw new ApiError('TOO_MANY_REQUESTS', 'Too many attempts, please try again later');
     const stored = users.getOwner().password_hash;
-    // Also for a wrong name, or the time would tell which name is right.
+    // A password is checked for a wrong name, too, or the time would tell which name is right.
     const isRight = stored !== null && (await isPasswordOf(stored, password));
     const owner = users.getOwner();
     if (!isRight || owner.password_hash !== stored || !isSameSecret(username, owner.username)) {
@@ -81,7 +81,7 @@ export function createAuthService(database: Database, onQrTokenSpent: () => void
     return undefined;
   }
 
-  /** Of this browser, at a plain address too: behind TLS it would still be let in with that. */
+  /** Ends all sessions of this browser, also that of a plain address: behind TLS it would still be let in with it. */
   function logOut(headers: IncomingHttpHeaders): void {
     for (const token of readCookies(headers, 'session')) sessions.end(token);
   }

@@ -4,7 +4,7 @@ import type { BrowserSession } from '../../base/http/caller.ts';
 import { createLoginStore, type LoginRow } from './store.ts';
 
 const HOUR_MS = 3_600_000;
-/** Both count from the last use. */
+/** The lives of sessions count from the last use. */
 export const REMEMBERED_LIFE_MS = 30 * 24 * HOUR_MS;
 const ORDINARY_LIFE_MS = 24 * HOUR_MS;
 const EXPIRY_CHECK_MS = 60_000;

@@ -85,7 +85,7 @@ export function createComponentService(
 }
 
 function watchOver(broadcast: Broadcast, { identity, path, validate, failureKind }: Component) {
-  /** Of the file as it was when it was last validated. */
+  /** The verdict on the file as it was when it was last validated. */
   let verdict: { stamp: string; failure: Promise<Failure | undefined> } | undefined;
   let isReady = false;
   let isStopped = false;

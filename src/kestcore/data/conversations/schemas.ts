@@ -4,7 +4,7 @@ import { pathSchema } from '../files/service.ts';
 import { mcpServerRefSchema } from '../mcp/service.ts';
 
 const names = z.array(z.string());
-/** Of what a window names itself, so that it can look for it when no answer came. */
+/** The id of what a window names itself, so that it can look for it when no answer came. */
 export const chosenIdSchema = z.string().regex(/^[\w-]{1,128}$/, 'An id is made of letters, digits, "-" and "_"');
 const model = z.object({ provider_id: z.string().trim().min(1), model: z.string().trim().min(1) });
 

@@ -65,7 +65,7 @@ export function createConversationStore({ sql }: Database, secrets: Secrets) {
       sql('DELETE FROM conversations WHERE id = ?').run(id);
     },
 
-    /** Of forks that still get their rows, and of conversations that are losing theirs. */
+    /** Notes forks that still get their rows, and conversations that are losing theirs. */
     markUnfinished: (id: string) =>
       void sql('INSERT OR IGNORE INTO unfinished_forks SELECT id FROM conversations WHERE id = ?').run(id),
     markFinished: (id: string) => void sql('DELETE FROM unfinished_forks WHERE conversation_id = ?').run(id),

@@ -16,7 +16,7 @@ export type Listing = Map<string, ListedItem>;
 
 /** The entries with these names, or all; nothing when the folder cannot be read. A link is what it leads to. */
 export async function readListing(root: string, folder: string, only?: Iterable<string>): Promise<Listing | undefined> {
-  // Also for a few names: where case does not count, only the listing tells how an entry is spelt now.
+  // The folder is listed for a few names, too: where case does not count, only that tells how an entry is spelt now.
   const present = await unlessUnreadable(readdir(folder));
   if (!present) return undefined;
   const wanted = only && new Set(only);

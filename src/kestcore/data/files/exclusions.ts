@@ -11,12 +11,12 @@ const INTERNAL_NAMES = new Set(['.git', '.hg', '.svn', '.DS_Store', 'node_module
 /** The ignore files that apply in a folder, nearest first. */
 export type Exclusions = readonly { folder: string; rules: Ignore }[];
 
-/** Those of a folder whose entries have been read, given those of its parent. */
+/** The exclusions of a folder whose entries have been read, given those of its parent. */
 export async function enterFolder(folder: string, entries: readonly Dirent[], inherited: Exclusions) {
   return entries.some(({ name }) => name === '.gitignore') ? [await readIgnoreFile(folder), ...inherited] : inherited;
 }
 
-/** Those of a folder somewhere inside `root`. */
+/** The exclusions of a folder somewhere inside `root`. */
 export async function readExclusions(root: string, folder: string): Promise<Exclusions> {
   const isTop = folder.length <= root.length;
   const above = await (isTop ? readExclusionsAround(root) : readExclusions(root, dirname(folder)));

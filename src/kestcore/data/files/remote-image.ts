@@ -5,7 +5,7 @@ import { toDataUrl } from './content.ts';
 const MAX_IMAGE_BYTES = 10 * 1024 * 1024;
 const FETCH_LIMIT_MS = 30_000;
 
-/** As a data URL. */
+/** Gives the picture as a data URL. */
 export async function fetchRemoteImage(url: string, signal: AbortSignal): Promise<string> {
   try {
     return await download(url, AbortSignal.any([signal, AbortSignal.timeout(FETCH_LIMIT_MS)]));

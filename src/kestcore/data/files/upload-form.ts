@@ -8,7 +8,7 @@ import { ApiError } from '../../base/errors.ts';
 const FORM_OVERHEAD_BYTES = 64 * 1024;
 
 export interface UploadForm {
-  /** As sent: not to be trusted as a path. */
+  /** The name as it was sent: not to be trusted as a path. */
   fileName: string;
   conversationId: string | undefined;
 }

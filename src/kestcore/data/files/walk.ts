@@ -20,7 +20,7 @@ export interface WalkedFolder {
 export interface WalkOptions {
   maxDepth?: number;
   entersIgnored?: boolean;
-  /** Those of the folder above the root, where they are not those of the repository around it. */
+  /** The exclusions of the folder above the root, where they are not those of the repository around it. */
   inherited?: Exclusions;
 }
 

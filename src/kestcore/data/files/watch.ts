@@ -17,7 +17,7 @@ export type FolderListener = (names: ReadonlySet<string> | undefined) => void;
  */
 export function watchFolder(folder: string, listener: FolderListener): () => void {
   let watcher: FSWatcher | undefined;
-  /** Of the folder that is being watched; absent while an ancestor is watched in its place. */
+  /** The identity of the folder that is being watched; absent while an ancestor is watched in its place. */
   let identity: string | undefined;
   let names: Set<string> | undefined = new Set();
   let timer: NodeJS.Timeout | undefined;

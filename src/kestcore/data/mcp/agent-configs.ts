@@ -43,7 +43,7 @@ async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
 async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
   const folder = process.env.CLAUDE_CONFIG_DIR;
   const settings = await readFields(join(folder || homedir(), '.claude.json'), parseWithVariables);
-  // Those that it keeps for one project each are what its own command adds by default.
+  // Servers that are kept for one project each are what Claude's own command adds by default.
   const ofProjects = Object.values(fieldsOf(settings.projects)).map((project) => fieldsOf(project).mcpServers);
   const named = Map.groupBy([settings.mcpServers, ...ofProjects].flatMap(entriesOf), ([name]) => toMcpNameKey(name));
   const own = [...named.values()].flatMap(([first]) => (first ? toEntry(...first) : []));

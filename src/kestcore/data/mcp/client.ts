@@ -24,7 +24,7 @@ const toolSchema = z.object({
 /** Looser than the library's own, by which one tool that is described wrongly costs all tools of its server. */
 const pageSchema = z.object({ tools: z.array(toolSchema), nextCursor: z.string().nullish() });
 
-/** As the server describes it. */
+/** A tool as its server describes it. */
 export type McpTool = z.infer<typeof toolSchema>;
 
 /** Starts or calls a server and lists its tools. Closing the client ends a server that was started. */

@@ -43,7 +43,7 @@ export interface McpService {
   authorize(ref: McpServerRef): Promise<McpServerRef>;
   /** A check also renews a sign-in that the server no longer takes, where that is possible. */
   test(ref: McpServerRef, callerGone: AbortSignal): Promise<McpConnectionTest>;
-  /** As far as is known without asking it. */
+  /** Whether the server lacks a sign-in, as far as is known without asking it. */
   lacksSignIn(id: string): boolean;
   /** When a check last reached it. */
   foundUpAtMs(id: string): number | undefined;

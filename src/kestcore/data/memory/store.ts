@@ -14,7 +14,7 @@ export function createMemoryStore({ sql, transaction }: Database) {
         'SELECT id, category, content FROM memories WHERE is_archived <= ? AND created_at <= ? ORDER BY seq DESC',
       ).all(Number(includesArchived), savedUntil),
 
-    /** Those that hold any of the words, the best first. */
+    /** The notes that hold any of the words, the best first. */
     match: (words: readonly string[], savedUntil: number, limit: number) =>
       sql<MemoryEntry>(
         `SELECT id, category, content FROM memory_words JOIN memories ON seq = memory_words.rowid

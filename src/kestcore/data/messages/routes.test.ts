@@ -45,7 +45,7 @@ seedConversations(folder.path, [
 const database = openDatabase(folder.path, false);
 for (const piece of ['affe \ud83e', '\udd92']) createMessageService(database).append('cut-off', 'row-0', piece);
 await createMessageService(database).copyHistory('parent', 'fork', 'row-251');
-// And one that is killed in the middle of a fork.
+// The same for a backend that is killed in the middle of a fork.
 database.sql('INSERT INTO unfinished_forks VALUES (?)').run('half-fork');
 database.close();
 

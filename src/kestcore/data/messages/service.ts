@@ -73,7 +73,9 @@ export function createMessageService(database: Database): MessageService {
     });
   }
 
-  /** Also picks up the pieces that a killed backend left behind, so starting needs no repair step. */
+  /**
+   * Puts growing replies into their rows, also those that a killed backend left behind: a start needs no repair step.
+   */
   function settle(conversationId?: string): void {
     for (const { seq, conversation_id } of store.listGrowing()) {
       if (conversationId === undefined || conversationId === conversation_id) rewrite(seq, {});

@@ -121,7 +121,7 @@ export function createMessageStore({ sql }: Database) {
     ofTurn: (conversationId: string, turnId: string) =>
       selectAll('full', 'WHERE conversation_id = ? AND backend_turn_id = ? ORDER BY seq', conversationId, turnId),
 
-    /** Of those that `removeSome` would remove, the user's own that hold this text. */
+    /** The user's own messages with this text among those that `removeSome` would remove. */
     listSomeSent: (conversationId: string, limit: number, text: string) =>
       selectAll(
         'full',

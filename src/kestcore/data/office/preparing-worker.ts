@@ -5,7 +5,7 @@ import { repackDocument } from './repack.ts';
 export interface PreparingOrder {
   type: OfficeDocumentType;
   bytes: Uint8Array;
-  /** Of each sheet. */
+  /** How many cells of each sheet are shown. */
   maxCells: number;
   language: string | undefined;
 }

@@ -14,7 +14,7 @@ import { loadPage } from './page/page.ts';
 import type { PreparingOrder } from './preparing-worker.ts';
 
 const PREPARING = new URL('./preparing-worker.ts', import.meta.url);
-/** Of each sheet. */
+/** How many cells of each sheet are shown. */
 const MAX_CELLS = 100_000;
 /** These are shown while the rest of a large workbook is being prepared. */
 const [FIRST_CELLS, LARGE_WORKBOOK_BYTES] = [4_000, 200_000];

@@ -34,7 +34,7 @@ export type ModelTester = (access: ModelAccess, signal: AbortSignal) => Promise<
 
 interface ProviderSecrets {
   keys: string[];
-  /** Of the address, by name. */
+  /** The secrets in the address, by name. */
   address?: Record<string, string>;
   bedrockSecret?: string;
 }

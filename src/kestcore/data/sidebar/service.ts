@@ -75,7 +75,7 @@ export function createSidebarService(database: Database, conversations: Conversa
       await conversations.remove(id);
     },
 
-    /** Of one project, or of all. */
+    /** Deletes what is archived of one project, or of all. */
     async removeAllArchived(projectId?: string): Promise<void> {
       await removeAll(store.listIds({ projectId, isArchived: true }));
       if (!projectId) await teams?.removeAllArchived();

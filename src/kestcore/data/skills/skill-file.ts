@@ -20,7 +20,7 @@ export async function parseSkillFile(content: string) {
   const head = match[1] ?? '';
   if (head.length > MAX_FRONT_MATTER_LENGTH) throw frontMatterFault('The front matter is too long');
   const { parseDocument } = await import('yaml');
-  // Its search for a key that stands twice takes as long as the number of keys squared.
+  // The parser's search for a key that stands twice takes as long as the number of keys squared.
   const document = parseDocument(head, { uniqueKeys: false });
   const [error] = document.errors;
   // The opening dashes are the file's first line.

@@ -90,7 +90,7 @@ export const openai: SpeechProvider = {
     function takeRest(): void {
       // For silence, these models make up words.
       if (isInSpeech) send({ type: 'input_audio_buffer.commit' });
-      // Its answer comes after that of the commit, and so tells that every utterance is known.
+      // The answer to this comes after that of the commit, and so tells that every utterance is known.
       send({ type: 'input_audio_buffer.clear' });
     }
 

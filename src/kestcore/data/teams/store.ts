@@ -56,7 +56,7 @@ export interface ActivityQuery {
   cursor_id?: string;
 }
 
-/** As `is_paused` has them. */
+/** The causes of a pause, as `is_paused` numbers them. */
 const PAUSES: readonly (PauseCause | undefined)[] = [undefined, 'user', 'limit'];
 
 const TEAMS = 'SELECT id, user_id, name, workspace, session_mode, created_at, updated_at, archived_at FROM teams';

@@ -3,7 +3,7 @@ import type { Platform } from './platform.ts';
 interface CatalogueEntry {
   name: string;
   requiredCredentials: string[];
-  /** Of one message, in UTF-16 units. */
+  /** The length of one message, in UTF-16 units. */
   maxTextLength: number;
   /** Signs such as "*", "_" and "||" don't appear as they were written, except in a code block. */
   hasMarkup?: boolean;

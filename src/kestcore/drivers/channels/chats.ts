@@ -41,7 +41,7 @@ interface Chat {
   signal: AbortSignal;
   /** What is not served yet, the first one being served. Its controller withdraws what has not begun. */
   open: Map<Work, AbortController>;
-  /** Those of the last turn, which still know a late answer. */
+  /** The requests of the last turn, which still know a late answer. */
   requests?: ChatRequests;
 }
 

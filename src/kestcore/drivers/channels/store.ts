@@ -49,7 +49,7 @@ export function createChannelStore({ sql, transaction, flush }: Database) {
       sql('REPLACE INTO channel_settings VALUES (?, ?)').run(platform, JSON.stringify(settings));
     },
 
-    /** Those that have not expired, the newest first. */
+    /** The pairing codes that have not expired, the newest first. */
     listPairings: (nowMs: number) =>
       sql<PairingRow>('SELECT * FROM channel_pairings WHERE expires_at > ? ORDER BY requested_at DESC').all(nowMs),
     addPairing(row: PairingRow): void {

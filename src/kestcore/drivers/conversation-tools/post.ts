@@ -101,7 +101,7 @@ export function createPost(parts: PostParts) {
       receiving.delete(toId);
       if (isSettled) waiting.remove(letter.id);
     }
-    // Its turn may be over already.
+    // The other chat's turn may be over already.
     if (isSettled) await deliverNext(toId);
   }
 

@@ -152,7 +152,7 @@ export function createConversationImport({ agents, assistants, database, message
       if (stored) store.save({ ...stored, archivedAt: undefined });
     },
 
-    /** With it the agent can go on where it was. */
+    /** With its session the agent can go on where it was. */
     addSession(row: unknown): void {
       const { conversation_id, session_id } = sessionSchema.parse(row);
       if (session_id && store.find(conversation_id)?.record.type === 'acp')

@@ -3,7 +3,7 @@ import type { Database } from '../../base/database/database.ts';
 export interface Progress {
   /** The old table that is being read; null when all have been. */
   table: string | null;
-  /** Of its last row that has been dealt with. */
+  /** The last row that has been dealt with. */
   rowid: number;
   /** The conversation whose messages are being copied, and the place of the last one. */
   history?: { id: string; createdAt: number; rowid: number };

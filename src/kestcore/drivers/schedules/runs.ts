@@ -18,7 +18,7 @@ export function createRuns(context: ScheduleContext) {
   const { artifacts, clock, conversations, sessions, stopping, store } = context;
   /** Each run that has not ended, by what stops it, with its task's id. */
   const open = new Map<AbortController, string>();
-  /** Those of them whose prompt waits behind another turn. */
+  /** The runs whose prompt waits behind another turn. */
   const queued = new Set<AbortController>();
   // One after the other, so that two first runs of a task don't each make "the" conversation.
   const inTurn = createSerialQueue();

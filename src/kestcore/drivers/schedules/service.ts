@@ -130,7 +130,7 @@ export function createScheduleService(context: ScheduleContext) {
       } else if ((job.state.next_run_at_ms ?? 0) <= missedUntilMs) {
         commitJob(context, job, { ...next, last_status: 'missed', last_error: MISSED });
       } else if (runs.isWaiting(job.id) || (job.state.queue_enabled && runs.isWorking(job))) {
-        // Of the runs that a night has held up, one is made up for.
+        // One of the runs that a night has held up is made up for.
         commitJob(context, job, next);
       } else {
         commitJob(context, job, next);

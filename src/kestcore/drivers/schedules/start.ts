@@ -7,7 +7,7 @@ import { scheduleRoutes } from './routes.ts';
 import type { ScheduleService } from './service.ts';
 import { createScheduleStore } from './store.ts';
 
-/** Those that change something put it to the user themselves, so the agent need not ask first. */
+/** The tools that change something put it to the user themselves, so the agent need not ask first. */
 const TOOL_NAMES = ['list_tasks', 'create_task', 'update_task', 'delete_task'];
 
 /** Only the timer is there from the start. The rest is loaded when a task is due or asked for. */
@@ -54,7 +54,8 @@ export function startSchedules(
   const stopOffering = parts.sessions.addContributor(({ id, extra }) => {
     // Through a task, somebody on a chat platform could run things without being asked.
     if (extra.channel_chat_id) return undefined;
-    // Also without the skill: the window offers to schedule a task in every chat, and those of its home page have none.
+    // A chat has these tools without the skill, too: every chat offers to schedule a task, and those of the home page
+    // have none.
     return { ownTools: { server: tools.grant(id), names: TOOL_NAMES } };
   });
   const stopRevoking = parts.conversations.onWillRemove(async (conversation) => {

@@ -24,7 +24,7 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
   const { agents, conversations, sessions } = parts;
   const { slot_id: slotId, conversation_id: conversationId } = slot;
   const getRuntime = () => ledger.findSlot(slotId)?.runtime;
-  /** Also while a turn starts its agent anew. What is only stored for the next start would then come too late. */
+  /** True also while a turn starts the agent anew. What is only stored for the next start would then come too late. */
   const hasAgent = () => sessions.describe(conversationId).runtime.has_task;
 
   function refuseIf(...refused: Exclude<MemberAvailability, 'ready'>[]): void {

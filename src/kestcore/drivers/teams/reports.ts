@@ -109,7 +109,7 @@ function describeState(progress: Progress, slot: Slot): string {
   return isDue(progress, slot) ? 'queued' : 'paused';
 }
 
-/** Also while its last turn still ends. One that a schedule has begun meanwhile is shown. */
+/** True also while the member's last turn still ends. One that a schedule has begun meanwhile is shown. */
 function isStopped({ pause, turn }: Slot): boolean {
   return pause !== undefined && (!turn || turn.isCancelled === true);
 }

@@ -276,7 +276,7 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
       const slot = slotById(id, slotId);
       if (slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be removed');
       await dismiss(slot);
-      // They were orders for the team.
+      // A member's scheduled tasks were orders for the team.
       await parts.dropTasks(slot.conversation_id);
       // What it wrote is the user's. It becomes an ordinary conversation.
       conversations.patchExtra(slot.conversation_id, { team_id: undefined, teamId: undefined });

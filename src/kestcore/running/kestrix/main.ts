@@ -3,6 +3,6 @@ import { enableCompileCache } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
-// As for the backend, in a folder where no other user of the machine can plant code.
+// Compiled code is kept as for the backend, where no other user of the machine can plant any.
 enableCompileCache(join(homedir(), '.cache/orvel-rure/compiled', import.meta.dirname.replace(':', '')));
 await import('./serve.ts');

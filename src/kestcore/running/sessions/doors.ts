@@ -15,7 +15,7 @@ export type Origin = 'user' | 'agent' | 'conversation' | 'schedule' | 'teammate'
 export interface TurnEnd {
   conversationId: string;
   turnId: string;
-  /** Of the message that began the turn. */
+  /** Where the message came from that began the turn. */
   origin: Origin;
   outcome: Outcome;
   /** The user wants the work to end. They don't when they say what to do instead, or start the agent anew. */

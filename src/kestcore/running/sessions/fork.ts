@@ -67,7 +67,9 @@ export async function forkConversation(
     return sessionId;
   }
 
-  /** Else the fork would have to begin a new session, which knows only how the chat ends. */
+  /**
+   * Ends an idle agent: while it runs, the fork would have to begin a new session, which knows only how the chat ends.
+   */
   async function endIfUnused(): Promise<void> {
     const isWorking = await live.agent.getSession()?.isWorking();
     if (!isWorking && !live.getTurn()) await live.agent.stop();

@@ -106,7 +106,7 @@ export class BackendProcess {
     if (isWindows) this.#child.stdin.end('stop\n');
     else await killBackendProcessTree(this.#child, 'SIGTERM');
     await this.#within(graceMs, this.ended);
-    // Also after a timely exit: others of its group may have ignored the request.
+    // The group is killed after a timely exit, too: others in it may have ignored the request.
     await this.kill();
   }
 

@@ -104,7 +104,7 @@ function boundaryOf(details: Details) {
   };
 }
 
-/** Both, in either order, with at most 160 characters between them. */
+/** Finds both expressions, in either order, with at most 160 characters between them. */
 function near({ source: one }: RegExp, { source: other }: RegExp): RegExp {
   return new RegExp(`${one}.{0,160}${other}|${other}.{0,160}${one}`, 'is');
 }

@@ -154,7 +154,7 @@ export function createBackendState(
     await reportFailure(error);
   }
 
-  /** Else the window would look well, and wait for answers without end. */
+  /** Tells of the loss: the window would look well, and wait for answers without end. */
   function markBackendLost(error: unknown): Promise<void> {
     isReady = false;
     return markBackendStartupFailed(error);

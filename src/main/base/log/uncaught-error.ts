@@ -29,7 +29,7 @@ export function describeMessage(value: unknown): string {
   try {
     return Object(value) === value ? Object.prototype.toString.call(value) : String(value);
   } catch {
-    // Its type is all that can be said of it.
+    // The type is all that can be said of such a value.
     return `[unserializable ${typeof value}]`;
   }
 }

@@ -19,7 +19,7 @@ export interface OpenSite {
  * the site. Windows see `virtualPort` in its address, while it listens on a free one.
  */
 export async function openSite(virtualPort: number): Promise<OpenSite> {
-  // As an HTTP server has them.
+  // The socket's options are those of an HTTP server.
   const door = createServer({ allowHalfOpen: true, noDelay: true });
   const { port, stop } = await listen(door);
   const site: Site = {

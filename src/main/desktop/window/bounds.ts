@@ -36,7 +36,7 @@ export function resolveMinimumSize(displays: readonly Display[]): Size {
   };
 }
 
-/** Of the screen that shows most of the window. Without any screen, the bounds themselves. */
+/** The work area of the screen that shows most of the window. Without any screen, the bounds themselves. */
 export function findWorkArea(bounds: Bounds, displays: readonly Display[]): Bounds {
   const areas = displays.map((display) => display.workArea);
   return areas.sort((a, b) => overlapArea(bounds, b) - overlapArea(bounds, a))[0] ?? bounds;

@@ -165,7 +165,7 @@ function describeFailure(error: unknown): string {
   return error.code === 'active_plan_conflict' ? error.code : 'operationFailed';
 }
 
-/** Of a sign-in or a registration. */
+/** Says why a sign-in or a registration was refused. */
 function describeRefusal(error: unknown): string {
   if (!(error instanceof ServiceError) || error.status === undefined || error.status === 429) {
     return describeFailure(error);

@@ -125,7 +125,7 @@ async function refreshImageServer(server: McpServer, resolution: ImageResolution
   if (server.transport.type !== 'stdio') return false;
   const ownNames: string[] = resolution.ok ? Object.values(IMAGE_VARIABLES) : [];
   const others = Object.entries(server.transport.env).filter(([name]) => !ownNames.includes(name));
-  // Its script lies in another folder after each update, whatever has become of the provider.
+  // The server's script lies in another folder after each update, whatever has become of the provider.
   const launch = launchImageServer({ ...Object.fromEntries(others), ...(resolution.ok && resolution.env) });
   const { isTransportChanged, isJsonChanged } = await followLaunch(server, launch);
   const isChanged = isTransportChanged || isJsonChanged;

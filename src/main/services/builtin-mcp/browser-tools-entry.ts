@@ -6,6 +6,6 @@ export const BROWSER_TOOLS_FLAGS = [
   '--no-usage-statistics',
   '--no-performance-crux',
   '--no-page-id-routing',
-  // Its traces are of the whole browser, which the bridge refuses.
+  // Traces would be of the whole browser, which the bridge refuses.
   '--no-category-performance',
 ];

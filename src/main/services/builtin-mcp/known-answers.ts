@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { fieldsOf, isRecord, parseJson } from '../../../common/values.ts';
 import { BROWSER_TOOLS_ENTRY, BROWSER_TOOLS_FLAGS } from './browser-tools-entry.ts';
 
-/** Of the protocol's messages, what is looked at here. */
+/** What is looked at here in the protocol's messages. */
 export interface Message {
   id?: unknown;
   method?: unknown;

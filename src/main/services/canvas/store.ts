@@ -35,7 +35,7 @@ export function createCanvasStore(folder: string) {
   return {
     find,
 
-    /** Those that belong to no conversation, the last changed first. */
+    /** The canvases that belong to no conversation, the last changed first. */
     async listOwn(): Promise<CanvasSummary[]> {
       await mkdir(folder, { recursive: true });
       const ids = (await readdir(folder)).filter((name) => CANVAS_ID.test(name));

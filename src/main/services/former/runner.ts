@@ -68,7 +68,7 @@ function countBrokenReferences(db: SqliteDriver): Map<string, number> {
 }
 
 function changeSchema(db: SqliteDriver, toVersion: number, work: () => void): void {
-  // Or dropping a table that is being rebuilt would delete the rows that refer to it.
+  // With foreign keys, dropping a table that is being rebuilt would delete the rows that refer to it.
   db.pragma('foreign_keys = OFF');
   try {
     db.transaction(() => {

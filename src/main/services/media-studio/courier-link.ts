@@ -23,7 +23,7 @@ export interface PlaceErrand extends ErrandFields {
   isManaged: boolean;
   wish: Wish;
   files: string[];
-  /** Of its failures. */
+  /** The language of its failures. */
   language: string;
 }
 

@@ -30,7 +30,7 @@ export interface Reference {
 
 export interface ResultContent {
   chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
-  /** As far as the sender tells. */
+  /** The length, as far as the sender tells. */
   length: number;
 }
 

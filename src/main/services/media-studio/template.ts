@@ -20,7 +20,7 @@ const SIZE_LIMITS: [RegExp, number, number, number][] = [
   [/seedream-4[.-]5/i, 2560 * 1440, 4096 * 4096, Infinity],
   [/seedream-5/i, 2560 * 1440, 3225 * 3225, Infinity],
 ];
-/** They take pictures as first and last frames only. */
+/** These models take pictures as first and last frames only. */
 const FRAMES_ONLY = /seedance-1[.-]\d-pro/i;
 
 /** The body of one order. Values go into the parsed template, so no prompt can change its shape. */

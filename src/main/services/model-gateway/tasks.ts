@@ -50,7 +50,7 @@ export function createTasks(upstream: Upstream, onBalanceChanged: () => void) {
     open: (request: TaskRequest) => track(open(request)),
     release: (id: string) => release(require(id)),
     findOf: (conversationId: string) => [...tasks.values()].findLast((task) => task.conversationId === conversationId),
-    /** Also those that are being opened or released just now. */
+    /** Releases all tasks, also those that are being opened or released just now. */
     async releaseAll(): Promise<void> {
       await Promise.allSettled(pending);
       await Promise.all([...tasks.values()].map(release));

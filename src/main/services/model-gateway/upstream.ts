@@ -22,7 +22,7 @@ export interface Budget {
   model_calls: number;
 }
 
-/** Its message is a code, by which windows choose the error card. */
+/** The message of a refusal is a code, by which windows choose the error card. */
 export class Refusal extends Error {
   /** Agents try again after 429 and 5xx, and after nothing else. */
   readonly status: number;

@@ -31,7 +31,7 @@ export interface RemoteAccessOptions {
   getBackendPort(): number;
   /** Changes whenever the account does; nothing while nobody is signed in. */
   identity(): string | undefined;
-  /** Of the account's session at the backend. */
+  /** The headers of the account's session at the backend. */
   headers(): Record<string, string>;
   /** Renews that session when it has lapsed while the machine slept. Never rejects. */
   keepFresh(): Promise<void>;

@@ -16,7 +16,7 @@ export function withFrontMatter(published: Buffer, skill: MarketSkill): { name: 
   // Not the library's "json" schema, which refuses every text without quotes.
   if (block !== undefined) {
     if (block.length > MAX_FRONT_MATTER_LENGTH) throw new MarketError('invalid');
-    // Its search for a key that stands twice takes as long as the number of keys squared.
+    // The parser's search for a key that stands twice takes as long as the number of keys squared.
     return { name: namedSchema.parse(parse(block, { uniqueKeys: false })).name, bytes: published };
   }
   if (OPENING.test(text)) throw new MarketError('invalid');

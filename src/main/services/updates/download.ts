@@ -35,7 +35,7 @@ export async function attemptDownload(channel: UpdateChannel, request: DownloadR
   const partial = `${target}.part`;
   const startedAt = performance.now();
   let receivedBytes = 0;
-  /** Those of them that an earlier attempt has fetched. */
+  /** How many of the bytes an earlier attempt has fetched. */
   let resumedBytes = 0;
   let totalBytes: number | undefined;
 

@@ -22,7 +22,7 @@ const PACKAGE_MANAGERS: Record<string, string[]> = {
   pacman: ['pacman', '-U', '--noconfirm'],
 };
 
-/** Its input ends with our process. A refused password or a failed installer brings the old version back. */
+/** The script's input ends with our process. A refused password or a failed installer brings the old version back. */
 const INSTALL_AFTER_EXIT = 'log=$1 start=$2; shift 2; cat >/dev/null; "$@" >"$log" 2>&1; exec "$start"';
 /** Takes the new bundle and the old one. The old one goes only when the new one stands in its place. */
 const SWAP_BUNDLE = `rm -rf "$2.new" "$2.old" && ditto "$1" "$2.new" && mv "$2" "$2.old" &&

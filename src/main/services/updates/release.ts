@@ -64,7 +64,7 @@ export function mapCdnManifestToRelease(manifest: Manifest, feedUrl: string): Ma
   });
 }
 
-/** Of those that can be verified, the first with the best score. */
+/** The first with the best score among the files that can be verified. */
 export function pickRecommendedAsset(assets: ReleaseAsset[], target: Target = process): ReleaseAsset | undefined {
   const score = ({ name }: ReleaseAsset) => scoreAsset(name, target);
   return assets.filter((asset) => asset.sha512 && score(asset) >= 0).sort((one, other) => score(other) - score(one))[0];

@@ -10,7 +10,7 @@ interface StartupDialogTraits {
   section: string;
   hasHint?: boolean;
   offersRebuild?: boolean;
-  /** Its text advises one. */
+  /** The failure's text advises a restart. */
   offersRestart?: boolean;
 }
 

@@ -36,7 +36,7 @@ function RestartFooter() {
 
   function restart(): void {
     const { invoke } = ipcBridge.application.restart;
-    // Of an incomplete installation, the question may be what is missing.
+    // In an incomplete installation, the question itself may be what is missing.
     import('../../base/forms/unsaved.ts')
       .then(({ leaveApplication }) => leaveApplication(invoke))
       .catch(() => invoke());

@@ -12,7 +12,8 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
   function followFocus(isOpen: boolean): void {
     if (isOpen) opener.current = findOpener();
     if (isOpen || !opener.current) return;
-    // Else the chosen item has led the keyboard elsewhere. A dialog that it opens will return to the opener too.
+    // Outside a menu, the chosen item has led the keyboard elsewhere. A dialog that it opens will return to the opener
+    // too.
     if (document.activeElement?.closest('[role="menu"]')) opener.current.focus({ preventScroll: true });
   }
 
@@ -25,7 +26,7 @@ export function Dropdown({ menu, onOpenChange, ...props }: DropdownProps) {
       ...menu,
       onKeyDown(event) {
         menu.onKeyDown?.(event);
-        // Else the same key would press the opener, which has the focus by now.
+        // The same key would press the opener, which has the focus by now.
         if (event.key === 'Enter') event.preventDefault();
       },
     },

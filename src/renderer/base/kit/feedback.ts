@@ -83,7 +83,7 @@ function dialogOf(type: Tone | 'confirm') {
   };
 }
 
-/** As if each had been answered with "no". */
+/** Closes all questions, as if each had been answered with "no". */
 export function closeDialogs(): void {
   for (const { destroy } of openDialogs) destroy();
 }

@@ -9,7 +9,7 @@ import {
 import fallbackTranslation from '../../../locales/en-US.json' with { type: 'json' };
 import { isRtlLanguage } from './direction.ts';
 
-/** Of a path with more than one name: a command such as "/cron" must stay one. */
+/** Where a path with more than one name begins: a command such as "/cron" must stay one. */
 const PATH_START = /(?<=[\s«"“(])(?=[/~]+[^\s/]+\/)/gu;
 
 /**

@@ -14,7 +14,7 @@ interface MenuItemProps extends ComponentProps<'button'> {
   /** Given, the item is a choice and has room for a check mark. */
   isChecked?: boolean;
   isMultiple?: boolean;
-  /** In place of an icon. */
+  /** Stands in place of an icon. */
   leading?: ReactNode;
   trailing?: ReactNode;
 }

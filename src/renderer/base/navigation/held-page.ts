@@ -5,7 +5,7 @@ type Hold = (leave: () => void) => boolean;
 const STEP_CHECK_MS = 200;
 
 const holds = new Set<Hold>();
-/** Of the held page, in the history of the window. */
+/** The place of the held page in the history of the window. */
 let position = 0;
 let stepCheck: ReturnType<typeof setTimeout> | undefined;
 

@@ -32,7 +32,7 @@ export function createWrittenStore<State>(key: WrittenKey, read: (left: unknown)
   return store;
 }
 
-/** Of the window. The desktop has only one. Throws where storage is refused. */
+/** The storage of this window alone. The desktop has only one. Throws where storage is refused. */
 export function getTabStorage(): Storage {
   if (isDesktopApp()) return localStorage;
   takeOverClosedTab();

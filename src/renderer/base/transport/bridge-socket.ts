@@ -88,7 +88,7 @@ export function createBridgeSocket(deliver: (event: BridgeEvent) => void) {
     }
   }
 
-  /** Of a socket that is refused, a page never learns why. The server may be away, or the session may have ended. */
+  /** A page never learns why a socket is refused. The server may be away, or the session may have ended. */
   async function checkSession(): Promise<void> {
     if (!mayReconnect || (await renewSession()) !== 'ended' || socket?.readyState === WebSocket.OPEN) return;
     mayReconnect = false;

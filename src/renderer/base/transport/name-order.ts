@@ -2,7 +2,7 @@ import { generateId } from '../values/id.ts';
 
 export interface NamedOrder {
   id: string;
-  /** As JSON. */
+  /** The request as JSON. */
   request: string;
 }
 

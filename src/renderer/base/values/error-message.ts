@@ -3,7 +3,7 @@ import { REMOTE_FAILURE_ANSWER } from '../../../common/bridge/protocol.ts';
 import { isRecord } from '../../../common/values.ts';
 import { i18n } from '../language/i18n.ts';
 
-/** Of whoever stands before the backend, and answers while it is away. The backend gives each failure a code. */
+/** The answers of whoever stands before the backend while that is away. The backend gives each failure a code. */
 const AWAY_STATUSES = [502, 503, 504];
 
 /** What `fetch` throws when nobody has answered, in the words of the browsers and of Node, or what a proxy says then. */

@@ -11,7 +11,7 @@ import { FailedState } from './states.tsx';
 /** Stands where a view has failed. One that was opened on demand closes, and says why elsewhere. */
 export function FailedView({ error, onRetry, onClose, isSmall }: FailedViewProps) {
   const { t } = useTranslation();
-  // Of a view that throws, what it stumbled over may stand in the window's memory.
+  // What a view has stumbled over may stand in the window's memory.
   const needsReload = !(error instanceof CodeNotLoadedError) || error.isPageOutdated;
   const action = { text: t(needsReload ? 'common.reload' : 'common.retry'), run: needsReload ? reload : onRetry };
 

@@ -14,7 +14,7 @@ export interface TreeRow {
 
 interface TreeListProps<Row extends TreeRow> {
   label: string;
-  /** Those that can be seen, from the top. */
+  /** The rows that can be seen, from the top. */
   rows: readonly Row[];
   /** Scrolled to once, as soon as it has a row. */
   selectedKey?: string | null;

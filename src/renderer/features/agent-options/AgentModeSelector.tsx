@@ -13,7 +13,7 @@ import { type AgentModeSource, useAgentMode } from './use-agent-mode.ts';
 
 interface AgentModeSelectorProps extends AgentModeSource {
   agent_name?: string;
-  /** In place of the icon of the selected mode. */
+  /** Stands in place of the icon of the selected mode. */
   compactLeadingIcon?: ReactNode;
 }
 

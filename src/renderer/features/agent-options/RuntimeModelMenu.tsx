@@ -5,7 +5,7 @@ import { filterModelGroups, MODEL_SEARCH_THRESHOLD, type ModelEntry, type ModelG
 
 export interface RuntimeModelMenuProps {
   models?: ModelEntry[];
-  /** In place of `models`. */
+  /** Given in place of `models`. */
   groups?: ModelGroup[];
   currentModelId?: string | null;
   disabled?: boolean;

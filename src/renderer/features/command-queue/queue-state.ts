@@ -10,9 +10,9 @@ export const COMMAND_QUEUE_MAX_FILES = 50;
 export const COMMAND_QUEUE_MAX_BYTES = 256 * 1024;
 
 export interface QueuedCommand {
-  /** Also the name of its message, so that it is taken once. */
+  /** The id is also the name of the message, so that it is taken once. */
   id: string;
-  /** As typed, without the skill rules. */
+  /** The text as it was typed, without the skill rules. */
   input: string;
   files: FileRef[];
   /** The conversations that the message mentions. */

@@ -40,7 +40,7 @@ export function buildSkillSlashCommands(
   }));
 }
 
-/** Of commands with the same name, the one from the earliest list is kept. */
+/** Keeps the one from the earliest list among commands with the same name. */
 export function combineSlashCommands(...lists: (readonly SlashCommandItem[])[]): SlashCommandItem[] {
   return [...Map.groupBy(lists.flat(), ({ name }) => name).values()].flatMap((namesakes) => namesakes.slice(0, 1));
 }

@@ -5,7 +5,7 @@ const MAX_MOVED_LINES = 20;
 
 /** Neighbouring lines of a kind, for one element: a new file may have many thousands. */
 export interface DiffRun extends DiffLine {
-  /** Of a long run whose lines all stand on the other side, too, as when a list was sorted. */
+  /** The length of a long run whose lines all stand on the other side, too, as when a list was sorted. */
   movedCount?: number;
 }
 

@@ -104,7 +104,7 @@ function toGroupItem(workspace: string, members: Conversation[], updateTime = 0)
   };
 }
 
-/** Those that the person has put in order come first; the others follow, the last pinned first. */
+/** Chats that the person has put in order come first; the others follow, the last pinned first. */
 function comparePinned(a: Conversation, b: Conversation): number {
   const [orderA, orderB] = [getConversationSortOrder(a), getConversationSortOrder(b)];
   if (orderA !== undefined && orderB !== undefined) return orderA - orderB;

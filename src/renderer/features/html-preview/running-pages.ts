@@ -12,10 +12,10 @@ export interface RunningPage {
   scopeKey: string | null;
   box: PageBox;
   isShown: boolean;
-  /** As last shown: what changes while nobody looks is drawn when somebody does. */
+  /** The page as last shown: what changes while nobody looks is drawn when somebody does. */
   props?: HTMLRendererProps;
   reloadCount: number;
-  /** Of these, how often the person asked. */
+  /** How many of the reloads the person asked for. */
   refreshCount: number;
 }
 
@@ -40,7 +40,7 @@ export function drawPage(tabId: string, props: HTMLRendererProps): void {
   changePage(tabId, () => ({ props }));
 }
 
-/** Its text may be the same while its pictures and styles are new. */
+/** A page's text may be the same while its pictures and styles are new. */
 export function reloadPage(tabId: string, isAsked: boolean): void {
   notePageFilesAgain(tabId);
   changePage(tabId, ({ reloadCount, refreshCount }) => ({

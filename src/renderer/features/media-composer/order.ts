@@ -23,7 +23,7 @@ export async function orderMedia(conversationId: string, wish: MediaRequest): Pr
     const job = unwrapBridgeResult(await ipcBridge.mediaStudio.generate.invoke({ ...wish, id, conversationId }));
     settleOrder(conversationId, [job]);
   } catch (error) {
-    // Else the list of jobs has told that it arrived.
+    // Where the order is no longer leaving, the list of jobs has told that it arrived.
     if (leavingStore.get()[conversationId] === id) throw error;
   } finally {
     stopWaiting(conversationId, id);

@@ -43,7 +43,7 @@ const BUILTIN_TABS: readonly SettingsTab[] = [
   { path: '/settings/archived', label: 'settings.archived.navLabel', icon: Archive, group: 'settings.archived.title' },
 ];
 
-/** They take the places of the tabs with the same paths. */
+/** The account edition's tabs take the places of those with the same paths. */
 const ACCOUNT_TABS: readonly SettingsTab[] = [
   { path: '/settings/account', label: 'settings.account.title', icon: CircleUser },
   { path: '/settings/commerce', label: 'settings.commerce.title', icon: Coins },

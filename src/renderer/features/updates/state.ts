@@ -26,7 +26,7 @@ export interface UpdateProgress {
   percent: number;
   transferred: number;
   total: number;
-  /** As it is shown. */
+  /** The speed as it is shown. */
   speed: string;
 }
 

@@ -192,7 +192,7 @@ function Row({ row, place, archive, tellLosses, checkboxOf }: Handlers & { row: 
   );
 }
 
-/** Of a team it is not known here whether it has a project. */
+/** Whether a team has a project is not known here. */
 function mayKeepFiles({ conversation }: ArchivedRow): boolean | undefined {
   return !conversation || conversation.extra.is_temporary_workspace;
 }

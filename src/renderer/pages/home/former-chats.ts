@@ -4,7 +4,10 @@ import { splitChatFileRefs } from '../../features/composer/send-files.ts';
 import { isFileRef } from '../../state/files/file-ref.ts';
 import { readHandChoices } from './choices/resolve-choices.ts';
 
-/** Of a version that kept what was written on the home page in stores of its own. The one on the page comes last. */
+/**
+ * The chats of a version that kept what was written on the home page in stores of its own. The one on the page comes
+ * last.
+ */
 export function takeFormerChats() {
   const aside = itemsOf(takeLeft('orvel.home-set-aside')).map((left) => readFormerChat(fieldsOf(left), true));
   const draft = takeLeft('orvel.home-draft');

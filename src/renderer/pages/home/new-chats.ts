@@ -35,7 +35,7 @@ export interface NewChat {
   sent?: SentMessage;
   /** It could not leave, and its writer had gone on; or a former version had set it aside. */
   isUnseen?: boolean;
-  /** Its conversation exists. */
+  /** The chat's conversation exists. */
   isBegun?: boolean;
 }
 
@@ -52,7 +52,9 @@ interface NewChats {
   others: readonly NewChat[];
 }
 
-/** They outlive the page, so that who leaves to add a model finds the text again, with all that was chosen for it. */
+/**
+ * New chats outlive the page, so that who leaves to add a model finds the text again, with all that was chosen for it.
+ */
 export const newChats = createWrittenStore<NewChats>('orvel.home-chats', (left) => {
   const { shown, others } = fieldsOf(left);
   return { shown: readChat(shown) ?? createChat(), others: itemsOf(others).flatMap((chat) => readChat(chat) ?? []) };
@@ -90,7 +92,7 @@ export function changeChat(id: string, change: (chat: NewChat) => Partial<NewCha
   newChats.update(({ shown, others }) => ({ shown: apply(shown), others: others.map(apply) }));
 }
 
-/** Or files: whoever has attached some has begun. */
+/** Whether the person has written something, or attached files: whoever has done so has begun. */
 function hasOwnWords({ id, prefill, sent, isBegun }: NewChat): boolean {
   if (sent || isBegun) return false;
   if (hasKeptDictation(id)) return true;
@@ -115,7 +117,7 @@ function isKept({ sent, isUnseen }: NewChat): boolean {
   return sent !== undefined || isUnseen === true;
 }
 
-/** Of these, as far as there is something to keep. */
+/** Keeps these chats, as far as there is something to keep. */
 function keep(candidates: readonly NewChat[], shown: NewChat): void {
   const former = newChats.get();
   const others = candidates.filter((chat) => (chat.sent && !chat.isBegun) || hasOwnWords(chat));

@@ -1,7 +1,7 @@
 import { QUOTA_PER_CREDIT } from '../../../common/api/account.ts';
 import { formatNumber } from '../../base/language/format.ts';
 
-/** Of an amount in the service's own unit. */
+/** Writes an amount that is given in the service's own unit. */
 export function formatCredits(quota: number, locale: string): string {
   return formatCreditCount(quota / QUOTA_PER_CREDIT, locale);
 }

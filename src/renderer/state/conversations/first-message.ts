@@ -1,2 +1,2 @@
-/** Of the home page, which sent the first message of a chat that is about to open and tells why it was refused. */
+/** Why the first message of a chat that is about to open was refused, as the home page learned when it sent it. */
 export const firstRefusals = new Map<string, unknown>();

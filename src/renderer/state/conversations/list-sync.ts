@@ -24,7 +24,7 @@ export function startConversationListSync(): () => void {
   // An archived conversation may stream and yet never be listed, so each turn asks only once.
   const soughtIds = new Set<string>();
 
-  /** Also at the start, which follows a session that has ended: turns may have ended unheard since. */
+  /** Catches up, also at the start, which may follow a session that has ended: turns may have ended unheard since. */
   function catchUpAll(): void {
     refresh();
     void markRunningTurns();

@@ -31,11 +31,11 @@ export interface ArtifactItem {
   id: string;
   artifact: Artifact;
   created_at: number;
-  /** Of a deliverable: the row after which it stands. */
+  /** The row after which a deliverable stands. */
   anchorMessageId?: string;
-  /** Of a deliverable: the version to show first. */
+  /** The version of a deliverable to show first. */
   versionId?: string;
-  /** Of a deliverable: its turn ended in an error. */
+  /** The turn of the deliverable ended in an error. */
   interrupted?: boolean;
 }
 
@@ -46,7 +46,7 @@ export interface MediaItem {
   created_at: number;
   anchorMessageId?: string;
   job: MediaJob;
-  /** Those of its results that are not shown elsewhere. */
+  /** The job's results that are not shown elsewhere. */
   results: MediaResult[];
   /** The name of its profile. */
   modelName?: string;
@@ -80,9 +80,9 @@ export interface DisplayFlags {
   hasForkAnchor: boolean;
   /** On a turn's copy row: all texts of that turn. */
   turnTexts?: string[];
-  /** Of a tool summary: the running turn is at work in it. */
+  /** The running turn is at work in this tool summary. */
   running: boolean;
-  /** Of the running tool summary: an answer or a deliverable stands behind it. */
+  /** An answer or a deliverable stands behind the running tool summary. */
   hasResult: boolean;
 }
 

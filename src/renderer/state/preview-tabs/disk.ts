@@ -100,7 +100,7 @@ export async function showLiveContent(tabId: string, update: LiveFileContent): P
     if (tab.isDirty || update.last_modified < lastModified || !holdsText(tab.content_type) || oversized) return;
     putFreshContent(tabId, update.content, update.last_modified);
   });
-  // Also when it is shown: the file may have changed again since.
+  // A tab is marked also when it is shown: the file may have changed again since.
   await markIfChanged(tabId);
 }
 

@@ -8,7 +8,7 @@ import { readStamp } from './read-file.ts';
 export interface PageFile {
   tabId: string;
   path: string;
-  /** Both are missing until they have been asked for. */
+  /** The file's facts are missing until they have been asked for. */
   fileRef?: FileRef;
   lastModified?: number;
 }

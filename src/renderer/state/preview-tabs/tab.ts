@@ -7,7 +7,7 @@ export interface PreviewTab {
   content_type: PreviewContentType;
   metadata?: PreviewTabMetadata;
   isDirty: boolean;
-  /** As last read from or written to its source. */
+  /** The text as last read from or written to its source. */
   originalContent: string;
 }
 

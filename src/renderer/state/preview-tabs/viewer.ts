@@ -23,7 +23,7 @@ export interface ToolbarExtras {
   right?: ReactNode;
 }
 
-/** Of the view in front. */
+/** What the view in front adds to the toolbar. */
 export const toolbarExtras = createStore<ToolbarExtras | null>(null);
 export const TOOLBAR_SLOT = { setExtras: toolbarExtras.set };
 export const PreviewToolbarExtrasProvider = createContext<typeof TOOLBAR_SLOT | null>(null);

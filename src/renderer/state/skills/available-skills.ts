@@ -23,7 +23,7 @@ export async function reloadSkills(): Promise<void> {
   await mutate(SKILLS_KEY);
 }
 
-/** Those that load by themselves wherever they are not switched off. */
+/** The skills that load by themselves wherever they are not switched off. */
 export function listAutoSkills(skills: readonly Pick<SkillInfo, 'name' | 'source' | 'is_auto_inject'>[]): string[] {
   return skills.filter((skill) => skill.source === 'builtin' && skill.is_auto_inject).map(({ name }) => name);
 }

@@ -34,7 +34,7 @@ export async function requireListedSkills(names: readonly string[]): Promise<voi
   const listed = await ipcBridge.fs.listAvailableSkills.invoke();
   const missing = names.find((name) => !listed.some((skill) => skill.name === name));
   if (missing === undefined) return;
-  // Its menu then shows the missing one, to be taken out.
+  // The menu then shows the missing skill, to be taken out.
   void reloadSkills();
   throw missingSkill(missing);
 }

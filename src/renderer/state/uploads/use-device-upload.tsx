@@ -11,7 +11,7 @@ export function useDeviceUpload(conversationId: string | undefined, onUploaded: 
 
   async function upload(input: HTMLInputElement): Promise<void> {
     const files = [...(input.files ?? [])];
-    // Or choosing the same file again would be no change.
+    // Choosing the same file again would be no change.
     input.value = '';
     setUploading(true);
     try {

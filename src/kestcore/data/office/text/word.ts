@@ -3,7 +3,7 @@ import { openParts } from './parts.ts';
 
 const BLOCK_END = /<\/(?:p|h\d|li|tr|table|ol|ul)>(?!<\/t[dh]>)/g;
 
-/** As HTML, which keeps headings, lists and tables. What stands beside the text follows it. */
+/** Gives the text as HTML, which keeps headings, lists and tables. What stands beside the text follows it. */
 export async function readWord(buffer: Buffer): Promise<string> {
   const convertImage = mammoth.images.imgElement(async () => ({ src: '' }));
   const { value } = await mammoth.convertToHtml({ buffer }, { convertImage, externalFileAccess: false });

@@ -22,7 +22,7 @@ export type ChatRequests = ReturnType<typeof followRequests>;
 interface Asked {
   request: Confirmation;
   answers: AskAnswer[];
-  /** Of the messages with the open question. Without them it has not reached the chat, and cannot be answered there. */
+  /** The messages with the open question. Without them it has not reached the chat, and cannot be answered there. */
   messageIds?: string[];
 }
 

@@ -5,7 +5,7 @@ import { cacheToken, readAddressSetting, requestJson, SILENT_LOGGER } from './ht
 
 /** Feishu and Lark are one product under two names, and an application belongs to one of them. */
 const DOMAINS = ['https://open.feishu.cn', 'https://open.larksuite.com'];
-/** They come with the status 400, like a refusal. */
+/** Lark sends these with the status 400, like a refusal. */
 const RATE_LIMIT_CODES: unknown[] = [99991400, 230020];
 const PONG_TIMEOUT_SECONDS = 30;
 

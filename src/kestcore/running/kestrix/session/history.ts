@@ -101,7 +101,8 @@ function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
       complete.push(...open.values().map((call) => toToolMessage(call, interrupted)));
       open.clear();
     }
-    // Else the next message would belong to the work before it: Claude then misses its thoughts, and Mistral an answer.
+    // Without an answer, the next message would belong to the work before it: Claude misses its thoughts, Mistral an
+    // answer.
     if (message.role === 'user' && complete.at(-1)?.role === 'tool') complete.push(NO_ANSWER);
     complete.push(message);
     for (const part of Array.isArray(message.content) ? message.content : []) {

@@ -52,7 +52,7 @@ export function grantToRead(path: string): string {
   return READ + path;
 }
 
-/** None for an edit that is as good as a command. */
+/** The lasting choices that are offered: none for an edit that is as good as a command. */
 async function lastingChoices(reach: Reach): Promise<Choice[]> {
   const kind = 'allow_always';
   const always = (name: string, ...grants: string[]): Choice[] => [{ optionId: 'proceed_always', kind, name, grants }];

@@ -19,7 +19,7 @@ const MAX_MODEL_REQUESTS = 200;
 const PATIENCE_MS = 5 * 60_000;
 const ALIVE_INTERVAL_MS = 1_000;
 
-/** Else the model would do what was withdrawn together with what is asked next. */
+/** Without this note, the model would do what was withdrawn together with what is asked next. */
 const STOPPED_NOTE = '[This was stopped here. Go on with it only if the user asks for it]';
 
 const SHORTENED_NOTICE: SessionUpdate = {
@@ -41,7 +41,8 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   const { journal, workspace, model, signal, tell } = turn;
   const remember = (message: ModelMessage) => journal.append({ type: 'message', message });
   const ask = connectModel(model);
-  // They hold the date. A change in the middle of a turn would cost the provider's cache and the model's thoughts.
+  // The instructions hold the date. A change in the middle of a turn would cost the provider's cache and the model's
+  // thoughts.
   const instructions = instructionsFor(workspace, turn.rules);
   await using turnEnd = new AsyncDisposableStack();
   const context: ToolContext = {

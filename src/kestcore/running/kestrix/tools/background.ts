@@ -1,7 +1,7 @@
 import { listProcesses } from '../../../base/acp/service.ts';
 
 interface Command {
-  /** Of its process group. */
+  /** The id of the command's process group. */
   id: number;
   stop(): Promise<void>;
   dismiss(): void;

@@ -20,7 +20,9 @@ export const SHELL = IS_WINDOWS ? 'cmd.exe' : existsSync('/bin/bash') ? '/bin/ba
 const WATCHED = `( (trap '' TERM; read -r _ <&3 || kill -KILL 0) >/dev/null 2>&1 & )
 exec "$0" -c "$1" 2>&1 3<&-`;
 
-/** Else any folder with the right files in it would be a repository, and Git would run what its configuration names. */
+/**
+ * By default, any folder with the right files in it is a repository to Git, which runs what its configuration names.
+ */
 function withGitSetting(key: string, value: string): NodeJS.ProcessEnv {
   const count = Number(process.env.GIT_CONFIG_COUNT) || 0;
   return {

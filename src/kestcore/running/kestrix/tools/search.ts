@@ -114,7 +114,7 @@ async function* walk(top: string, root: string): AsyncGenerator<string[]> {
   }
 }
 
-/** None for a folder that is itself excluded: it was named, so it is meant. */
+/** The exclusions from above; none for a folder that is itself excluded: it was named, so it is meant. */
 async function exclusionsAbove(folder: string, root: string): Promise<Exclusions | undefined> {
   if (folder === root || !isInside(root, folder)) return undefined;
   const above = await readExclusions(root, dirname(folder));

@@ -9,7 +9,7 @@ import { askDrive } from '../../../base/ask-drive.ts';
 import { isInside } from '../../../base/folders.ts';
 import type { Folder, StandIns } from './stand-ins.ts';
 
-/** Of Claude's adapter. */
+/** The last version of Claude's adapter that knows no stand-ins. */
 const LAST_WITHOUT_STAND_INS = '0.79.0';
 
 type Asker = NonNullable<AgentTraits['asksInTerminal']>;
@@ -24,7 +24,7 @@ export interface FolderVerdict {
   isTrusted: boolean;
   /** Something lies there that would count if the person trusted the folder. */
   leavesOut: boolean;
-  /** Its agent can't be told to leave that out, and so is not to start. */
+  /** The agent can't be told to leave that out, and so is not to start. */
   mustWait: boolean;
   /** Says how the agent, of which this program answers, is to open its sessions. */
   open(program?: Implementation | null): Promise<SessionFolder>;

@@ -23,7 +23,7 @@ export function createLiveFiles({ broadcast }: Pick<SessionContext, 'broadcast'>
       const content = await readText(file_path);
       broadcast('fileStream.contentUpdate', { file_path, content, operation: 'write', last_modified });
     } catch (error) {
-      // Of a folder, or a file that is no text, there is nothing to show.
+      // There is nothing to show of a folder, or of a file that is no text.
       if (!hasErrorCode(error, 'ENOENT')) return;
       const last_modified = ABSENT_FILE_STAMP;
       broadcast('fileStream.contentUpdate', { file_path, content: '', operation: 'delete', last_modified });

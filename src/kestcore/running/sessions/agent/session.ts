@@ -143,7 +143,7 @@ export async function startAgentSession(
     (isWork ? requireListener() : listener)?.update(change);
   }
 
-  /** Its agent may not offer what it would do badly. */
+  /** To clear the context is ours to do, so that command is offered also where the agent leaves it out. */
   function withClearCommand(offered: SlashCommand[]): SlashCommand[] {
     const [name] = context.agents.traitsOf(launch.agentId).clearCommands ?? [];
     if (!name || offered.some((command) => command.name === name)) return offered;
@@ -219,7 +219,7 @@ export async function startAgentSession(
     return (await surroundings.haveChanged(mayUpdate)) || mcp.haveChanged();
   }
 
-  /** Also after its turn, as with a server that it has started in the background. */
+  /** Whether anything of the session still runs, also after its turn, as a server in the background does. */
   const isWorking = async () =>
     terminals.areRunning() ||
     (usesKestrix(launchable) ? isEngineWorking(connection, sessionId) : connection.isWorking());
@@ -255,7 +255,7 @@ export async function startAgentSession(
     setListener(turn: TurnListener | undefined): void {
       listener = turn;
       wasPrompted = true;
-      // Else a command that asks no model would fail like the turn before it.
+      // A command that asks no model would fail like the turn before it.
       if (activity?.hasFailed) activity = undefined;
     },
     close,

@@ -74,7 +74,7 @@ async function findProgram(launch: LaunchResult): Promise<string | undefined> {
 }
 
 async function findFile(path: string): Promise<string | undefined> {
-  // Its date alone does not tell: some package managers give the files of all versions the same.
+  // A program's date alone does not tell: some package managers give the files of all versions the same.
   const found = await stat(path, { bigint: true }).catch(() => undefined);
   return found && `${found.dev}:${found.ino}:${found.size}:${found.mtimeNs}`;
 }

@@ -68,7 +68,7 @@ function wishedMode({ conversation, launch }: LaunchableConversation): string | 
   return session_mode === 'agent' && launch.mode === 'auto' ? launch.mode : session_mode;
 }
 
-/** In place of a mode that is gone, none in which the person is no longer asked. */
+/** A mode that is gone is never replaced by one in which the person is no longer asked. */
 function chooseMode(option: ConfigOption, wish: string | undefined): string | undefined {
   if (!isMissing(option, wish)) return findMode(option.options, wish)?.value;
   return asksPerson(option.current_value, option) ? undefined : findAskingMode(option);

@@ -63,7 +63,7 @@ export function widenPassages(call: ToolCallUpdate, files: Files): ToolCallConte
     // Agents see plain line breaks also in a file from Windows.
     const text = oldText.includes('\r') ? whole : whole?.replaceAll('\r\n', '\n');
     const parts = text?.split(oldText) ?? [];
-    // Of several places, nobody says which one is meant.
+    // Nobody says which one of several places is meant.
     if (parts.length < 2 || (parts.length > 2 && !isForAll)) return item;
     if (text === oldText && !replacesWords(item, call)) return item;
     return { ...item, oldText: text, newText: parts.join(newText) };
@@ -81,7 +81,7 @@ function textOf(bytes: Buffer | undefined): string | undefined {
   return bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
 }
 
-/** Its next report of the same change would leave them out again. */
+/** Keeps the old texts that we have read: the agent's next report of the same change would leave them out again. */
 export function keepOldTexts(changes: ToolCallUpdate, former: ToolCallUpdate | undefined): ToolCallUpdate {
   if (!changes.content?.some(lacksOldText)) return changes;
   const known = new Map(former?.content?.flatMap((item) => (item.type === 'diff' ? [[item.path, item.oldText]] : [])));

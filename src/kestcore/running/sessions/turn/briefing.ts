@@ -7,7 +7,7 @@ const RETOLD_ROWS = 100;
 const RETOLD_LENGTH = 40_000;
 /** An agent that knows of the gap can ask, and does not take what it was told first for unsaid. */
 const LEFT_OUT = '[The beginning of the conversation is left out here]';
-/** Of all preloaded skills together, since they travel with every request to the model. */
+/** The length of all preloaded skills together, since they travel with every request to the model. */
 const PRELOADED_LENGTH = 24_000;
 
 /** What an agent should know throughout the conversation; empty when there is nothing. */

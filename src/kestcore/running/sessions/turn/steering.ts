@@ -22,7 +22,7 @@ export function createSteering(
     const answer = await session.connection.agent.request('_session/steering', {
       sessionId: session.id,
       prompt: await toBlocks(context, session, conversationId, message, tellUser),
-      // Else an agent whose turn has just ended would begin one that we know nothing of.
+      // An agent whose turn has just ended would begin one that we know nothing of.
       _meta: { steering: { idleBehavior: 'promptRequired' } },
     });
     const outcome = isRecord(answer) ? answer.outcome : undefined;

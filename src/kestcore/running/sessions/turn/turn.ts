@@ -97,7 +97,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   async function converse(message: UserMessage): Promise<PromptResponse> {
     // The sender must have its answer before anything else of this turn.
     await afterPendingWork();
-    // Else a power cut might let a bot's message or a task that has had its effect begin again.
+    // After a power cut, a bot's message or a task that has had its effect might begin again.
     context.store.flush();
     stopping.signal.throwIfAborted();
     if (clearCommands.some((name) => message.text.trim() === `/${name}`)) return clearContext();

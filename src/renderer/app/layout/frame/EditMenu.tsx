@@ -67,7 +67,7 @@ export function EditMenu({ x, y, field, hasSelection, onClose }: EditTarget & { 
   );
 }
 
-/** As a paste event first, since a composer also takes pictures. */
+/** Sends a paste event first, since a composer also takes pictures. */
 async function pasteInto(field: HTMLElement): Promise<void> {
   const clipboardData = new DataTransfer();
   for (const item of await navigator.clipboard.read()) {

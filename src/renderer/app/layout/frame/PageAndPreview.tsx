@@ -57,7 +57,7 @@ export function PageAndPreview({ children }: { children: ReactNode }) {
   );
 }
 
-/** They belong to the frame, from the first one on: a panel comes and goes. */
+/** The pages of tabs belong to the frame, from the first one on: a panel comes and goes. */
 function TabPages({ isPage, children }: { isPage(tab: PreviewTab): boolean; children: ReactNode }) {
   const hasPages = useStore(previewStore, ({ tabs }) => tabs.some(isPage));
   const [isNeeded, setNeeded] = useState(hasPages);

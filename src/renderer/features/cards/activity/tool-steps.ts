@@ -41,7 +41,7 @@ export interface ToolStepItem {
   isOutputCut?: boolean;
   /** Changes to files that were not made. */
   diffs?: Extract<AcpToolCallItem, { type: 'diff' }>[];
-  /** Of a step that was shortened for a compact page: the stored row that holds all of it. */
+  /** The stored row that holds all of a step which was shortened for a compact page. */
   fullRow?: { conversation_id: string; message_id: string };
   imagePath?: string;
 }

@@ -46,7 +46,7 @@ export function toolStepDisplay(step: ToolStepItem, t: TFunction): { name: strin
   return !keys && beginsWithVerbOf(tool, description) ? { name: description } : { name, description };
 }
 
-/** As "Read src/cart.ts" does for "ReadFile". */
+/** Whether the words begin with the tool's verb, as "Read src/cart.ts" does for "ReadFile". */
 function beginsWithVerbOf(tool: string, description: string): boolean {
   return [tool, /^[A-Z][a-z]+(?=[A-Z])/.exec(tool)?.[0]].some((verb) => verb && description.startsWith(`${verb} `));
 }

@@ -12,7 +12,7 @@ const useChosenVersionId = createKeptState<string | undefined>(undefined);
 
 interface DeliverableCardProps {
   artifact: Artifact<'deliverable'>;
-  /** Its turn ended in an error. */
+  /** The turn that made it ended in an error. */
   interrupted?: boolean;
   /** The version to show first. */
   versionId?: string;

@@ -31,7 +31,7 @@ export function useForkConversation(conversationId: string) {
 /** Opens a copy of the conversation that ends with this message, or says why there can be none. */
 async function forkConversation(conversation_id: string, message_id: string): Promise<void> {
   const navigate = navigateFromHere();
-  // Its button, too: a blank among the words would make another copy.
+  // The fork's button loses the focus, too: a blank among the words would make another copy.
   blurActiveElement();
   const stopAwaiting = awaitField();
   try {

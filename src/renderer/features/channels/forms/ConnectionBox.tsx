@@ -4,7 +4,7 @@ import { FailureDetail } from '../../../base/forms/Status.tsx';
 import styles from '../channels.module.css';
 import { type LivePlatform, PLATFORM_TEXTS } from '../platforms.ts';
 
-/** Of a channel that is on: what is wrong with it, or else how its first user gets in. */
+/** Says of a channel that is on what is wrong with it, or else how its first user gets in. */
 export function ConnectionBox({
   platform,
   status,

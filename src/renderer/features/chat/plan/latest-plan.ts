@@ -1,7 +1,7 @@
 import type { ChatMessage, PlanEntry } from '../../../../common/records/message.ts';
 import type { Rows } from '../../../state/messages/message-store.ts';
 
-/** Of plans made at the same time, the first. */
+/** The latest plan, and the first of those made at the same time. */
 export function getLatestPlanMessage(rows: Rows): ChatMessage<'plan'> | undefined {
   let latest: ChatMessage<'plan'> | undefined;
   for (const row of rows) {

@@ -5,7 +5,7 @@ import { toast } from '../../../base/kit/index.ts';
 
 export interface SideQuestion {
   question: string;
-  /** None while it is awaited. */
+  /** Absent while the answer is awaited. */
   answer?: string;
 }
 

@@ -45,7 +45,7 @@ export function ScreenshotPicker({ items, onChange }: ScreenshotPickerProps) {
             accept={FEEDBACK_SCREENSHOT_ACCEPT}
             onChange={({ currentTarget }) => {
               onChange(addPicked(items, [...(currentTarget.files ?? [])]));
-              // Or a picture that was removed could not be picked again.
+              // A picture that was removed could not be picked again.
               currentTarget.value = '';
             }}
           />

@@ -36,7 +36,7 @@ export async function movePinned(pinned: readonly Conversation[], id: string, ta
   }));
   const extras = new Map(planMove(items, id, targetId).map(({ id, sortOrder }) => [id, { sortOrder }]));
   if (extras.size === 0) return;
-  // Else the dropped row would jump back until the backend has answered.
+  // Shown at once: the dropped row would jump back until the backend has answered.
   showListedExtras(extras);
   await Promise.all(
     [...extras].map(([id, extra]) => update(id, { extra }, '[DragAndDrop] Failed to persist sort order:')),

@@ -7,7 +7,7 @@ const LINK = /<link(?<before>(?:\s[^>]*?)?)\shref=(?<quote>["'])(?<address>[^>]+
 const SCRIPT =
   /<script(?<before>(?:\s[^>]*?)?)\ssrc=(?<quote>["'])(?<address>[^>]+?)\k<quote>(?<after>[^>]*)>(?<end><\/script>)?/gi;
 const CSS_URL = /url\(\s*(?<quote>["']?)(?<address>[^"')]+?)\k<quote>\s*\)/gi;
-/** As a whole attribute only: "data-async" is something else. */
+/** Finds whole attributes only: "data-async" is something else. */
 const LOAD_TIMING = /\s+(defer|async)(=("[^"]*"|'[^']*'|\S*))?(?=\s|$)/gi;
 
 type Reader = (request: { path: string; workspace?: string }) => Promise<string | null>;
@@ -80,7 +80,7 @@ export async function inlineWorkspaceAssets(
         const data = await read.image({ path, workspace });
         return data ? `url("${data}")` : null;
       });
-      // Or what is meant for paper would change the screen.
+      // A style that is meant for paper keeps its `media`, or it would change the screen.
       const [media = ''] = /\smedia=("[^"]*"|'[^']*')/i.exec(before + after) ?? [];
       return `<style${media}>${complete.replace(/<\/(style)/gi, '<\\/$1')}</style>`;
     },

@@ -41,7 +41,7 @@ export function forwardInput(surface: HTMLElement, keys: HTMLTextAreaElement, se
   }
 
   function release(event: MouseEvent): void {
-    // Or the mouse's back button would move the window's own history.
+    // The mouse's back button would move the window's own history.
     event.preventDefault();
     sendMouse('up', event);
   }

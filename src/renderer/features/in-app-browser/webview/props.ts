@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react';
 
 export interface BrowserWebviewProps {
   url: string;
-  /** Of the tab that must not close before the page agrees. */
+  /** The tab that must not close before the page agrees. */
   tabId?: string;
   showNavBar?: boolean;
   /** Without one, what the page stores ends with the view. */

@@ -17,7 +17,7 @@ const SvgViewerModal = lazyView(() => import('./SvgViewerModal.tsx'), 'SvgViewer
 const ZOOM = { min: 0.25, max: 4, step: 0.25 };
 const DRAG_THRESHOLD_PX = 4;
 const TITLE_CHARS = 48;
-/** Its skins draw in black, whatever the theme. */
+/** WaveDrom draws in black, whatever the theme. */
 const WAVEDROM_BACKGROUND = '#f9fafb';
 
 interface DiagramBlockProps {

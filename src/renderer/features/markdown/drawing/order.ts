@@ -9,7 +9,7 @@ export type Order =
 
 export type OrderOf<Kind extends Order['kind']> = Extract<Order, { kind: Kind }>;
 
-/** Of what is wrong in a formula. */
+/** The colour of what is wrong in a formula. */
 export const MISTAKE_COLOR = 'var(--danger)';
 
 /** The clock starts with "begun": a library may take its time to arrive. */

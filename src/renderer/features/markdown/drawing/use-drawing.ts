@@ -29,7 +29,7 @@ export function useDrawing(order: Order | undefined): (Drawing & { isCurrent: bo
     if (!isMissing()) return setLatest(drawings.get(key));
     void draw(order, isMissing).then((markup) => {
       if (markup !== undefined) {
-        // Else the many versions of a growing text would push out all others.
+        // The many versions of a growing text would push out all others.
         if (latest) forget(latest.key);
         remember({ key, source: order.source, markup });
       }

@@ -157,7 +157,7 @@ function findNoteReferences(lines: readonly Line[]): string[] {
 function findPieces(lines: Line[], pieceChars: number): Line[][] {
   const pieces: Line[][] = [];
   let [start, length] = [0, 0];
-  /** Of the paragraph so far, be it in a list item. */
+  /** The length of the paragraph so far, be it in a list item. */
   let paragraphChars = 0;
   let tableEnd: number | undefined;
   /** What the next item of an open list begins with, unless the author counts in another way than the page will. */

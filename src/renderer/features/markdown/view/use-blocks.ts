@@ -9,7 +9,7 @@ const PIECE_CHARS = 2_000;
 
 /** Drawn within a few frames, also on a busy machine. */
 const STEP_CHARS = 2_000;
-/** Of what is missing, for a text so long that it would otherwise take minutes. */
+/** The share of what is missing that a step brings, for a text so long that it would otherwise take minutes. */
 const STEP_SHARE = 0.1;
 
 const FRAME_MS = 16;

@@ -11,7 +11,7 @@ import styles from './composer.module.css';
 
 const RESOLUTIONS = { image: [AUTO, '1K', '2K', '4K'], video: ['480P', '720P', '1080P'] };
 const COUNTS = Array.from({ length: MAX_IMAGE_COUNT }, (_, index) => index + 1);
-/** Of the account's models. */
+/** How many pictures the account's models make at once. */
 const MAX_MANAGED_COUNT = 4;
 const REFERENCE_MODES = { auto: 'smartReference', first_frame: 'firstFrame', first_last: 'firstLast' };
 

@@ -45,7 +45,7 @@ export function PromptPanel({ kind, draftKey, onGenerate }: Props) {
   const options = useMediaOptions(kind);
   const { data, error } = useMediaProfiles();
   const [ownWork, setWork] = useState<'generating' | 'optimizing'>();
-  // Also for who has left the conversation and returned.
+  // Shows the work also to who has left the conversation and returned.
   const work = useIsOrdering(draftKey) ? 'generating' : ownWork;
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const isUploading = useIsUploading('sendbox', draftKey);

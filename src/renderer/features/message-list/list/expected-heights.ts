@@ -5,7 +5,7 @@ import { isTextMessage } from '../../../state/messages/rows.ts';
 const PX_PER_CHAR = 0.2;
 const LONG_TEXT_CHARS = 500;
 
-/** Of the long texts, so that opening a conversation draws hardly more than the end of it that is in view. */
+/** The heights of long texts, so that opening a conversation draws hardly more than the end that is in view. */
 export function expectHeights(items: readonly DisplayItem[]): Map<string, number> {
   const heights = new Map<string, number>();
   for (const item of items) {

@@ -70,7 +70,7 @@ function decodeIfPossible(path: string): string {
   }
 }
 
-/** Of a result, and of its copy in the workspace. */
+/** The paths of a result, and of its copy in the workspace. */
 function listPaths({ results, managedBinding }: MediaJob, index: number): string[] {
   return [results[index], managedBinding?.exports?.[index]].flatMap((file) =>
     file ? normalizeMediaPath(file.path) : [],

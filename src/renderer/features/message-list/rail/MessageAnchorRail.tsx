@@ -22,7 +22,7 @@ import { useAnchorRailEntries } from './use-entries.ts';
 import { useHeight } from './use-height.ts';
 
 const RAIL_CARD_DEFAULT_HEIGHT = 96;
-/** Of the tick pointed at and its neighbours. */
+/** The widths of the tick pointed at and its neighbours. */
 const TICK_WIDTHS = [26, 18, 12];
 /** Only the ticks in view are drawn, and this many more at each end. */
 const SPARE_TICKS = 10;

@@ -66,7 +66,7 @@ export function useGuardedActions(beforePageEnds: () => void) {
   async function saveAndClose(): Promise<void> {
     for (const { id, isDirty } of previewStore.get().tabs) {
       if (!isDirty || !closing?.tabIds.includes(id) || (await saveAndTell(id))) continue;
-      // Of many tabs, the person should see which one is meant.
+      // The person should see which one of many tabs is meant.
       switchTab(id);
       return;
     }

@@ -32,7 +32,7 @@ export function getResourceName(resource: ScmResource): string {
   return getResourcePath(resource).split('/').at(-1) ?? '';
 }
 
-/** Those that are not empty. */
+/** The groups that are not empty. */
 export function groupScmResources(resources: ScmResource[], staging: boolean): ScmGroup[] {
   const where = (side: boolean | undefined) => resources.filter(({ staged }) => staged === side);
   const groups: ScmGroup[] = staging

@@ -19,7 +19,7 @@ interface ScmStoreView {
   selectedResource: string | null;
   actionBusy: boolean;
   lastAction?: ScmActionRequest;
-  /** Of the last action, until it is dismissed. */
+  /** The outcome of the last action, until it is dismissed. */
   outcome?: ScmActionOutcome;
 }
 
@@ -108,7 +108,7 @@ export function createScmStore(transport: MonitorTransport) {
     void refreshScmRepositories();
   }
 
-  /** Also the way out of a first listing that failed. */
+  /** Lists the repositories anew, also after a first listing that failed. */
   async function refreshScmRepositories(): Promise<void> {
     const { projectId } = view.get();
     if (!projectId) return;
@@ -134,7 +134,7 @@ export function createScmStore(transport: MonitorTransport) {
     change({ lastAction: request, actionBusy: true, outcome: undefined });
     const params = { repository: request.repoId, files: request.resources.map(({ file }) => file) };
     const outcome = await awaitOutcome(request, client.request(`scm/${request.action}`, params));
-    // Else another project is shown by now.
+    // Another project may be shown by now.
     if (view.get().lastAction === request) change({ actionBusy: false, outcome });
   }
 

@@ -85,7 +85,7 @@ function SpeechInputButton({ onStart, onTranscript, ...callbacks }: SpeechCallba
   );
 }
 
-/** Or the Enter that is meant to send would start the next recording. A touch screen is spared its keyboard. */
+/** The Enter that is meant to send would start the next recording. A touch screen is spared its keyboard. */
 function passFocusToText(button: HTMLElement | null): void {
   const isElsewhere = document.activeElement !== button && document.activeElement !== document.body;
   if (isElsewhere || matchMedia('(pointer: coarse)').matches) return;

@@ -2,7 +2,7 @@ import { STT_SAMPLE_RATE } from '../../../../common/records/speech.ts';
 import { clamp } from '../../../base/values/clamp.ts';
 
 export type Pcm = Int16Array<ArrayBuffer>;
-/** Of a `Blob` that holds nothing but samples. */
+/** The type of a `Blob` that holds nothing but samples. */
 export const PCM_TYPE = 'audio/pcm';
 
 /** Eight minutes are 23 MB: below our own limit, and below the 25 MB that OpenAI takes. */

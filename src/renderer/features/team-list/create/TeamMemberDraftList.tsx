@@ -17,7 +17,7 @@ interface TeamMemberDraftListProps {
   leader: MemberPick | undefined;
   onLeaderChange(member: MemberPick): void;
   onRemove(member: MemberPick): void;
-  /** In place of the legend. */
+  /** Stands in place of the legend. */
   headerAction?: ReactNode;
 }
 

@@ -31,7 +31,7 @@ const LOAD_FAILURE_LINES = {
   duplicate: 'Failed to load assistant content for duplication:',
 };
 
-/** Of each opening that was left by way of another page, with what had been changed. */
+/** Each opening of the editor that was left by way of another page, with what had been changed. */
 const unsaved = createKeeper<{ target: EditorTarget; changes: Partial<AssistantForm> }>();
 export const findUnsavedTarget = () => unsaved.latest()?.target;
 export const forgetUnsaved = (target: EditorTarget) => unsaved.forget(keyOfTarget(target));

@@ -33,7 +33,7 @@ export function useFirstScreenFirst(assistants: Assistant[]): Assistant[] {
     : assistants.slice(0, FIRST_SCREEN_COUNT);
 }
 
-/** Its hit area covers the whole row or card; the other controls lie above it. */
+/** A name whose hit area covers the whole row or card; the other controls lie above it. */
 export function OpeningName({ assistant, localeKey, onOpenDetail }: AssistantItemProps) {
   return (
     <button type="button" className={styles.name} onClick={() => onOpenDetail(assistant)}>

@@ -86,7 +86,7 @@ export function useGuidChoices(chat: NewChat, assistant: Assistant | undefined, 
     /** The key of the text that says why the account cannot start a conversation. */
     managedRefusal: commercial && lack ? `conversation.managedError.${lack}.body` : undefined,
     isLoadingModels,
-    /** Until then something that was chosen, or is the assistant's own, may be missing here. */
+    /** While this loads, something that was chosen, or is the assistant's own, may be missing here. */
     isLoading: isLoadingModels || isLoadingAgents || isLoadingServers || isLoadingSkills,
     backend: getAssistantBackend(assistant),
     setThoughtLevel: (value: string) => choose(isKestrix ? { effort: value } : { thoughtLevel: value }),

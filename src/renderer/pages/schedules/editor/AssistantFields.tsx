@@ -22,7 +22,7 @@ import { resolveProviderModel, type TaskForm } from './task-form.ts';
 
 interface FieldsProps {
   form: TaskForm;
-  /** Those that the built-in engine can use. */
+  /** The providers that the built-in engine can use. */
   providers: ModelProvider[];
   onChange(changes: Partial<TaskForm>): void;
 }

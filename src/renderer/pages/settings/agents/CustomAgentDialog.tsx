@@ -26,7 +26,7 @@ const FIELDS = [
 ] as const;
 
 interface CustomAgentDialogProps {
-  /** None for a new one. */
+  /** Absent for a new agent. */
   agent?: ManagedAgent;
   onSaved(agent: ManagedAgent): void;
   onClosed(): void;

@@ -49,7 +49,7 @@ export function BackgroundPicker({ picture, onChange, isBusy, onBusyChange }: Ba
             hidden
             onChange={({ target }) => {
               void take(target.files?.[0]);
-              // Or choosing the same file again would be no change.
+              // Choosing the same file again would be no change.
               target.value = '';
             }}
           />

@@ -32,7 +32,7 @@ export function SkillUsers({ skillName, assistants }: { skillName: string; assis
     const without = (names: readonly string[] = []) => [...new Set(names)].filter((name) => name !== skillName);
     setBusy(true);
     try {
-      // As it is by now: another window may have given it other skills.
+      // The assistant as it is by now: another window may have given it other skills.
       const current = (await ipcBridge.assistants.list.invoke()).find(({ id }) => id === assistant.id);
       const { id, enabled_skills, custom_skill_names } = current ?? assistant;
       await ipcBridge.assistants.update.invoke({
@@ -46,7 +46,7 @@ export function SkillUsers({ skillName, assistants }: { skillName: string; assis
       console.error('Failed to update assistant skills:', error);
       toast.error(t('settings.skillsHub.detailAttachError'));
     }
-    // Also after a failure: the assistant may be gone. The cache keeps its own.
+    // Read anew after a failure, too: the assistant may be gone. The cache keeps its own.
     await mutate(ASSISTANTS_KEY).catch(() => {});
     setBusy(false);
   }

@@ -66,7 +66,7 @@ export function ImportHistory() {
 
 function SkillImportFailureNote({ record }: { record: SkillImportRecord }) {
   const { t, i18n } = useTranslation();
-  // Else a sentence from right to left would put the first slash of a path behind it.
+  // A sentence from right to left would put the first slash of a path behind it.
   const isolate = (path?: string) => (path && isRtlLanguage(i18n.language) ? `\u2068${path}\u2069` : path);
   const paths = { error_path: isolate(record.error_path), source_path: isolate(record.source_path) };
   const { repairHint, description, details } = describeFailedImport({ ...record, ...paths }, t);

@@ -33,7 +33,7 @@ interface SkillListProps extends Omit<TabProps, 'search'> {
   selection?: { names: readonly string[]; toggle(name: string): void };
 }
 
-/** Its rows use no control of the kit: there may be hundreds. */
+/** The list's rows use no control of the kit: there may be hundreds. */
 export function SkillList({ skills, highlighted, onOpen, onDelete, selection }: SkillListProps) {
   const { t } = useTranslation();
   const { assistants } = useAssistantList();

@@ -49,7 +49,7 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
   const boardFeeds = useMemo(() => createFeedKeeper(team.id), [team.id]);
   useEffect(() => boardFeeds.stop, [boardFeeds]);
 
-  // As one text, since a list would be a new one at every change of the run.
+  // The ids as one text, since a list would be a new one at every change of the run.
   const startingIds = useStore(runView, ({ slotRezuBySlot }) =>
     assistants
       .filter(({ slot_id }) => slotRezuBySlot[slot_id]?.blocked_reason === 'runtime_starting')
@@ -64,7 +64,7 @@ export function TeamWorkspaceView({ team }: { team: Team }) {
   function focusMember(slotId: string): void {
     switchTab(slotId);
     setFocusCount(focusCount + 1);
-    // Also when it was the active one already.
+    // The member's text gets the focus also when it was the active one already.
     eventBus.emit('sendbox.focus', assistants.find(({ slot_id }) => slot_id === slotId)?.conversation_id);
   }
 

@@ -88,7 +88,7 @@ function hasEnded(row: ChatMessage): boolean {
   }
 }
 
-/** Of the tips with one key, the first keeps its place and shows the last one's content. */
+/** The first of the tips with one key keeps its place and shows the last one's content. */
 function dedupeSupersededTips(rows: Rows): Rows {
   const keyed = rows.filter((row) => row.type === 'tips').filter((row) => row.content.supersedes_key);
   const groups = Map.groupBy(keyed, (row) => row.content.supersedes_key);

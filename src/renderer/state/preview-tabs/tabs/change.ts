@@ -6,7 +6,7 @@ export function getTab(tabId: string | null): PreviewTab | undefined {
   return previewStore.get().tabs.find((tab) => tab.id === tabId);
 }
 
-/** Also finds a tab whose scope was left while its save was under way. */
+/** Changes a tab, also one whose scope was left while its save was under way. */
 export function changeTab(tabId: string, getChanges: (tab: PreviewTab) => Partial<PreviewTab>): void {
   const change = (tabs: readonly PreviewTab[]) =>
     tabs.map((tab) => (tab.id === tabId ? { ...tab, ...getChanges(tab) } : tab));

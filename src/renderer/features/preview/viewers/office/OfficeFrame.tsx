@@ -22,7 +22,7 @@ interface OfficeFrameProps {
   title: string;
   loadingText: string;
   onDrawn(): void;
-  /** Its server no longer answers. */
+  /** The document's server no longer answers. */
   onLost(): void;
 }
 
