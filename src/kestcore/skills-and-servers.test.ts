@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
+import { createLongCommand } from '../../test/support/chat.ts';
 import { createConversation } from '../../test/support/conversations.ts';
 import { listFilesHolding } from '../../test/support/files-holding.ts';
 import { MCP_SERVER_PATH } from '../../test/support/mcp-server.ts';
@@ -176,11 +177,16 @@ test('a running conversation gets a renewed token, and a withdrawn grant asks fo
   assert.ok(results.every(({ success }) => success));
 
   const chat = await openEngineChat(backend, stub.provider, { permission: 'yolo', mcp_ids: [server.id] });
-  await chat.talk('Hello');
+  const website = createLongCommand();
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${website.line} > server.log 2>&1 &` } }] });
+  await chat.talk('Serve it');
   remote.accessTokens.clear();
   stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
   await chat.talk('Who am I?');
   assert.match(JSON.stringify(stub.requests.at(-1)?.body), /The signed-in user/);
+  assert.ok(website.isRunning());
+  await chat.call('POST', '/runtime/restart');
+  assert.ok(!website.isRunning());
 
   remote.refreshTokens.clear();
   assert.equal((await check(backend, server)).needs_auth, true);

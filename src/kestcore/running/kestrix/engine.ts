@@ -14,6 +14,7 @@ import {
 import { ModelError } from './model/failure.ts';
 import { createJournals, entriesToFork, type Journal } from './session/journal.ts';
 import { type Session, startSession } from './session/session.ts';
+import { createBackground } from './tools/background.ts';
 
 const INTERNAL_ERROR = -32603;
 
@@ -29,17 +30,23 @@ export function createEngine(folder: string) {
   // Promises, so that a session whose MCP servers still start can already be closed.
   const sessions = new Map<string, Promise<Session>>();
 
-  async function open(journal: Journal, { cwd, mcpServers = [], _meta }: SessionRequest) {
-    const starting = startSession(journal, cwd, mcpServers, readMeta(sessionMetaSchema, _meta).model);
+  async function open(
+    journal: Journal,
+    { cwd, mcpServers = [], _meta }: SessionRequest,
+    background = createBackground(),
+  ) {
+    const starting = startSession(journal, cwd, mcpServers, readMeta(sessionMetaSchema, _meta).model, background);
     sessions.set(journal.sessionId, starting);
     const { configOptions, mcpStatuses } = await starting;
     return { sessionId: journal.sessionId, configOptions: configOptions(), _meta: { kestrix: { mcpStatuses } } };
   }
 
-  async function close(sessionId: string): Promise<void> {
-    const session = sessions.get(sessionId);
+  async function close(sessionId: string, options?: { keepsBackground: boolean }): Promise<Session | undefined> {
+    const closing = sessions.get(sessionId);
     sessions.delete(sessionId);
-    await (await session)?.stop();
+    const session = await closing;
+    await session?.stop(options);
+    return session;
   }
 
   const requireOpen = (sessionId: string) => sessions.get(sessionId) ?? notFound(sessionId);
@@ -57,8 +64,9 @@ export function createEngine(folder: string) {
     }))
     .onRequest('session/new', ({ params }) => open(journals.create(), params))
     .onRequest('session/resume', async ({ params }) => {
-      while (sessions.has(params.sessionId)) await close(params.sessionId);
-      return open(requireJournal(params.sessionId), params);
+      let former: Session | undefined;
+      while (sessions.has(params.sessionId)) former = await close(params.sessionId, { keepsBackground: true });
+      return open(requireJournal(params.sessionId), params, former?.background);
     })
     .onRequest('session/fork', ({ params }) => {
       const { throughTurnId } = readMeta(sessionMetaSchema, params._meta);
@@ -66,7 +74,7 @@ export function createEngine(folder: string) {
       if (!entries) throw RequestError.invalidParams(undefined, 'The session has no such turn');
       return open(journals.create(entries), params);
     })
-    .onRequest('session/close', ({ params }) => close(params.sessionId))
+    .onRequest('session/close', async ({ params }) => void (await close(params.sessionId)))
     .onRequest('session/delete', async ({ params }) => {
       await close(params.sessionId);
       journals.remove(params.sessionId);
@@ -95,7 +103,7 @@ export function createEngine(folder: string) {
     })
     .onNotification('session/cancel', async ({ params }) => (await sessions.get(params.sessionId))?.cancel());
 
-  return { app, stop: () => Promise.all([...sessions.keys()].map(close)) };
+  return { app, stop: () => Promise.all([...sessions.keys()].map((id) => close(id))) };
 }
 
 function readMeta<Meta>(schema: z.ZodType<Meta>, meta: unknown): Meta {

@@ -8,7 +8,7 @@ import {
 } from '@agentclientprotocol/sdk/unstable';
 import type { ModelChoice, PromptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { prepareModel } from '../model/ask.ts';
-import { createBackground } from '../tools/background.ts';
+import type { Background } from '../tools/background.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { createMissingNote, startMcpServers } from '../tools/mcp.ts';
 import { createSeenFiles } from '../tools/seen-files.ts';
@@ -24,6 +24,7 @@ export async function startSession(
   workspace: string,
   servers: readonly McpServer[],
   firstModel: ModelChoice | undefined,
+  background: Background,
 ) {
   const { sessionId } = journal;
   let reportServers: (() => void) | undefined;
@@ -37,7 +38,6 @@ export async function startSession(
   hasServerNews = false;
   const tellMissing = createMissingNote();
   const seenFiles = createSeenFiles();
-  const background = createBackground();
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 
@@ -106,11 +106,13 @@ export async function startSession(
 
     cancel: () => running?.stopper.abort(),
 
-    async stop(): Promise<void> {
+    background,
+
+    async stop({ keepsBackground = false } = {}): Promise<void> {
       running?.stopper.abort();
       // How the turn ended is told to whoever prompted.
       await Promise.allSettled([running?.ended]);
-      await Promise.all([background.end(), mcp.stop()]);
+      await Promise.all([keepsBackground || background.end(), mcp.stop()]);
     },
   };
 }

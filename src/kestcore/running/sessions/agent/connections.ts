@@ -123,6 +123,14 @@ export function createConnections({
     preparation = { end, timer: setTimeout(endPreparation, idleLimitMs(settings)) };
   }
 
+  /** For a session that is about to be taken up again. False when that will get another process. */
+  async function keepEngine(connection: AgentConnection): Promise<boolean> {
+    const isOfEngine = async () => (await engine?.connecting.catch(() => undefined)) === connection;
+    if (!(await isOfEngine())) return false;
+    prepareEngine();
+    return isOfEngine();
+  }
+
   async function endPreparation(): Promise<void> {
     clearTimeout(preparation?.timer);
     const ended = preparation;
@@ -153,7 +161,7 @@ export function createConnections({
     }
   }
 
-  return { lease, prepareEngine, endPreparation };
+  return { lease, prepareEngine, keepEngine, endPreparation };
 }
 
 function trusting(launch: AgentLaunch): AgentLaunch {

@@ -91,7 +91,7 @@ export function createAgentLife(
   }
 
   async function endSession(session: AgentSession): Promise<void> {
-    const wasWorking = await session.isWorking();
+    const wasWorking = !session.isHandedOver() && (await session.isWorking());
     await session.close();
     if (wasWorking) session.reports.workEnded();
   }
@@ -127,6 +127,16 @@ export function createAgentLife(
     if ((await session?.isOutdated()) && run?.session === session && mayStop()) await stop();
   }
 
+  /** The same right before a turn. What the session has left running in the engine goes on there. */
+  async function renewIfOutdated(): Promise<void> {
+    const session = run?.session;
+    if (!session || !(await session.isOutdated())) return;
+    const isKept = await connections.keepEngine(session.connection);
+    if (run?.session !== session) return;
+    if (isKept) session.handOver();
+    await stop();
+  }
+
   function keepAlive(): void {
     patience?.stop();
     if (!run) return;
@@ -145,5 +155,14 @@ export function createAgentLife(
   /** Waits for a start that is under way, but begins none. Whoever began it is told of its failure. */
   const awaitSession = async () => run?.starting.catch(() => undefined);
 
-  return { ensure, use, stop, stopIfOutdated, keepAlive, awaitSession, getSession: () => run?.session };
+  return {
+    ensure,
+    use,
+    stop,
+    stopIfOutdated,
+    renewIfOutdated,
+    keepAlive,
+    awaitSession,
+    getSession: () => run?.session,
+  };
 }

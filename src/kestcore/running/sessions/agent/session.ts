@@ -83,7 +83,8 @@ export async function startAgentSession(
   const earlierId = store.findBinding(conversation.id)?.sessionId;
   const open = () => resumeOrCreate(connection, request, earlierId);
   const { sessionId, answer } = await duringStart(openSession(connection, open), signal);
-  starting.defer(() => closeSession(connection, sessionId));
+  let isHandedOver = false;
+  starting.defer(() => (isHandedOver ? undefined : closeSession(connection, sessionId)));
   if (sessionId !== earlierId) store.clearForkPoints(conversation.id);
 
   const checking = new AbortController();
@@ -244,6 +245,11 @@ export async function startAgentSession(
     folder,
     isOutdated,
     isWorking,
+    /** For a session that is taken up again at once in the same engine, which then closes the former one by itself. */
+    handOver(): void {
+      isHandedOver = true;
+    },
+    isHandedOver: () => isHandedOver,
     /** Whether it says that it works, also where no prompt has asked it to. */
     isActive: () => activity?.isActive === true,
     /** Whether the model's service has, though the agent ends its turn as if all were well. */

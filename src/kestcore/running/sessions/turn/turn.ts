@@ -101,7 +101,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     context.store.flush();
     stopping.signal.throwIfAborted();
     if (clearCommands.some((name) => message.text.trim() === `/${name}`)) return clearContext();
-    await untilAborted(agent.stopIfOutdated(), stopping.signal);
+    await untilAborted(agent.renewIfOutdated(), stopping.signal);
     const mayRepeat = () => !transcript.hasOutput() && !stopping.signal.aborted;
     return agent.use((session) => prompt(session, message), { signal: stopping.signal, mayRepeat });
   }
