@@ -62,6 +62,19 @@ test('a server that the engine has left running outlives the idle time, keeps no
   await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
 });
 
+test('a server in the background ends with a session that cannot be taken up again, though its engine goes on', async () => {
+  using stub = await startProviderStub();
+  const chat = await openChat(stub, 'yolo');
+  const server = createLongCommand();
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${server.line} > /dev/null 2>&1 &` } }] });
+  await chat.talk('Serve it');
+  renameSync(chat.workspace, `${chat.workspace}-moved`);
+  writeFileSync(chat.workspace, '');
+  assert.equal((await chat.talk('Hello')).error?.code, 'WORKSPACE_PATH_RUNTIME_UNAVAILABLE');
+  assert.ok(!server.isRunning());
+  assert.ok((await chat.rows()).some(({ content }) => JSON.stringify(content).includes('AGENT_WORK_ENDED')));
+});
+
 const INVALID_REQUEST = 'USER_LLM_PROVIDER_INVALID_REQUEST';
 
 const lastRequestOf = (stub: ProviderStub) => JSON.stringify(stub.requests.at(-1)?.body.messages);

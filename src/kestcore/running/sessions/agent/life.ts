@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../../common/values.ts';
 import {
   agentFailure,
+  closeSession,
   describeFailure,
   isAgentRefusal,
   isSessionLost,
@@ -33,16 +34,16 @@ export function createAgentLife(
   let stopped: Promise<void> = Promise.resolve();
   let patience: Patience | undefined;
 
-  function ensure(): Promise<AgentSession> {
+  function ensure(former?: AgentSession): Promise<AgentSession> {
     if (!run) {
       const start = new AbortController();
-      run = { start, starting: open(start.signal) };
+      run = { start, starting: open(start.signal, former) };
     }
     keepAlive();
     return run.starting;
   }
 
-  async function open(signal: AbortSignal): Promise<AgentSession> {
+  async function open(signal: AbortSignal, former: AgentSession | undefined): Promise<AgentSession> {
     await stopped;
     try {
       signal.throwIfAborted();
@@ -53,7 +54,11 @@ export function createAgentLife(
       }
       return session;
     } catch (error) {
+      // Nobody has taken over what it has left running.
+      const wasWorking = await former?.isWorking();
+      if (former) await closeSession(former.connection, former.id);
       if (!signal.aborted) run = undefined;
+      if (wasWorking) former?.reports.workEnded();
       throw error;
     }
   }
@@ -134,7 +139,9 @@ export function createAgentLife(
     const isKept = await connections.keepEngine(session.connection);
     if (run?.session !== session) return;
     if (isKept) session.handOver();
-    await stop();
+    const stopping = stop();
+    // Begun at once, so that whatever ends the start also ends what was handed over.
+    await (isKept ? ensure(session) : stopping);
   }
 
   function keepAlive(): void {
@@ -156,7 +163,7 @@ export function createAgentLife(
   const awaitSession = async () => run?.starting.catch(() => undefined);
 
   return {
-    ensure,
+    ensure: () => ensure(),
     use,
     stop,
     stopIfOutdated,
