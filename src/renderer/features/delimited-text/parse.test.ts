@@ -22,6 +22,8 @@ test('a semicolon splits where it parts the titles', () => {
     ['Amount, net;Date\n1,50;2 May', ';'],
     ['1,50;2,50;3,50', ';'],
     ['name,note\nAnn,a;b;c', ','],
+    ['name,tags (a;b)\nAnn,a', ','],
+    ['name, age, tags (a;b)\nAnn, 5, a', ','],
     ['"a;b;c",d', ','],
     ['name', ','],
   ] as const) {

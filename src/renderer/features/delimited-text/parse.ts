@@ -12,14 +12,14 @@ export interface DelimitedText {
 
 /**
  * Excel writes semicolons wherever the comma is a decimal sign. The first line tells, since later text may hold either.
- * Its titles may have commas, too, such as "Amount, net".
+ * One of its titles may have a comma, too, as in "Amount, net".
  */
 export function findDelimiter(text: string): ',' | ';' {
   const [titles = ''] = text
     .slice(0, CSV_MAX_CELL_CHARS)
     .replace(/"[^"]*"|(?<=\d),(?=\d)/g, '')
     .split(/[\r\n]/, 1);
-  return titles.includes(';') && titles.split(';').length >= titles.split(',').length ? ';' : ',';
+  return titles.split(';').length > titles.replace(', ', ' ').split(',').length ? ';' : ',';
 }
 
 /** Reads no more than a table can show, however long the text. */
