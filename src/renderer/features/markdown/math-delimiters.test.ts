@@ -11,6 +11,7 @@ for (const [name, text, expected = text] of [
     'So \\[\na\n\\]\n\n1. So: $$\n   a\n   $$\n\n- Cheap: $$\n- Fair: $$',
     'So $$ a $$\n\n1. So: $$    a    $$\n\n- Cheap: $$\n- Fair: $$',
   ],
+  ['a formula behind words ends where it ends', 'So $$a$$\nwhere\n$$\nb\n$$\nc $$d\ne$$\n$$f$$'],
   ['a line break with its height opens nothing', '\\[\na \\\\[4pt] b\n\\]', '$$\na \\\\[4pt] b\n$$'],
   ['a formula may begin and end beside its dollars', '$$a\nb$$.\nc', '$$\na\nb.\n$$\nc'],
   ['words may follow it', '$$\na$$ so\n\n$$ – b\n$$ – c', '$$\na\n$$\nso\n\n$$ – b\n$$ – c'],

@@ -9,6 +9,8 @@ const CODE_OR_FORMULA = new RegExp(
     /\\\((?<inline>(?:(?!```|~~~|\\\()[\s\S])*?)\\\)/,
     // Several lines that begin and end with "$$". Words may follow.
     /\$\$(?!\$)(?<=(?:^|\n)(?<margin>[ \t>]*)\$\$)(?<lines>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*)\$\$(?!\$)(?<mark>[.,;:]?)[ \t]*(?=(?<word>\S)?)/,
+    // A formula behind words. Its end must not pass for the beginning of the next one.
+    /(?<!\$)\$\$(?=[ \t]*[^\s$])(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*\$\$(?!\$)/,
     // "That makes $$", with the formula on the next lines.
     /(?<!\$)\$\$(?=[ \t]*\n)(?<hanging>(?:(?!```|~~~|\$\$|\n[ \t>]*\n)[\s\S])*\n[ \t>]*)\$\$(?!\$)/,
     /(?<![\\$\d])\$(?=[^\s$])(?<priced>(?:[^$\\\n]|\\[^$\n])*\\\$(?:[^$\\\n]|\\.)*)(?<=\S)\$(?![\d$])/,
