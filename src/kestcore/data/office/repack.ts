@@ -73,8 +73,8 @@ const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
 
 /**
  * The document with its parts unpacked and repaired. No figure in the file is believed: what is counted is what comes
- * out, and the library that draws it, which may find other parts in the same file, gets only these. Throws when it is no document,
- * or too large for the machine. It belongs in a worker, which it keeps busy.
+ * out, and the library that draws it, which may find other parts in the same file, gets only these. Throws when it is no
+ * document, or too large for the machine. It belongs in a worker, which it keeps busy.
  */
 export async function repackDocument(document: Buffer, shorten = (part: Buffer) => part): Promise<Buffer> {
   const packed = await fromBufferPromise(cutTail(document), { validateEntrySizes: false });

@@ -127,7 +127,7 @@ export function createAgentLife(
   }
 
   /** Ends a session whose agent, MCP servers or folder are others by now, so that the next turn resumes it with those. */
-  async function stopIfOutdated(mayStop = () => true): Promise<void> {
+  async function stopIfOutdated(mayStop: () => boolean): Promise<void> {
     const session = run?.session;
     if ((await session?.isOutdated()) && run?.session === session && mayStop()) await stop();
   }
