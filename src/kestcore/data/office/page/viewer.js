@@ -1,6 +1,7 @@
 // Runs in the preview's page, as it is. It draws the document, and again whenever the file changes.
 
 const RETRY_MS = 2_000;
+const MAX_WAIT_MS = 500;
 const MARGIN_PX = 16;
 const READABLE_SCALE = 0.75;
 /** What Word takes from its symbol fonts, which few other machines have. */
@@ -88,12 +89,15 @@ function layOutDownTo(top) {
   }
 }
 
-/** Screen readers know only the rows that have been laid out, so the others follow while nothing else happens. */
+/**
+ * Screen readers know only the rows that have been laid out, so the others follow while nothing else happens. On a busy
+ * machine the page has no idle time.
+ */
 async function layOutRest() {
   // Safari tells of no idle time.
   const whenIdle = window.requestIdleCallback ?? setTimeout;
   for (const group of main.querySelectorAll('.sheet > table > tbody')) {
-    await new Promise((resolve) => whenIdle(resolve));
+    await new Promise((resolve) => whenIdle(resolve, { timeout: MAX_WAIT_MS }));
     if (!group.isConnected) return;
     group.style.contentVisibility = 'visible';
   }
