@@ -87,9 +87,9 @@ describe('on a session bus', NEEDS_BUS, () => {
   });
 
   test('a dialog goes to the portal, else to a dialog program, else is unavailable', async (t) => {
-    const { PATH } = process.env;
-    t.after(() => Object.assign(process.env, { PATH }));
-    process.env.PATH = folder;
+    const { PATH, DISPLAY = '' } = process.env;
+    t.after(() => Object.assign(process.env, { PATH, DISPLAY }));
+    Object.assign(process.env, { PATH: folder, DISPLAY: ':0' });
     const filters = [{ name: 'Text', extensions: ['txt'] }];
     const ask = () => showOpenDialog({ kind: 'file', defaultPath: folder, filters });
     assert.deepEqual(await ask(), { kind: 'unavailable' });

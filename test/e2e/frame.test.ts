@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -11,11 +10,7 @@ import { PAGES } from '../support/route-table.ts';
 import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
-const hasNativeDialog =
-  process.platform !== 'linux' || ['zenity', 'kdialog'].some((tool) => !spawnSync(tool, ['--version']).error);
-
-// Without a session bus, the desktop's portal offers no file dialog.
-const app = await startApplication({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
+const app = await startApplication();
 const { page, visit, currentRoute } = app;
 after(() => app.stop());
 
@@ -185,7 +180,9 @@ test('a tray command that arrives before the frame is drawn is obeyed', async ()
   await page.unrouteAll();
 });
 
-test("without a native dialog, the page's own picks a folder and files", { skip: hasNativeDialog }, async () => {
+test("without a native dialog, the page's own picks a folder and files", {
+  skip: process.platform !== 'linux',
+}, async () => {
   using folder = createTemporaryFolder();
   mkdirSync(join(folder.path, 'project'));
   for (const name of ['one.txt', 'two.txt']) writeFileSync(join(folder.path, 'project', name), name);

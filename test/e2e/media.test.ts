@@ -27,7 +27,7 @@ async function generate(page: Page, prompt: string): Promise<void> {
 function fakeDialog(folder: string, chosen: string): NodeJS.ProcessEnv {
   writeFiles(folder, { 'bin/zenity': `#!/bin/sh\necho '${chosen}'\n` });
   chmodSync(join(folder, 'bin/zenity'), 0o755);
-  return { PATH: `${join(folder, 'bin')}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' };
+  return { PATH: `${join(folder, 'bin')}:${process.env.PATH}`, DISPLAY: ':0' };
 }
 
 test('a user adds a model, makes three pictures, looks at one, saves them and edits from one', async () => {

@@ -14,7 +14,7 @@ writeFiles(folder.path, { 'docs/my notes.md': 'twelve bytes', 'notes-old.txt': '
 // Stands for the person who chooses a file in the desktop's dialog.
 const programs = createTemporaryFolder();
 writeFileSync(join(programs.path, 'zenity'), `#!/bin/sh\ncat "${programs.path}/chosen"\n`, { mode: 0o755 });
-const env = { PATH: programs.path + delimiter + process.env.PATH, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+const env = { PATH: programs.path + delimiter + process.env.PATH, DISPLAY: ':0' };
 const app = await startApplication({ env });
 after(async () => {
   await app.stop();

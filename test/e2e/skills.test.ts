@@ -13,9 +13,7 @@ import { waitFor } from '../support/wait-for.ts';
 
 const registry = await startSkillRegistry({ charts: { 'SKILL.md': skillFile('charts', 'Draw bars.'), 'a.txt': 'a' } });
 const source = createTemporaryFolder();
-// Without a desktop there is no dialog of the system, and the window's own picker serves.
-const noDesktop = { DISPLAY: '', WAYLAND_DISPLAY: '', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none' };
-const app = await startApplication({ env: { ...registry.env, ORVEL_SKILLHUB_URL: '', ...noDesktop } });
+const app = await startApplication({ env: { ...registry.env, ORVEL_SKILLHUB_URL: '' } });
 const { page } = app;
 after(async () => {
   await app.stop();

@@ -11,6 +11,13 @@ import { waitFor } from './wait-for.ts';
 
 const ENTRY = join(import.meta.dirname, '../../src/main/main.ts');
 export const START_TIMEOUT_MS = 60_000;
+/** Nothing opens on the desktop of the person who runs the tests. */
+const HIDDEN = {
+  KESTUI_E2E_HIDDEN: '1',
+  DISPLAY: '',
+  WAYLAND_DISPLAY: '',
+  DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere',
+};
 
 export interface ApplicationOptions {
   /** Given, it outlives the application, so that another one can start on it. Else a temporary folder. */
@@ -66,7 +73,7 @@ export function startHost({ userDataDir, env, args = [], isThroughNpm, command: 
   const addressFile = join(folder, 'e2e.json');
   rmSync(addressFile, { force: true });
 
-  const testEnv = { KESTUI_E2E_TEST: '1', KESTUI_E2E_HIDDEN: '1', ORVEL_REZU_USER_DATA_DIR: folder };
+  const testEnv = { ...HIDDEN, KESTUI_E2E_TEST: '1', ORVEL_REZU_USER_DATA_DIR: folder };
   const [command = '', ...entry] = copy ?? (isThroughNpm ? ['npm', 'start', '--'] : [process.execPath, ENTRY]);
   const child = spawn(command, [...entry, ...args], {
     env: { ...process.env, ...testEnv, LANGUAGE: 'en_US', ...env },

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { hasDisplay } from '../find-browser.ts';
 import { type Command, run } from '../system/programs.ts';
 import type { DialogResult } from '../types.ts';
 import { hasErrorCode } from '../values.ts';
@@ -9,6 +10,8 @@ const KDIALOG_MODES = { file: '--getopenfilename', folder: '--getexistingdirecto
 
 /** For desktops without a portal. */
 export async function showProgramDialog(request: DialogRequest): Promise<DialogResult> {
+  // These programs would end as if somebody had cancelled them.
+  if (!hasDisplay()) return { kind: 'unavailable' };
   const startPath = `${request.folder || homedir()}/${request.fileName}`;
   for (const command of [askZenity(request, startPath), askKdialog(request, startPath)]) {
     try {
