@@ -5,7 +5,7 @@ function token(key: string, group: string, meaning: string, scope = 'appearance-
   return { key, group, meaning, scope };
 }
 
-/** The variables that a theme may set. Their defaults are in styles/colors.css. */
+/** The variables that a theme may set. Their defaults are in colors.css. */
 export const THEME_TOKEN_CATALOGUE = [
   token('--bg-base', 'background', 'main background of the application'),
   token('--bg-1', 'background', 'second background level'),
