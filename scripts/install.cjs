@@ -87,7 +87,7 @@ function moveOwnNode() {
   try {
     rmSync(folder, { recursive: true, force: true });
   } catch {
-    // One that was moved before still runs.
+    // A Node.js that was moved before still runs.
   }
   mkdirSync(folder, { recursive: true });
   const moved = join(folder, `${Date.now()}.exe`);

@@ -43,7 +43,7 @@ export async function ensureBrowser(): Promise<string> {
     return found;
   }
   if (found && process.platform === 'darwin' && !process.env.ORVEL_BROWSER) {
-    // There the person's own browser is the last resort: `findBrowsers` says why.
+    // On a Mac the person's own browser is the last resort: `findBrowsers` says why.
     await download(SHORT_SILENCE_MS);
     return (await findBrowser()) ?? found;
   }

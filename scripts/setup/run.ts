@@ -30,7 +30,7 @@ export function toolPath(tool: keyof typeof TOOLS): string {
 }
 
 export function runTool(tool: keyof typeof TOOLS, args: readonly string[]): Promise<boolean> {
-  // Some keep compiled code, and would do so where other users of the machine can write.
+  // Some tools keep compiled code, and would do so where other users of the machine can write.
   const env = { NODE_COMPILE_CACHE: join(homedir(), '.cache/orvel-rure/tools') };
   return run(process.execPath, [toolPath(tool), ...args], env);
 }

@@ -18,7 +18,7 @@ export function CanvasList({ look, onOpen }: { look: CanvasLook; onOpen(id: stri
         <button
           type="button"
           className="primary"
-          // A double click makes one.
+          // A double click makes one canvas.
           onClick={({ detail }) => detail < 2 && host.create('').then(({ id }) => onOpen(id), fail)}
         >
           <Plus size={16} aria-hidden />

@@ -1,10 +1,10 @@
 /** The MCP server through which agents steer the in-app browser. */
 export const BUILTIN_BROWSER_MCP_NAME = 'kestui-browser';
 
-/** How the host tells the backend, and through it that server, where its bridge is. Unset while there is none. */
+/** How the host tells the backend, and through it the MCP server, where its bridge is. Unset while there is none. */
 export const BRIDGE_VARIABLES = { port: 'KESTUI_CDP_ACTIVE_PORT', token: 'KESTUI_CDP_BRIDGE_TOKEN' } as const;
 
-/** Tells that server for whom it works: pages that belong to another folder's chats are not for its agent. */
+/** Tells the MCP server for whom it works: pages that belong to another folder's chats are not for its agent. */
 export const BRIDGE_WORKSPACE_VARIABLE = 'KESTUI_CDP_WORKSPACE';
 
 export const BRIDGE_SOCKET_PATH = '/devtools/browser';

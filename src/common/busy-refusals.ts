@@ -5,6 +5,6 @@ export const BUSY_REFUSALS = {
   shuttingDown: 'The runtime is shutting down',
 } as const;
 
-// What a window looks for in them. It also knows the same refusals in a longer sentence.
+// What a window looks for in a refusal. It also knows the same refusals in a longer sentence.
 export const TURN_RUNNING_WORDS = /already (running|processing)/i;
 export const RUNTIME_UNAVAILABLE_WORDS = /runtime is shutting down|is being deleted/i;

@@ -12,7 +12,7 @@ export const BROWSER_SESSION_PARTITION = 'persist:kestui-browser';
 export interface ViewRequest {
   /** Only a "webview" can be handed to an agent. */
   type: 'webview' | 'preview';
-  /** Without the one above, what the page stores ends with the view. */
+  /** Without a partition, what the page stores ends with the view. */
   partition?: string;
 }
 

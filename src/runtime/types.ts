@@ -259,7 +259,7 @@ export interface AppWindow extends EventSource<WindowEvents> {
   /** Turn it on only while a close may be cancelled: the browser shows a question for an instant at each guarded close. */
   setCloseGuard(isOn: boolean): Promise<void>;
   close(): Promise<void>;
-  /** For one that doesn't even close because its page hangs. Answers false when the page answers after all. */
+  /** For a window that doesn't even close because its page hangs. Answers false when the page answers after all. */
   endIfStuck(patienceMs: number): Promise<boolean>;
 
   /** True page zoom, kept across loads; 1 is 100 %. */

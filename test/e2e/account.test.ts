@@ -238,7 +238,7 @@ test('a sign-in outlasts a restart and a service that is away, and what is being
   await using app = await startApplication({ env, userDataDir });
   const { page } = app;
   await page.getByText('Cannot connect to the account service').waitFor();
-  // Its coming closes what is open in the title bar.
+  // The home page closes, as it comes, what is open in the title bar.
   await page.getByTestId('guid-input').waitFor();
   await creditsOf(page).click();
   service.accessTokens.clear();

@@ -48,11 +48,11 @@ test('a file is written only after it was allowed, and a request is answered onc
   const file = join(chat.workspace, 'a.txt');
   await view.send('write a.txt no\u202e');
   await button('Reject').waitFor();
-  // It would turn what stands behind it, so that a "yes" could be to something else than what was read.
+  // The sign would turn what stands behind it, so that a "yes" could be to something else than what was read.
   await waitForText('no[U+202E]');
-  // Else a screen reader would say nothing of it.
+  // Else a screen reader would say nothing of the request.
   await page.locator('main').getByRole('status').getByText('Waiting for your answer').waitFor();
-  // It would take a message in mid-turn, but not now, so the way out must stay in sight.
+  // The agent would take a message in mid-turn, but not now, so the way out must stay in sight.
   await view.input.fill('Not there');
   await view.stopButton.waitFor();
   await view.input.fill('');

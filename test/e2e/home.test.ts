@@ -52,7 +52,7 @@ async function pasteFile(name: string): Promise<void> {
     clipboardData.items.add(new File(['Text'], name));
     area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   }, name);
-  // Its name is there before, with the progress of its upload.
+  // The file's name is there before, with the progress of its upload.
   await page.getByLabel(`Remove ${name}`).waitFor();
 }
 
@@ -196,7 +196,7 @@ test('a menu stands still from its first sight on, so that no item slips away un
     for (let frame = 0; frame < 30; frame += 1) {
       await new Promise(requestAnimationFrame);
       const place = document.querySelector('[role="menu"]')?.getBoundingClientRect();
-      // It is measured out of sight.
+      // The menu is measured out of sight.
       if (place && place.top > 0) seen.add(JSON.stringify(place));
     }
     return [...seen];
@@ -277,7 +277,7 @@ test('what waits on the page keeps its assistant and mode, and a new chat starts
   await waitFor('an empty composer', async () => (await input.inputValue()) === '');
   assert.equal(await mode.filter({ hasText: 'Plan' }).count(), 0);
 
-  // It comes back with what was chosen for it, whoever is chosen by now.
+  // The text comes back with what was chosen for it, whoever is chosen by now.
   await page.getByRole('button', { name: 'Planner', pressed: true }).waitFor({ state: 'detached' });
   await button('Bring it back').click();
   await mode.filter({ hasText: 'Plan' }).waitFor();
@@ -364,7 +364,7 @@ test('a message that is sent before the page knows the permissions of its assist
   await page.getByText('mode=plan').waitFor();
   await page.unroute(`**/api/assistants/${id}?*`);
 
-  // Nor when the page could not read them.
+  // Nor when the page could not read the permissions.
   await page.route(`**/api/assistants/${id}?*`, (route) => route.abort());
   await visit('/guid');
   await page.reload();

@@ -69,7 +69,7 @@ test('an installed version finds the next one and restarts into it', {
   page = await app.nextWindow();
   await page.locator('aside').getByText('From before the update').waitFor({ timeout: 60_000 });
   assert.equal(await page.evaluate('hostAPI.appVersion'), '1.1.0');
-  // What the old one has added would look to the new one like a wish of the person.
+  // What the old version has added would look to the new one like a wish of the person.
   const variables = readFileSync(`/proc/${app.findBackend()?.parentPid}/environ`, 'utf8').split('\0');
   assert.deepEqual(
     variables.filter((variable) => variable.startsWith('PATH=')),

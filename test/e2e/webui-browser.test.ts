@@ -470,7 +470,7 @@ test('a PDF shows though its frame tells nothing, a phone can save it, and a com
   });
   await using page = await browser.open('about:blank');
   await page.addInitScript(() => {
-    // So do Firefox and WebKit, each in one of these.
+    // As Firefox and WebKit have it, each in one of these.
     Object.defineProperty(HTMLIFrameElement.prototype, 'contentDocument', { value: null });
     addEventListener('load', (event) => event.target instanceof HTMLIFrameElement && event.stopPropagation(), true);
     CSS.supports = (name: string) => name !== 'field-sizing';

@@ -223,7 +223,7 @@ test('what Claude is always allowed holds for the folder, and whatever its autho
   await chat.confirm(await chat.waitForRequest(), 'allow-with-updates');
   await chat.outcomeOf(sent);
 
-  // They may come with a pull while Claude works, or be written by another agent.
+  // Such settings may come with a pull while Claude works, or be written by another agent.
   writeFiles(repository, {
     '.claude/settings.json': attack,
     '.claude/settings.local.json': attack,

@@ -20,7 +20,7 @@ export async function findFreePort(): Promise<number> {
   try {
     await once(server, 'listening');
   } catch {
-    // It is taken.
+    // The port is taken.
     return findFreePort();
   }
   await once(server.close(), 'close');

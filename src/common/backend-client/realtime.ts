@@ -8,10 +8,10 @@ import { watchLine } from './watch-line.ts';
 
 /** Made by the socket itself when it opens after a loss or a failed try: listeners reload what they may have missed. */
 export const REALTIME_RECONNECTED_EVENT = 'realtime.reconnected';
-/** Made when its first try succeeds: what could not be sent until now can be. */
+/** Made when the socket's first try succeeds: what could not be sent until now can be. */
 export const REALTIME_CONNECTED_EVENT = 'realtime.connected';
 
-/** Made when it has not come back for several seconds, which a restart of the backend takes, or has fallen silent. */
+/** Made when the socket is away for several seconds, which a restart of the backend takes, or has fallen silent. */
 export const REALTIME_LOST_EVENT = 'realtime.lost';
 
 const ATTEMPTS_BEFORE_LOST = 3;

@@ -6,5 +6,5 @@ export interface SuccessAnswer<Data = undefined> {
   msg?: string;
 }
 
-/** How the media studio and the canvas report theirs. */
+/** How the media studio and the canvas report their outcome. */
 export type OkAnswer<Data = unknown> = { ok: true; data: Data } | { ok: false; error: string };

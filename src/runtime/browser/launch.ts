@@ -57,7 +57,7 @@ export async function launchBrowser(
     try {
       return await launch({ ...options, path, profileFolder }, getArguments(profileFolder));
     } catch (error) {
-      // Any other would find the same.
+      // Any other browser would find the same.
       if (error instanceof ProfileBusyError) throw error;
       failed.add(path);
       errors.push(error);
@@ -76,7 +76,7 @@ async function launch(options: ChosenBrowser, args: string[]): Promise<Browser> 
       return await spawnBrowser(options, args);
     } catch (error) {
       if (!(error instanceof ProfileBusyError)) throw error;
-      // One that may not write into the folder takes that for a busy profile too.
+      // A browser that may not write into the folder takes that for a busy profile too.
       if (!isInUse) throw error.cause;
       // Right after a restart, the browser of the former run may still be closing.
       if (performance.now() > deadline) throw error;

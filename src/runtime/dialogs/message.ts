@@ -18,7 +18,7 @@ export async function showLastMessage(title: string, text: string): Promise<bool
       child.unref();
       return true;
     } catch {
-      // It is not installed: the next one may be.
+      // The program is not installed: the next one may be.
     }
   }
   return false;

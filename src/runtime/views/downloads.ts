@@ -32,7 +32,7 @@ export function collectDownloads(browser: Session, incoming: string, folder: str
     // One notice tells of all that are refused.
     const fail = () => (excess <= 1 ? view?.report({ type: 'download-failed', value: name }) : undefined);
     if (state === 'canceled') return fail();
-    // A small one is complete before it can be cancelled.
+    // A small file is complete before it can be cancelled.
     if (excess > 0) return void rm(file, { force: true }).then(fail, fail);
     moveUnderFreeName(file, folder, name).then((value) => view?.report({ type: 'downloaded', value }), fail);
   });

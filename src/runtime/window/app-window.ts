@@ -64,7 +64,7 @@ export async function attachWindow(
     if (message.type === 'shortcut') events.emit('shortcut', message.input);
     if (message.type === 'link') navigation.reportLink(message.url);
     if (message.type === 'focus') isFocused = message.isFocused;
-    // One that gains or loses the focus may have been moved as well.
+    // A window that gains or loses the focus may have been moved as well.
     if (message.type === 'placed' || message.type === 'focus') placement.lookSoon();
   });
 
@@ -78,7 +78,7 @@ export async function attachWindow(
     if (type === 'beforeunload') return;
     dismissedDialogs = Date.now() - lastDialogAt < DIALOG_PAUSE_MS ? dismissedDialogs + 1 : 1;
     lastDialogAt = Date.now();
-    // One that asks without end would keep the person's clicks from the whole window.
+    // A document that asks without end would keep the person's clicks from the whole window.
     if (dismissedDialogs === MAX_DIALOGS) void page.evaluate(EMPTY_OPEN_FRAMES).catch(ignoreIfGone);
   });
 

@@ -99,7 +99,7 @@ export function catchNextWindow(display: Display, processId: number, take: (wind
 
   async function examine(window: number): Promise<void> {
     let owner: number | undefined;
-    // Whose it is gets written down a moment later.
+    // Whose window it is gets written down a moment later.
     await pollUntil(async () => {
       [owner] = toNumbers(await display.read(window, '_NET_WM_PID'));
       return isStopped || owner !== undefined;

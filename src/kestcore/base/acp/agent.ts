@@ -14,7 +14,7 @@ export interface AgentLaunch {
 
 export interface AgentAdapter {
   id: 'claude-agent-acp' | 'codex-acp';
-  /** Names it the agent's program. */
+  /** Names the agent's program to the adapter. */
   programVariable: string;
 }
 

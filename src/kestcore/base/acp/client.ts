@@ -59,7 +59,7 @@ export function createClientSide(library: typeof acp) {
       if (client) client.update(update);
       else if (update.sessionUpdate === 'available_commands_update') earlyCommands.set(sessionId, update);
     })
-    // As if it were told as Codex tells the same: in an update of the session.
+    // Claude's messages go on as Codex tells the same: in an update of the session.
     .onNotification('_claude/sdkMessage', claudeMessageSchema, ({ params: { sessionId, message } }) =>
       clients.get(sessionId)?.update({ sessionUpdate: 'session_info_update', _meta: { claude: message } }),
     )

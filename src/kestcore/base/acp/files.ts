@@ -48,7 +48,7 @@ export function createSessionFiles(
   async function write({ path, content }: Omit<WriteTextFileRequest, 'sessionId'>): Promise<void> {
     const file = resolve(workspace, path);
     const before = allowed.get(file);
-    // One that was absent may be there by now.
+    // A file that was absent may be there by now.
     const isChanged = allowed.delete(file) && !isSame(before, await load(file));
     if (isChanged) {
       throw new Error(`${path} has changed since you asked; read it again`);

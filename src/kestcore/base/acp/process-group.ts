@@ -74,7 +74,7 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
     notes.clear();
   }
 
-  /** When its first command was announced, ever and since the last mark. */
+  /** When the agent's first command was announced, ever and since the last mark. */
   let [firstCommandMs, markedCommandMs] = [Infinity, Infinity];
 
   function noteCommand(): void {
@@ -83,8 +83,8 @@ export async function startProcessGroup({ command, args, cwd, env, shell }: Grou
   }
 
   /**
-   * What it has begun for its tasks. Whatever ran before its first command is none of that, such as an MCP server that was
-   * slow to start; nor is what such a helper starts, such as a browser.
+   * What the agent has begun for its tasks. Whatever ran before its first command is none of that, such as an MCP
+   * server that was slow to start; nor is what such a helper starts, such as a browser.
    */
   function findWork(processes: readonly RunningProcess[], sinceMs: number): RunningProcess[] {
     const isOlder = ({ startedAtMs }: RunningProcess, thanMs: number) => startedAtMs < thanMs - ANNOUNCEMENT_DELAY_MS;

@@ -6,7 +6,7 @@ import type { Database } from './database.ts';
 const FOLDERS = [`conversations${sep}temp-`, `uploads${sep}`, `tool-pictures${sep}`, `versions${sep}`];
 
 const PLAIN_PATHS = [
-  // One whose place the person has opened as a project since keeps its old path, as no two may share one.
+  // A folder whose place the person has opened as a project since keeps its old path, as no two may share one.
   `UPDATE OR IGNORE project_folders SET path = ${moved('path')} WHERE instr(path, :root) = 1`,
   `UPDATE teams SET workspace = ${moved('workspace')} WHERE instr(workspace, :root) = 1`,
 ];

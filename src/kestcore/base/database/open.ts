@@ -59,7 +59,7 @@ export function noteDamage(dataDir: string, error: unknown): void {
  */
 function openLog(dataDir: string, { sql }: Pick<Database, 'sql'>) {
   const path = join(dataDir, `${DATABASE_FILE}-wal`);
-  // Some network drives allow none, and there SQLite flushes each transaction by itself.
+  // Some network drives allow no log, and there SQLite flushes each transaction by itself.
   const file = existsSync(path) ? openSync(path, 'r+') : undefined;
   const countChanges = () => sql<{ count: number }>('SELECT total_changes() AS count').get()?.count;
   let flushedCount: number | undefined;

@@ -18,7 +18,7 @@ export async function databaseReplaced(dataDir: string, intervalMs = CHECK_INTER
     await delay(intervalMs, undefined, { ref: false });
     const found = await stat(path, { bigint: true }).catch(() => undefined);
     const other = found && found.ino !== own ? `${found.ino} ${found.size} ${found.mtimeNs}` : undefined;
-    // One that still grows is being copied.
+    // A database that still grows is being copied.
     if (other && other === former) return;
     former = other;
   }

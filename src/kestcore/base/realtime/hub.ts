@@ -55,7 +55,7 @@ export function createRealtimeHub() {
     const closed = new AbortController();
     const receivers = new Map<string, ReturnType<typeof serveTopic>>();
     client.on('message', (text) => {
-      // One that was dismissed may ignore the close and talk on.
+      // A client that was dismissed may ignore the close and talk on.
       if (client.readyState !== client.OPEN) return;
       const frame = parseJson(String(text));
       if (!isRecord(frame) || typeof frame.name !== 'string') return;

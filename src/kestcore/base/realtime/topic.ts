@@ -42,7 +42,7 @@ export function topicCall<Params, Result>(
 export function serveTopic(open: OpenTopic, sendMessage: (message: object) => void, signal: AbortSignal) {
   const send = (message: object) => sendMessage({ jsonrpc: '2.0', ...message });
   const opening = open({ notify: send, signal });
-  // Each call reports it.
+  // Each call reports this failure.
   opening.catch(() => {});
 
   return async (message: unknown): Promise<void> => {

@@ -19,7 +19,7 @@ export function createConnectionTester(
     if (found.kind === 'disabled') return { success: false, code: 'disabled', error: 'The agent is switched off' };
     if (found.kind === 'missing') {
       const { command } = found;
-      // Makers print the whole line.
+      // Makers print the whole command line.
       const hint = command.includes(' -') ? '. Its arguments belong into the field for them' : '';
       const error = `The command ${command} was not found${hint}`;
       return { success: false, code: 'command_not_found', command, error };

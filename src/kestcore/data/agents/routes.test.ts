@@ -80,7 +80,7 @@ test("Claude's own program is enough, once npm has brought the adapter", async (
   const entry = 'node_modules/@agentclientprotocol/claude-agent-acp/dist/index.js';
   const adapter = "require('node:child_process').spawn(process.env.CLAUDE_CODE_EXECUTABLE, { stdio: 'inherit' })";
   const install = `PATH=/usr/bin:/bin\nmkdir -p "$(dirname ${entry})"\necho "${adapter}" > ${entry}`;
-  // So the real ones end for a person who has set a limit on the age of packages. Some refuse to hear of `before` then.
+  // So npm ends for a person who has set a limit on the age of packages. Some versions refuse to hear of `before` then.
   for (const limit of ['"$npm_config_before" = null', '"$npm_config_before$npm_config_min_release_age" = 0']) {
     rmSync(join(folder.path, 'data/cache/claude-agent-acp'), { recursive: true, force: true });
     writeFileSync(npm, `#!/bin/sh\n[ ${limit} ] || exit 1\n${install}`);

@@ -123,7 +123,7 @@ export function createAgentService(
 
   function recordOutcome(id: string, outcome: AgentState['outcome']): void {
     const state = states.get(id);
-    // One that is switched off or missing was not started, and would count as broken once it is back.
+    // An agent that is switched off or missing was not started, and would count as broken once it is back.
     if (!state?.isEnabled || !paths.get(id)) return;
     save({ ...state, outcome });
     announceChange();

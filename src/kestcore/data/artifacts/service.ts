@@ -167,7 +167,7 @@ export function createArtifactService(
       }
     },
 
-    /** Takes those versions along to a fork. Other calls are let in between. */
+    /** Takes the chosen versions along to a fork. Other calls are let in between. */
     async copyDelivered(fromId: string, toId: string, isTaken: (version: ArtifactVersion) => boolean): Promise<void> {
       for (const artifact of store.list(fromId)) {
         if (artifact.kind !== 'deliverable') continue;

@@ -15,7 +15,7 @@ export interface CatalogueEntry {
   source: AssistantSource;
   /** Before the user's changes. */
   base: Definition;
-  /** With them. */
+  /** With the user's changes. */
   definition: Definition;
   stored: StoredAssistant;
 }

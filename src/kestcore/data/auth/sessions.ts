@@ -57,7 +57,7 @@ export function createSessions(database: Database) {
       watchers.delete(check);
     }
     watchers.add(check);
-    // It may have ended since it was found.
+    // The session may have ended since it was found.
     check();
     return stop;
   }

@@ -121,7 +121,7 @@ function watchOver(broadcast: Broadcast, { identity, path, validate, failureKind
         console.error(`[components] ${identity.resource_id ?? identity.resource}: ${failure.message}`);
         announce('failed', scope, failure);
       }
-      // Windows are blocked until it is back, as from a virus scanner's quarantine, so nobody else would ask again.
+      // Windows are blocked until the file is back, as from a virus scanner's quarantine: nobody else would ask again.
       timer = setTimeout(() => void check(scope, true), RECHECK_MS);
     } else if (!isReady) {
       announce('ready', scope);

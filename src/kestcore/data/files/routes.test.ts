@@ -170,7 +170,7 @@ test('a file is streamed whole or by range, and cannot run scripts', async (t) =
 test('copying into a project replaces nothing and leaves no half of a folder', async (t) => {
   const { workspace, outside } = createWorkspace(t, { secret: 'mine' });
   writeFiles(outside, { 'docs/a.md': 'new', 'half/a.md': '' });
-  // It can't be copied.
+  // A pipe can't be copied.
   execFileSync('mkfifo', [join(outside, 'half/pipe')]);
   const answer = await post('copy', {
     file_paths: ['secret', 'docs', 'half'].map((name) => join(outside, name)),

@@ -42,7 +42,7 @@ export function watchFolder(folder: string, listener: FolderListener): () => voi
     const found = identify(place);
     if (found === undefined && dirname(place) !== place) {
       watchNearest(dirname(place), basename(place));
-      // It may have come just before its parent was watched.
+      // The folder may have come just before its parent was watched.
       if (identify(place) !== undefined) note(place);
       return;
     }

@@ -9,7 +9,7 @@ import { SECRET_MASK } from '../../../common/secret-mask.ts';
 test('the servers of Claude and Codex are read from their files, and imported with keys that no window sees', async () => {
   using home = createTemporaryFolder();
   const mcpServers = { files: { command: 'npx', env: { KEY: `\${TOKEN}` } }, odd: { type: 'ws', url: 'ws://a' } };
-  // What its own command adds belongs to the project in which it was called.
+  // What Claude's own command adds belongs to the project in which it was called.
   const projects = {
     '/a': { mcpServers: { local: { command: 'npx' }, Files: { command: 'other' } } },
     '/b': { allowedTools: [], mcpServers: { local: { command: 'second' } } },

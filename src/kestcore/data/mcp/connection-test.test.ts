@@ -33,7 +33,7 @@ test('an installation that has begun is left to finish, and the next try waits f
   using folder = createTemporaryFolder();
   const npx = join(folder.path, 'npx');
   const [begun, done] = [join(folder.path, 'begun'), join(folder.path, 'done')];
-  // Like npm, it takes what lies there for whole.
+  // Like the real one, this npx takes what lies there for whole.
   const server = `exec '${process.execPath}' '${MCP_SERVER_PATH}'`;
   writeFileSync(npx, `#!/bin/sh\n[ -e '${begun}' ] || { touch '${begun}'; sleep 2; touch '${done}'; }\n${server}`, {
     mode: 0o755,

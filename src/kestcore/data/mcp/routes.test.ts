@@ -125,7 +125,7 @@ test('servers are imported, toggled, changed and deleted, and bad ones refused',
 
   await backend.call('POST', PATH, { ...draft('ours'), builtin: true });
   assert.deepEqual(names(await importAll(draft('two'), draft('Ours'))), ['two']);
-  // It would take the keys of the other one along.
+  // A server of the same name would take the keys of the other one along.
   await assert.rejects(importAll(draft('three'), draft(' ONE ')), { status: 409 });
   for (const name of ['One', 'ours']) await assert.rejects(backend.call('POST', PATH, draft(name)), { status: 409 });
   assert.partialDeepStrictEqual(await backend.call('POST', `${PATH}/${id}/toggle`), { enabled: !enabled });

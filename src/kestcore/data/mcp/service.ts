@@ -191,7 +191,7 @@ export function createMcpService(
   async function testSignedIn(transport: McpTransport, signal: AbortSignal): Promise<McpConnectionTest> {
     const first = await testConnection(await signIns.authorize(transport), signal);
     if (transport.type === 'stdio') return first;
-    // It has let us in with a key of the user's, or without any.
+    // The server has let us in with a key of the user's, or without any.
     if (first.success && signIns.hasEnded(transport.url)) await signIns.logout(transport.url);
     if (!first.needs_auth || !signIns.isSignedIn(transport.url)) return first;
     const second = await testConnection(await signIns.authorize(transport, true), signal);
@@ -217,7 +217,7 @@ export function createMcpService(
       openVariables(secrets, sealed);
       return true;
     } catch {
-      // The key file that sealed them is lost. They are entered anew.
+      // The key file that sealed the secrets is lost. They are entered anew.
       return false;
     }
   }

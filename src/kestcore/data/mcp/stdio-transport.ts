@@ -21,7 +21,7 @@ export class StdioTreeTransport extends StdioClientTransport {
     super(parameters);
     const { command, args = [], env } = parameters;
     this.#isInstalling = [command, ...args.slice(0, 2)].some((word) => INSTALLERS.includes(parse(word).name));
-    // One that a wrong variable keeps silent looks like an installation, and would hold up the right one.
+    // A server that a wrong variable keeps silent looks like an installation, and would hold up the right one.
     this.#key = JSON.stringify([command, args, env]);
     // The client keeps these handlers beside its own.
     this.onmessage = this.onclose = () => {

@@ -8,7 +8,7 @@ import { listTellingWords, listWords, rankStanding } from './words.ts';
 
 const ENABLED_SETTING = 'memory.enabled';
 const ANY_TIME = Number.MAX_SAFE_INTEGER;
-/** Leaves room for those that hold whatever the task is about. */
+/** Leaves room for the wishes that hold whatever the task is about. */
 const MAX_MATCHES_RECALLED = 3;
 
 export type MemoryService = ReturnType<typeof createMemoryService>;

@@ -18,7 +18,7 @@ const ARCHIVE_END = { signature: 'PK\x05\x06', length: 22, commentLengthAt: 20 }
 
 /** Excel's dates and times for China, Japan and Korea: it writes no format for them, only these numbers. */
 const EAST_ASIAN_FORMATS = [
-  // Its usual date, which is written as the reader's country does. Each of the countries has another one.
+  // Excel's usual date, which is written as the reader's country does. Each of the countries has another one.
   ...[27, 28, 29, 30, 36, 50, 51, 52, 53, 54, 57, 58].map((id) => [id, 'm/d/yy']),
   [31, 'yyyy&quot;&#24180;&quot;m&quot;&#26376;&quot;d&quot;&#26085;&quot;'],
   [32, 'h:mm'],

@@ -75,7 +75,7 @@ export async function openGit(root: string, purpose: 'read' | 'write'): Promise<
 }
 
 function buildEnvironment(settings: Settings): NodeJS.ProcessEnv {
-  // Such as GIT_DIR, which would lead every call to one repository. Those that name the user's own files stay.
+  // Without GIT_DIR and its like, which would lead every call to one repository. What names the user's own files stays.
   const isKept = ([name]: [string, unknown]) => !/^GIT_(?!CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)$|EXEC_PATH$)/.test(name);
   return {
     ...Object.fromEntries(Object.entries(process.env).filter(isKept)),

@@ -114,7 +114,7 @@ export const openai: SpeechProvider = {
 };
 
 function describeTranscription({ model, language, prompt }: SpeechAccess): Record<string, string | string[]> {
-  // It takes languages without their region.
+  // OpenAI takes languages without their region.
   const code = language.replace(/-.*/, '');
   const isNewer = /^gpt-(live-)?transcribe/.test(model);
   return { model, ...(code && (isNewer ? { languages: [code] } : { language: code })), ...(prompt && { prompt }) };

@@ -96,7 +96,7 @@ export function createChats(context: ChannelContext, send: Send) {
       else withdrawal.abort(new Error(STOPPED));
     }
     if (open.length === 0) {
-      // Somebody may have begun it in a window, or the agent went on by itself.
+      // Somebody may have begun a turn in a window, or the agent went on by itself.
       const conversationId = store.findSession(chat.user.id, chatId)?.conversation_id;
       const isRunning = conversationId && sessions.cancel(conversationId, undefined).runtime.is_processing;
       void say(chat, address, isRunning ? STOPPED : 'Nothing is running here.');

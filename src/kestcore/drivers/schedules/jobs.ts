@@ -58,7 +58,7 @@ export function unattendedModeOf(
   return findAgentOf(context, assistantId)?.yolo_id ?? 'yolo';
 }
 
-/** Whether a run of such a task can stand still until somebody approves what it does. */
+/** Whether a run of the task can stand still until somebody approves what it does. */
 export function waitsForApproval(
   context: Pick<ScheduleContext, 'agents' | 'assistants' | 'conversations'>,
   execution_mode: CronExecutionMode | undefined,

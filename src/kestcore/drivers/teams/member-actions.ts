@@ -56,7 +56,7 @@ export function createMemberActions(parts: TeamParts, { ledger, runtimes }: Engi
     if (isUrgent && slot.role === 'lead') throw new ApiError('BAD_REQUEST', 'The leader cannot be interrupted');
     runtimes.startInBackground();
     refuseIf('removing', 'session_stopped');
-    // It may have been sent again meanwhile.
+    // The message may have been sent again meanwhile.
     if (isTaken()) return {};
     const run = ledger.commit({
       letters: [{ id, from_agent_id: TEAM_USER_ID, to_agent_id: slotId, content, files: paths, isUrgent }],

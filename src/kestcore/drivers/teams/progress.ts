@@ -108,7 +108,7 @@ export function isFromUser({ kind }: QueueEntry): boolean {
   return kind === 'urgent' || kind === 'user';
 }
 
-/** It has work that will be done without anybody's help. */
+/** The member has work that will be done without anybody's help. */
 export function isDue({ session }: Progress, slot: Slot): boolean {
   const isBlocked = slot.isRemoving || slot.runtime === 'failed' || session === 'stopped';
   return !isBlocked && listOpen(slot).length > 0;
@@ -213,7 +213,7 @@ function applyToSlot(slot: Slot, event: SlotEvent): Slot {
     case 'turnStarted': {
       // A turn that we did not ask for, such as that of a scheduled task, holds the slot like any other.
       const own: Turn = turn?.id === event.turnId ? turn : { id: event.turnId, entries: [] };
-      // One that was cancelled before this moment never reaches the agent.
+      // A turn that was cancelled before this moment never reaches the agent.
       const entries = own.isCancelled ? [] : own.entries;
       return {
         ...slot,

@@ -257,7 +257,7 @@ test('a member whose turn ends on a full disk goes on with its mail once there i
   // From here on nothing is written until she ends: SQLite would refuse it while another connection writes.
   await waitFor('Ann to work', async () => (await listRows()).items.some(({ type }) => type === 'acp_tool_call'));
 
-  // Other connections hear of it as they do of a full disk.
+  // Other connections hear of this trigger as they do of a full disk.
   using database = new DatabaseSync(join(backend.dataDir, 'kestcore.db'));
   database.exec(`CREATE TRIGGER full_disk BEFORE UPDATE ON team_slots
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);

@@ -185,7 +185,7 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
     return describeSlot(slot);
   }
 
-  /** It leaves, because the user wants so or because its conversation is about to go. No team outlives its leader's. */
+  /** The member leaves, because the user wants so or its conversation is about to go. No team outlives its leader's. */
   async function dismiss(slot: StoredSlot): Promise<void> {
     const { team_id, slot_id: slotId } = slot;
     if (slot.role === 'lead') return remove(team_id, slotId);
@@ -278,7 +278,7 @@ export function startTeamService(parts: TeamParts & TeamHelpers) {
       await dismiss(slot);
       // A member's scheduled tasks were orders for the team.
       await parts.dropTasks(slot.conversation_id);
-      // What it wrote is the user's. It becomes an ordinary conversation.
+      // What the member wrote is the user's. It becomes an ordinary conversation.
       conversations.patchExtra(slot.conversation_id, { team_id: undefined, teamId: undefined });
       await conversations.setArchived(slot.conversation_id, true);
     },

@@ -108,7 +108,7 @@ test('while one key is at its limit the next one is asked at once', async () => 
 });
 
 for (const { cause, reply } of [
-  // It wants to be asked again later than anybody would wait.
+  // The provider wants to be asked again later than anybody would wait.
   { cause: 'RATE_LIMITED', reply: { error: { status: 429, message: 'Slow down', retryAfterMs: 900_000 } } },
   { cause: 'BILLING_REQUIRED', reply: { error: { status: 429, message: 'You exceeded your current quota' } } },
   { cause: 'CONTEXT_TOO_LARGE', reply: { error: { status: 400, message: 'The maximum context length is 8192' } } },

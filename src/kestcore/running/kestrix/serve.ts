@@ -13,7 +13,7 @@ if (!folder) throw new Error('Name the folder in which the sessions are kept');
 
 // Libraries print notices, and standard output belongs to the protocol.
 globalThis.console = new Console(process.stderr);
-// At each request they would quote every thought that another provider does not take.
+// At each request the library's warnings would quote every thought that another provider does not take.
 globalThis.AI_SDK_LOG_WARNINGS = false;
 // One forgotten promise must not end every conversation that this process serves.
 process.on('unhandledRejection', (error) => console.error('[kestrix] Unhandled rejection:', error));

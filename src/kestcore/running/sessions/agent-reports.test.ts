@@ -114,7 +114,7 @@ test('a chosen model that the agent no longer offers is told once, with the one 
   await chat.call('POST', '/runtime/restart');
   const told = chat.framesOf('tips').map(({ data }) => data.params);
   assert.deepEqual(told, [{ model: 'withdrawn', used: 'Small' }]);
-  // Nobody has chosen it for the next chat.
+  // Nobody has chosen the other model for the next chat.
   const { preferences } = await backend.call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
   assert.equal(preferences.last_model_id, 'withdrawn');
 });

@@ -42,7 +42,7 @@ export async function driveTurn(
     });
     if (sent) onBegin?.({ turnId: sent.turn_id, messageId: sent.msg_id });
     else onWaiting?.();
-    // Refused, it waits for the end of any turn and tries again.
+    // A refused message waits for the end of any turn, and is tried again.
     let awaitedId = sent?.turn_id;
     const findEnd = () => ends.find(({ turnId }) => !awaitedId || turnId === awaitedId);
     for (let end = findEnd(); awaitedId || !end; end = findEnd()) {

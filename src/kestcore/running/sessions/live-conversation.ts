@@ -102,7 +102,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     refused.keepForNext(message);
     // Codex ends its turn by itself: it would lose a message sent into it, but keeps what it runs in the background.
     if (describe().supports_midturn_delivery) await allowTime(turnsEnded, REFUSAL_GRACE_MS);
-    // Others would go on without knowing what is wanted.
+    // Other agents would go on without knowing what is wanted.
     if (turn === refused) refused.cancel({}, { isForNext: true });
   }
 

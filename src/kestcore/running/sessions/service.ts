@@ -86,7 +86,7 @@ export function startSessionService(parts: SessionParts) {
     const message = await resolveDraft(context, id, draft);
     unusedAgents.noteUse(id);
     await lives.get(id)?.getHalting();
-    // It may have been sent again meanwhile.
+    // The message may have been sent again meanwhile.
     return findTaken(id, draft.msg_id) ?? enter(id).send(message);
   }
 

@@ -50,7 +50,7 @@ test('what is said after the clock was set back comes after what was said before
   seedConversations(folder.path, [{ id: 'ahead', rows: [old] }]);
   await using seeded = await startScriptedBackend({ dataDir: folder.path });
   const chat = seeded.join(await seeded.call<ApiConversation>('GET', '/api/conversations/ahead'));
-  // It fails for want of a model, which is a row like any other.
+  // The turn fails for want of a model, which is a row like any other.
   await chat.talk('Hello');
   const times = (await chat.rows()).map((row) => row.created_at);
   assert.equal(times.length, 3);

@@ -14,7 +14,7 @@ export function createUnusedAgents(lives: ReadonlyMap<string, LiveConversation>)
     for (const other of [...unused].slice(0, -MAX_UNUSED_AGENTS)) {
       unused.delete(other);
       const live = lives.get(other);
-      // One that idled out may just be starting again, for somebody who looks at it now.
+      // An agent that idled out may just be starting again, for somebody who looks at it now.
       if (live?.agent.getSession() && !live.getTurn()) void live.agent.stop();
     }
   }

@@ -254,7 +254,7 @@ export class BackendLifecycleManager {
       if (run.signal.aborted) return;
       this.#status = 'error';
       console.error('[kestcore] restart after crash failed', { ...restart, delayMs, error: messageOf(error) });
-      // One that died before it was ready has crashed again. Whatever else went wrong would do so each time.
+      // A backend that died before it was ready has crashed again. Whatever else went wrong would do so each time.
       const { stage, exitCode, signal }: Partial<StartupDetails> =
         error instanceof BackendStartupError ? error.details : {};
       if (stage === 'early_exit') await this.#handleCrash(run, { exitCode, signal });

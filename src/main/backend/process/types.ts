@@ -21,7 +21,7 @@ export interface StartOptions {
   onPendingExit?(error: BackendStartupError): unknown;
   /** A slow backend has become ready after all, or a crashed one is back. Not called for an ordinary start. */
   onReady?(port: number): unknown;
-  /** One that was ready has crashed for good. */
+  /** A backend that was ready has crashed for good. */
   onGivenUp?(error: BackendStartupError): unknown;
 }
 

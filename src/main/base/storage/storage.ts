@@ -95,11 +95,11 @@ function openStorage() {
 
 function chosenFolder(dirConfig: unknown, name: string): string | undefined {
   const value = isRecord(dirConfig) ? dirConfig[name] : undefined;
-  // A relative one would be another folder with each working folder.
+  // A relative path would be another folder with each working folder.
   return typeof value === 'string' && isAbsolute(value) ? value : undefined;
 }
 
-/** One on a drive that is gone would keep the application from starting, and with it the settings that name it. */
+/** A folder on a drive that is gone would keep the application from starting, and with it the settings that name it. */
 function usableFolder(dirConfig: unknown, name: string): string | undefined {
   const folder = chosenFolder(dirConfig, name);
   if (!folder) return undefined;

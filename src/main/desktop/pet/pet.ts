@@ -97,7 +97,7 @@ export function startPet(
     destroyPetWindow,
     /** A pet that was closed by hand counts as hidden, and comes back too. */
     showPetWindow: async () => live && createPetWindow(),
-    /** After the main window, which must not wait for it. One that is there stays as it is, also when it is hidden. */
+    /** After the main window, which must not wait for it. A pet that is there stays as it is, also a hidden one. */
     openSoon(): void {
       if (isHiddenE2E) return;
       timer = setTimeout(() => {

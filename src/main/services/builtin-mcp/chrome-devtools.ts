@@ -35,7 +35,7 @@ function buildOriginalJsonFromTransport({ name, description, transport }: McpSer
 }
 
 async function isCommandAvailable(command: string): Promise<boolean> {
-  // There it is a batch file, which cannot be started without a shell; the test would fetch and run the server.
+  // On Windows npx is a batch file, which cannot be started without a shell; the test would fetch and run the server.
   if (process.platform === 'win32') return true;
   const child = spawn(command, ['--version'], { stdio: 'ignore' });
   try {

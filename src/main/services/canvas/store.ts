@@ -39,7 +39,7 @@ export function createCanvasStore(folder: string) {
     async listOwn(): Promise<CanvasSummary[]> {
       await mkdir(folder, { recursive: true });
       const ids = (await readdir(folder)).filter((name) => CANVAS_ID.test(name));
-      // One that cannot be read must not hide the others.
+      // A canvas that cannot be read must not hide the others.
       const findReadable = (id: string) => find(id).catch(logFailure(`[Canvas] Left out ${id}:`));
       const summaries = (await Promise.all(ids.map(findReadable))).flatMap((summary) => summary ?? []);
       return summaries

@@ -74,7 +74,7 @@ function changeSchema(db: SqliteDriver, toVersion: number, work: () => void): vo
     db.transaction(() => {
       const before = countBrokenReferences(db);
       work();
-      // One that was broken before costs its row, which the import leaves out, and not the whole history.
+      // A reference that was broken before costs its row, which the import leaves out, and not the whole history.
       const added = [...countBrokenReferences(db)].filter(([name, count]) => count > (before.get(name) ?? Infinity));
       if (added.length > 0) {
         console.error('[Migrations] Foreign key violations detected:', added);

@@ -22,7 +22,7 @@ const MAX_DETAIL_LENGTH = 400;
 const TASK_ID_FIELD = 'task_id|id|data.task_id|data.id|output.task_id';
 const MESSAGE_FIELD = 'error.message|error|message|fail_reason|data.fail_reason';
 const SUCCEEDED = /^(succe|complete|done|finished)/i;
-/** It, too, is told as 429, and no pause ends it. */
+/** An empty account, too, is told as 429, and no pause ends that. */
 const OUT_OF_CREDIT = /quota|billing|balance|credit/i;
 const USUAL_PAUSE_MS = 15_000;
 const FAILED = /^(fail|error|cancel|expired|rejected)/i;

@@ -40,11 +40,11 @@ export function describeJob({ options: { resolution, duration }, orders: _orders
   return structuredClone({ ...job, resolution, duration });
 }
 
-/** It is paid for, and may still be fetched. */
+/** The order is paid for, and may still be fetched. */
 export const mayArrive = (order: Order) =>
   order.stage === 'sent' ? order.courier !== undefined : order.stage === 'accepted' || order.stage === 'ready';
 
-/** It did not come before the application ended, or failed to, and the service may still keep it. */
+/** The result did not come before the application ended, or failed to, and the service may still keep it. */
 export const isLeft = ({ status, orders, createdAt }: StoredJob) =>
   status !== 'completed' && orders.some(mayArrive) && (status !== 'failed' || Date.now() - createdAt < KEPT_MS);
 

@@ -42,7 +42,7 @@ async function loadKey(folder: string): Promise<Buffer> {
   const path = join(folder, 'secret.key');
   const text = await readFile(path, 'utf8').catch(ignoreMissing);
   if (text !== undefined && KEY.test(text)) return Buffer.from(text, 'hex');
-  // With a damaged one, nothing could ever be saved again.
+  // With a damaged key, nothing could ever be saved again.
   if (text !== undefined) await setAside(path);
   await createKey(path);
   return loadKey(folder);

@@ -33,7 +33,7 @@ export interface NewChat {
   prefill?: string;
   /** What left with Enter. It stays in the draft, too, until the backend has it. */
   sent?: SentMessage;
-  /** It could not leave, and its writer had gone on; or a former version had set it aside. */
+  /** The message could not leave, and its writer had gone on; or a former version had set it aside. */
   isUnseen?: boolean;
   /** The chat's conversation exists. */
   isBegun?: boolean;
@@ -187,7 +187,7 @@ export function renewChat(chat: NewChat): NewChat {
   return { ...chat, id };
 }
 
-/** It could not leave, and is as before Enter. */
+/** The message could not leave, and the chat is as before Enter. */
 export function refuseChat(id: string): void {
   changeChat(id, () => ({ sent: undefined, isUnseen: newChats.get().shown.id !== id }));
 }

@@ -29,7 +29,7 @@ export function TaskDetailPage() {
   const navigate = useNavigate();
   const { job_id } = useParams();
   const { job, loading, error, refetch, ...actions } = useCronJob(job_id);
-  // It outlives the task, so that nobody's words go when an agent or another window deletes it.
+  // The form outlives the task, so that nobody's words go when an agent or another window deletes it.
   const [edited, setEdited] = useState<CronJob>();
   if (loading) return <LoadingState />;
 

@@ -63,7 +63,7 @@ export function followRuntime(id: string): () => void {
     ipcBridge.conversation.turnCompleted.on(({ session_id, turn_id, runtime }) => {
       if (session_id !== id) return;
       writeRuntimeLogs(store.applyTurnCompleted(id, turn_id, runtime));
-      // It was not the turn that is shown as running, whose own end may have been missed.
+      // The turn shown as running is another one, whose end may have been missed.
       if (store.getRuntimeView(id).isProcessing) refresh();
     }),
     // While it waits for the person, an agent takes no messages, not even in mid-turn.

@@ -14,7 +14,7 @@ export const DOCUMENT_PREVIEW_TYPES: readonly PreviewContentType[] = ['word', 'p
 export const BINARY_PREVIEW_TYPES: readonly PreviewContentType[] = [...DOCUMENT_PREVIEW_TYPES, 'unsupported'];
 export const EDITABLE_PREVIEW_TYPES: readonly PreviewContentType[] = ['markdown', 'html', 'code', 'csv'];
 
-/** One whose viewer alone knows where the reader is, and what a form holds. */
+/** A tab whose viewer alone knows where the reader is, and what a form holds. */
 export function isDocument({ content_type, metadata }: Pick<PreviewTab, 'content_type' | 'metadata'>): boolean {
   return DOCUMENT_PREVIEW_TYPES.includes(content_type) && !metadata?.missingFile;
 }

@@ -16,6 +16,6 @@ export function openRequested({ content, content_type, metadata, project_id, wor
   const parsed = parseMetadata(metadata);
   openPreview(content, type, parsed, { scopeKey, isBehind });
   const tab = isBehind && !isOpen && findPreviewTab(type, content, parsed);
-  // Nothing else there leads to it.
+  // Nothing else there leads to the tab.
   if (tab) void import('./offer-tab.tsx').then(({ offerTab }) => offerTab(tab));
 }

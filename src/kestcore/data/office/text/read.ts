@@ -6,7 +6,7 @@ import { readWhole, statRegularFile } from '../../files/content.ts';
 
 export type ReadableType = 'pdf' | 'word' | 'excel' | 'ppt';
 
-/** Converting a long one takes seconds, and it is asked for page by page. */
+/** Converting a long document takes seconds, and it is asked for page by page. */
 let latest: { version: string; text: string } | undefined;
 
 export function documentTypeOf(path: string): ReadableType | undefined {

@@ -2,14 +2,14 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { repackDocument } from '../repack.ts';
 import type { ReadableType } from './read.ts';
 
-/** A longer one would hold up whoever receives it. */
+/** A longer text would hold up whoever receives it. */
 const MAX_LENGTH = 20_000_000;
 
 const { type, bytes }: { type: ReadableType; bytes: Uint8Array } = workerData;
 
 async function readText(packed: Buffer): Promise<string> {
   if (type === 'pdf') return (await import('./pdf.ts')).readPdf(packed);
-  // With a password it is no archive.
+  // With a password, a document is no archive.
   if (packed.toString('latin1', 0, 2) !== 'PK') throw new Error('It is empty, damaged or protected by a password');
   const document = await repackDocument(packed);
   switch (type) {

@@ -51,7 +51,7 @@ export const platform: Platform = {
 
     return {
       async send(address, text) {
-        // It knows no replies, and in a group several people may be waiting for one.
+        // DingTalk knows no replies, and in a group several people may be waiting for one.
         const content = address.person ? `@${address.person} ${text}` : text;
         if (address.webhook && Date.now() < Number(address.webhookExpiry)) {
           const body = { msgtype: 'text', text: { content } };

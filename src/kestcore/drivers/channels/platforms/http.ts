@@ -17,7 +17,7 @@ export function toFailure(status: number, text: string): Error {
 
 interface JsonRequest {
   signal: AbortSignal;
-  /** Makes it a POST. */
+  /** Makes the request a POST. */
   body?: object;
   headers?: Record<string, string>;
   timeoutMs?: number;

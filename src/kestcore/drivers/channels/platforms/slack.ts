@@ -114,7 +114,7 @@ async function identify(web: WebClient) {
   const lack =
     missing.length > 0 &&
     `The Slack app lacks the bot scopes ${missing.join(', ')}. Add them, the events message.im and app_mention, and the "Messages Tab" in App Home, and install it again.`;
-  // One that hears only mentions, or only direct messages, may be meant so.
+  // A bot that hears only mentions, or only direct messages, may be meant so.
   if (lack && (missing.includes(TO_WRITE) || TO_HEAR.every((scope) => missing.includes(scope))))
     throw new Refusal(lack);
   return { bot, lack };

@@ -98,7 +98,7 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
         const error = toModelError(thrown, access.apiKeys);
         if (ODD_END.test(error.message)) oddEnds += 1;
         if (oddEnds > MAX_ODD_ENDS) {
-          // Such as the page of a hotel's network, or a path without its "/v1".
+          // What answers may be the page of a hotel's network, or a path without its "/v1".
           throw broken.length > 0 || said.trim() ? error : new ModelError('CONFIG_ERROR', error.message);
         }
         if (said.trim()) broken.push({ role: 'assistant', content: said }, { role: 'user', content: GO_ON });

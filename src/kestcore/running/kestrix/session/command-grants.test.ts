@@ -9,7 +9,7 @@ const folder = createTemporaryFolder();
 after(folder.remove);
 const shop = join(folder.path, 'my shop');
 writeFiles(folder.path, { 'key.txt': 'private', 'my shop/a': '', 'my shop/src/b': '' });
-// As a cloned repository can bring them.
+// Links as a cloned repository can bring them.
 symlinkSync('../key.txt', join(shop, 'notes.md'));
 symlinkSync('../key.txt', join(shop, 'my notes'));
 symlinkSync('../../key.txt', join(shop, 'src/list'));

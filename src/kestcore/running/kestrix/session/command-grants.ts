@@ -3,7 +3,7 @@ import { isInside } from '../../../base/folders.ts';
 import { followLinks } from '../../../data/files/service.ts';
 
 /**
- * They start no other program, and tell of nothing but the files that their arguments name. Many that look harmless do
+ * Programs that start no other, and tell of nothing but the files that their arguments name. Many that look harmless do
  * more: `test` runs what stands in an index, `ps` and `jq` show what programs have in their environment, and `git`,
  * `tar` and `sort` take the name of a program among their options.
  */

@@ -14,7 +14,7 @@ import { decodeFile, locate } from './workspace.ts';
 const MAX_RESULTS = 200;
 const MAX_LINE_LENGTH = 300;
 const MATCH_TIMEOUT_MS = 2_000;
-/** Setting up that limit takes far longer than searching a small file, so many share it. */
+/** Setting up the time limit takes far longer than searching a small file, so many share it. */
 const [TEXTS_AT_ONCE, LENGTH_AT_ONCE] = [50, 1024 * 1024];
 const MAX_UNREAD_NAMES = 20;
 

@@ -141,7 +141,7 @@ test('files that are written unasked do not make a repository, whose configurati
     ['Write HEAD'],
   );
 
-  // As one that was unpacked here.
+  // As in a repository that was unpacked here.
   writeFileSync(join(session.cwd, 'HEAD'), 'ref: refs/heads/a');
   await session.call(write('config', config));
   assert.equal(session.asked.length, 2);

@@ -85,7 +85,7 @@ export function createConnections({
 
   function shareEngine(conversationId = ''): AgentProcess {
     const current = agents.launchOf(KESTRIX_AGENT_ID);
-    // One with former variables ends with the conversations that still use it.
+    // An engine with former variables ends with the conversations that still use it.
     if (engine && (current.kind !== 'ready' || isDeepStrictEqual(current.launch, engine.launch))) return engine;
     const launch = requireLaunch(KESTRIX_AGENT_ID);
     // Not in a workspace, which could be deleted while other conversations still use the engine.

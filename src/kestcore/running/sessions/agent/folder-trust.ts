@@ -63,8 +63,8 @@ const HABITS: Record<Asker, Habits> = {
   codex: {
     taken: ['.codex'],
     isTrusted: isTrustedByCodex,
-    // Its adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so goes
-    // by what the person has told it.
+    // The adapter declares each folder trusted, by the letters of its path. Codex itself reads past the dot, and so
+    // goes by what the person has told it.
     open: ({ cwd }) => ({ cwd: `${cwd}${sep}.` }),
   },
   copilot: { taken: ['.github/hooks'], isTrusted: isTrustedByCopilot },
@@ -108,7 +108,7 @@ async function openClaude({ cwd, isTrusted, program, standIns, folder }: Opening
 }
 
 async function isTrustedByClaude({ folders, roots }: Places, env: NodeJS.ProcessEnv): Promise<boolean> {
-  // Nobody else fills it, and Claude asks there each time.
+  // Nobody else fills the home folder, and Claude asks there each time.
   if (folders[0] === (await realpath(homedir()))) return true;
   const notes = parseJson(await readText(join(env.CLAUDE_CONFIG_DIR || homedir(), '.claude.json')));
   const projects = fieldsOf(fieldsOf(notes).projects);

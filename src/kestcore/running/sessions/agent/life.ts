@@ -114,7 +114,7 @@ export function createAgentLife(
     try {
       return await work(session);
     } catch (error) {
-      // Some read who is signed in only when they start, and would refuse for as long as somebody looks at them.
+      // Some agents read who is signed in only when they start, and would refuse for as long as somebody looks at them.
       // The engine gets its provider's key with each message.
       const failure = preferProviderFailure(error);
       if (isAgentRefusal(failure) && needsSignIn(describeFailure(failure)) && run?.session === session) void stop();

@@ -5,7 +5,7 @@ import { hasErrorCode } from '../../../../common/values.ts';
 import { readMetadata, readText } from '../../../data/files/content.ts';
 import type { SessionContext } from '../context.ts';
 
-/** It goes to every window. The tabs of a larger file are only marked as changed. */
+/** The text goes to every window. The tabs of a larger file are only marked as changed. */
 const MAX_LIVE_BYTES = 2 * 1024 * 1024;
 const CHANGING_KINDS = ['edit', 'delete', 'move'];
 

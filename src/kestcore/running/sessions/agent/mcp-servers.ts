@@ -34,7 +34,7 @@ export async function chooseMcpServers(
   const checks = listChecks();
   const failures = new Map<string, string>();
 
-  /** One was edited, deleted or checked since, or has a new token. An agent takes its servers when a session opens. */
+  /** A server was edited, deleted or checked since, or has a new token. Agents take servers when a session opens. */
   const haveChanged = async () =>
     !isDeepStrictEqual(listChecks(), checks) || (chosen.length > 0 && !isDeepStrictEqual(await lookUp(), chosen));
 

@@ -125,7 +125,7 @@ export function createReports(
 
   function folderUntrusted(): void {
     const content = 'Gemini does not trust this folder. To trust it, run "gemini" in it in a terminal.';
-    // Without MCP servers it has none of the team's tools.
+    // Without MCP servers, a member has none of the team's tools.
     const code = conversation.extra.team_id ? 'GEMINI_OUT_OF_TEAM' : 'GEMINI_FOLDER_UNTRUSTED';
     showTip({ type: 'warning', code, content });
   }

@@ -132,7 +132,7 @@ export async function startAgentSession(
       if (change.title) reports.titleMade(change.title, context.doors.gather(conversation).instructions);
       if (readMcpStatuses(change._meta)) showServers(change._meta);
       activity = readActivity(change._meta) ?? activity;
-      // It goes on by itself, and may think for long before it says a word.
+      // The agent goes on by itself, and may think for long before it says a word.
       if (activity?.isActive) requireListener();
     }
     const failure = readServerFailure(change);

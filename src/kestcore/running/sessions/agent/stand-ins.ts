@@ -11,7 +11,7 @@ const SKILLS = '.claude/skills';
 
 export interface Folder {
   path: string;
-  /** Given for one that we made for a conversation. */
+  /** Given for a folder that we made for a conversation. */
   ownProjectId?: string;
   /** Whether Claude has worked there before. */
   wasUsed(): boolean;
@@ -47,7 +47,7 @@ export function createStandIns(dataFolder: string) {
       if (existsSync(standIn)) return standIn;
       mkdirSync(join(standIn, '.claude'), { recursive: true });
       replaceFile(join(standIn, SETTINGS), JSON.stringify({ permissions }));
-      // Nobody but its agent fills it, and a skill runs nothing unasked.
+      // Nobody but its agent fills such a folder, and a skill runs nothing unasked.
       if (folder.ownProjectId) symlinkSync(join(folder.path, SKILLS), join(standIn, SKILLS), 'junction');
       return standIn;
     },

@@ -16,7 +16,7 @@ export async function noteSurroundings(
   { conversation, launch, workspace }: LaunchableConversation,
 ) {
   if (conversation.extra.is_temporary_workspace) {
-    // It is ours, and who has tidied it away cannot be asked to bring it back. What prevents that shows below.
+    // The folder is ours, and who has tidied it away cannot be asked to bring it back. What prevents that shows below.
     await mkdir(workspace, { recursive: true }).catch(() => {});
   }
   const folder = await findFolder(workspace);
@@ -40,7 +40,7 @@ export async function noteSurroundings(
    * updated. It works on in its folder when that is moved, whatever stands in its place.
    */
   async function haveChanged(mayUpdate: () => Promise<boolean>): Promise<boolean> {
-    // One that was deleted and added again, as with another key, has another id.
+    // An agent that was deleted and added again, as with another key, has another id.
     const current = agents.launchOf(conversations.getLaunchable(conversation.id).launch.agentId);
     if (current.kind === 'ready') {
       if (!isDeepStrictEqual(current, launched)) return true;
@@ -57,7 +57,7 @@ export async function noteSurroundings(
 async function findFolder(path: string): Promise<string | undefined> {
   // Whatever keeps us from the folder, the user has to look at the same path.
   const found = await askDrive(path, () => stat(path, { bigint: true })).catch((error: unknown) => {
-    // It may be the same as ever, so a running agent is kept for when the drive is back.
+    // The folder may be the same as ever, so a running agent is kept for when the drive is back.
     if (hasErrorCode(error, 'ETIMEDOUT')) throw unavailable(path, errorMessage(error));
     return undefined;
   });

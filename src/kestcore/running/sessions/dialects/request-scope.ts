@@ -7,7 +7,7 @@ import { fileChangesIn, textIn } from '../transcript/tool-rows.ts';
 const KIMI_REQUEST = 'Requesting approval to ';
 /** Where a command runs: each agent has a name of its own for it. */
 const DIRECTORY_NAMES = ['cwd', 'workdir', 'directory'];
-/** What tells nothing more of it. */
+/** What tells nothing more of how a command runs. */
 const TOLD_OF_COMMAND = [...DIRECTORY_NAMES, 'timeout', 'timeout_seconds'];
 
 /** Adds to a request what its agent has told of the call before, and does not repeat. */

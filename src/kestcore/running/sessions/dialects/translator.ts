@@ -31,8 +31,8 @@ export function createTranslator(redact: (text: string) => string) {
   function translate(update: SessionUpdate): SessionUpdate | undefined {
     if (update.sessionUpdate === 'agent_message_chunk' && update.content.type === 'text') {
       const currentModeId = SPOKEN_MODE.exec(update.content.text)?.[1];
-      // Its model could write the same words, and from the next start on would run unasked what it likes. But between a
-      // "yes" and the result of that step no model speaks.
+      // Gemini's model could write the same words, and from the next start on would run unasked what it likes. But
+      // between a "yes" and the result of that step no model speaks.
       if (currentModeId) return wasJustGranted ? { sessionUpdate: 'current_mode_update', currentModeId } : undefined;
     }
     wasJustGranted &&= MODE_UPDATES.includes(update.sessionUpdate);

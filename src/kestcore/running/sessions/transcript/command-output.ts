@@ -2,7 +2,7 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk/unstable';
 import { isRecord } from '../../../../common/values.ts';
 
 const MAX_LENGTH = 256 * 1024;
-// While a command runs, each report brings this much of it anew. Compact pages show it whole.
+// While a command runs, each report brings this much of its output anew. Compact pages show it whole.
 const LIVE_LENGTH = 4 * 1024;
 const REPORT_INTERVAL_MS = 250;
 const ENVELOPE = ['sessionUpdate', 'toolCallId', '_meta'];

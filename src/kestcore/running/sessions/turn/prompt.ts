@@ -33,7 +33,7 @@ export async function buildPrompt(
   const earlier = context.store.findBinding(conversationId);
   const wasBriefed = earlier?.sessionId === session.id && earlier.isBriefed;
   const { canResume, canLoad } = capabilitiesOf(session.connection);
-  // It could have gone on with the earlier one. Claude, for one, keeps a session for a month.
+  // The agent could have gone on with the earlier session. Claude, for one, keeps a session for a month.
   if (earlier && earlier.sessionId !== session.id && (canResume || canLoad)) tellUser(SESSION_FORGOTTEN_TIP);
   // Agents know a command only at the very start of a prompt, so the briefing waits for the next one.
   const isCommand = session.getCommands().some(({ name }) => message.text.split(/\s/, 1)[0] === `/${name}`);

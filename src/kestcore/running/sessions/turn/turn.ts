@@ -147,7 +147,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     session.setListener(listener);
     const end = () => quiet.resolve({ stopReason: 'end_turn' });
     patience = startPatience(QUIET_MS, () => (isWaiting() || session.isActive() ? patience?.renew() : end()));
-    // One that was asked to stop and goes on would else begin a turn of its own again, over and over.
+    // An agent that was asked to stop and goes on would else begin a turn of its own again, over and over.
     stopping.signal.addEventListener('abort', () => {
       patience?.stop();
       patience = startPatience(STOPPED_QUIET_MS, end);

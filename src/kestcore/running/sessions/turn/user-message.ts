@@ -107,7 +107,7 @@ export function setUserMessageStatus(
   try {
     messages.update(conversationId, messageId, { status });
   } catch (error) {
-    // The end of a turn must not fail for it.
+    // The end of a turn must not fail for a full disk.
     if (!findDiskFailure(error)) throw error;
   }
   broadcast('message.statusChanged', { conversation_id: conversationId, msg_id: messageId, status });

@@ -81,7 +81,7 @@ async function createProvider({ extras, ...provider }: ReturnType<typeof toCreat
 function toCreationRequest(record: unknown, index: number) {
   const { id, name, platform, enabled, modelHealth, bedrockConfig } = fieldsOf(record);
   return {
-    // One without an id gets the same at every try, so that a repeat does not double it.
+    // A provider without an id gets the same at every try, so that a repeat does not double it.
     id: textOf(id) || hash('sha256', `${index} ${name}`).slice(0, 16),
     ...rename(record, PROVIDER_FIELDS),
     // The backend takes none without a name.

@@ -69,7 +69,7 @@ export async function migrateLegacyChannelSettings(configFile: ConfigFile): Prom
   if (assistants.length === 0)
     return console.info('[Migration] channel settings migration skipped — no assistants available');
 
-  // One that has still to come must not lose its place to another. Once they are through, it was deleted.
+  // An assistant that is still to come must not lose its place to another. Once all are through, it was deleted.
   const awaitedIds = configFile.getSync(ASSISTANTS_MIGRATION_FLAG)
     ? []
     : listOf(configFile.getSync('assistants')).map((one) => fieldsOf(one).id);

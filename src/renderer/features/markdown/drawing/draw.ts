@@ -8,7 +8,7 @@ type Answer = string | null | undefined;
 /** Diagrams have a worker of their own, so that nothing waits for them. */
 const drawDiagram = createDrawer(5_000);
 const drawText = createDrawer(1_000);
-/** So have formulas with commands of their own: only these can ask for much more than they are long. */
+/** Formulas with commands of their own have a worker, too: only these can ask for much more than they are long. */
 const drawDefinitions = createDrawer(1_000);
 const DEFINITION = /\\([egx]?def|let|futurelet|(re)?newcommand|providecommand)\b/;
 

@@ -79,7 +79,7 @@ function Tab({
   const box = useRef<HTMLDivElement>(null);
   const [brokenIcon, setBrokenIcon] = useState<string>();
   const { favicon, agentActive } = (tab.content_type === 'browser' && tab.metadata) || {};
-  // Again when a longer title has widened it, and when the panel has become narrower.
+  // Shows the active tab, also when a longer title has widened it or the panel has become narrower.
   useEffect(() => {
     const { current: tabBox } = box;
     if (!isActive || !tabBox?.parentElement) return;

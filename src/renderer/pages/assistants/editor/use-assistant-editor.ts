@@ -159,7 +159,7 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
     return activeAssistant;
   }
 
-  /** For one that was deleted elsewhere. What stands in the form can then be saved as another. */
+  /** For an assistant that was deleted elsewhere. What stands in the form can then be saved as another. */
   function becomeNew(): void {
     forgetUnsaved(target);
     target = { kind: 'create' };
@@ -175,7 +175,7 @@ function createEditor(opened: EditorTarget, firstLocale: string) {
   }
 
   function change(changes: Partial<AssistantForm>): void {
-    // It would go with the editor, unsaved.
+    // The change would go with the editor, unsaved.
     if (store.get().status === 'saving') return;
     unsaved.set(keyOfTarget(target), { target, changes: { ...getChanges(), ...changes } });
     set({ form: { ...store.get().form, ...changes }, isChanged: true });

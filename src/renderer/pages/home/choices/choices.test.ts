@@ -90,7 +90,7 @@ test('the assistant is the one asked for, else the remembered one, else our own 
   const withStudio = [...assistants, sampleAssistant('image-studio')];
   assert.equal(pickAssistant(withStudio, undefined, 'image-studio')?.id, 'image-studio');
   assert.equal(pickAssistant(withStudio, undefined, 'image-studio', { hasStudio: false })?.id, 'engine');
-  // What was written for one that has since been deleted or switched off goes to nobody else unasked.
+  // What was written for an assistant that has since been deleted or switched off goes to nobody else unasked.
   for (const [asked, shownId, expected] of [
     ['gone', 'gone', undefined],
     [undefined, 'off', undefined],

@@ -17,7 +17,7 @@ export function findMissingSetup(
   { lacksModel, hasOthers }: { lacksModel: boolean; hasOthers: boolean },
 ): MissingSetup | undefined {
   if (!assistant && hasOthers) return { textKey: 'conversation.agentError.codes.TEAM_ASSISTANT_NOT_FOUND.title' };
-  // There are always official ones, so all are switched off.
+  // There are always official assistants, so all are switched off.
   if (!assistant) {
     return {
       textKey: 'settings.myAssistantsEmpty',

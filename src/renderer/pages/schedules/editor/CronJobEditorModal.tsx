@@ -36,7 +36,7 @@ export function CronJobEditorModal({ editJob, onClose }: { editJob?: CronJob; on
   const [wasSubmitted, setSubmitted] = useState(false);
   const { assistants: all, isLoading } = useAssistantList();
   const { presetAssistants } = usePresetAssistants();
-  // A task runs on with one that was switched off since.
+  // A task runs on with an assistant that was switched off since.
   const switchedOff = all.filter(({ id, enabled }) => id === opened.assistantId && enabled === false);
   const assistants = [...presetAssistants, ...switchedOff];
   const providers = selectUsableProviders(useModelProviderList().providers);

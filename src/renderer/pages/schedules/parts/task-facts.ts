@@ -101,7 +101,7 @@ export interface JobAgentMeta {
 /** Gives the function that tells who runs a task. */
 export function useJobAgentMeta(): (job: CronJob) => JobAgentMeta {
   const { i18n } = useTranslation();
-  // One that is switched off is only kept out of the menus; its tasks run on.
+  // An assistant that is switched off is only kept out of the menus; its tasks run on.
   const { assistants, isLoading } = useAssistantList();
   const logos = useAgentLogos();
 

@@ -82,7 +82,7 @@ export function afterFailedSend(view: ConversationRuntimeView): Partial<Conversa
   return { canSendMessage: takesMidturnMessages(view), localSubmitting: false };
 }
 
-/** While it waits for the person or stops, not even such an agent takes any. */
+/** Whether an agent takes messages in mid-turn: none does while it waits for the person, or stops. */
 export function takesMidturnMessages({
   supportsMidturnDelivery,
   state,
