@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { appendFileSync, existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { startTestEngine } from '../../../../test/support/kestrix-engine.ts';
+import { MCP_SERVER_PATH } from '../../../../test/support/mcp-server.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import {
   STUB_KEY,
@@ -14,6 +16,7 @@ import { createTemporaryFolder } from '../../../../test/support/temporary-folder
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { isRecord } from '../../../common/values.ts';
 import { readProviderFailure, SELECT_MODEL_METHOD } from '../../base/acp/kestrix-contract.ts';
+import { forgetSession } from './service.ts';
 
 const NEVER = new Promise<never>(() => {});
 const folder = createTemporaryFolder();
@@ -298,6 +301,20 @@ test('a server that ends with its session has time to save its data', async () =
   await session.call({ name: 'Shell', input: { command: server } });
   await engine.agent.request('session/close', { sessionId: session.sessionId });
   assert.ok(existsSync(join(session.cwd, 'saved')));
+});
+
+test('what runs in the background ends with a chat that is deleted while its session is taken up again', async () => {
+  const command = `${process.execPath} ${MCP_SERVER_PATH}; sleep 1`;
+  const mcpServers = [{ name: 'slow-to-end', command: '/bin/sh', args: ['-c', command], env: [] }];
+  const session = await engine.open({ mcpServers });
+  const sleeper = createSleeper();
+  await session.call({ name: 'Shell', input: { command: `${sleeper.command} > sleeper.log 2>&1 &` } });
+  const resuming = engine.open({ resume: session.sessionId }).catch(() => {});
+  await delay(200);
+  forgetSession(folder.path, session.sessionId);
+  await engine.agent.request('session/close', { sessionId: session.sessionId });
+  await resuming;
+  await waitFor('the end of the server', () => sleeper.count() === 0);
 });
 
 test('a server that refuses to end is not left behind when the engine ends before it', async () => {

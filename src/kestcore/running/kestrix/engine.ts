@@ -27,26 +27,32 @@ interface SessionRequest {
 /** The protocol's methods over the sessions kept in `folder`. */
 export function createEngine(folder: string) {
   const journals = createJournals(folder);
-  // Promises, so that a session whose MCP servers still start can already be closed.
+  // Promises, so that a session can already be closed while its MCP servers start, or its former self ends.
   const sessions = new Map<string, Promise<Session>>();
 
-  async function open(
-    journal: Journal,
-    { cwd, mcpServers = [], _meta }: SessionRequest,
-    background = createBackground(),
-  ) {
-    const starting = startSession(journal, cwd, mcpServers, readMeta(sessionMetaSchema, _meta).model, background);
-    sessions.set(journal.sessionId, starting);
-    const { configOptions, mcpStatuses } = await starting;
-    return { sessionId: journal.sessionId, configOptions: configOptions(), _meta: { kestrix: { mcpStatuses } } };
+  function start(journal: Journal, { cwd, mcpServers = [], _meta }: SessionRequest, background = createBackground()) {
+    return startSession(journal, cwd, mcpServers, readMeta(sessionMetaSchema, _meta).model, background);
   }
 
-  async function close(sessionId: string, options?: { keepsBackground: boolean }): Promise<Session | undefined> {
-    const closing = sessions.get(sessionId);
+  /** What the former session has left running goes on in the new one. */
+  async function renew(former: Promise<Session>, request: SessionRequest): Promise<Session> {
+    const { journal, background, stop } = await former;
+    await stop({ keepsBackground: true });
+    return start(journal, request, background);
+  }
+
+  async function register(sessionId: string, starting: Promise<Session>) {
+    sessions.set(sessionId, starting);
+    const { configOptions, mcpStatuses } = await starting;
+    return { sessionId, configOptions: configOptions(), _meta: { kestrix: { mcpStatuses } } };
+  }
+
+  const open = (journal: Journal, request: SessionRequest) => register(journal.sessionId, start(journal, request));
+
+  async function close(sessionId: string): Promise<void> {
+    const session = sessions.get(sessionId);
     sessions.delete(sessionId);
-    const session = await closing;
-    await session?.stop(options);
-    return session;
+    await (await session)?.stop();
   }
 
   const requireOpen = (sessionId: string) => sessions.get(sessionId) ?? notFound(sessionId);
@@ -63,10 +69,10 @@ export function createEngine(folder: string) {
       },
     }))
     .onRequest('session/new', ({ params }) => open(journals.create(), params))
-    .onRequest('session/resume', async ({ params }) => {
-      let former: Session | undefined;
-      while (sessions.has(params.sessionId)) former = await close(params.sessionId, { keepsBackground: true });
-      return open(requireJournal(params.sessionId), params, former?.background);
+    .onRequest('session/resume', ({ params }) => {
+      const { sessionId } = params;
+      const former = sessions.get(sessionId);
+      return former ? register(sessionId, renew(former, params)) : open(requireJournal(sessionId), params);
     })
     .onRequest('session/fork', ({ params }) => {
       const { throughTurnId } = readMeta(sessionMetaSchema, params._meta);
@@ -74,7 +80,7 @@ export function createEngine(folder: string) {
       if (!entries) throw RequestError.invalidParams(undefined, 'The session has no such turn');
       return open(journals.create(entries), params);
     })
-    .onRequest('session/close', async ({ params }) => void (await close(params.sessionId)))
+    .onRequest('session/close', ({ params }) => close(params.sessionId))
     .onRequest('session/delete', async ({ params }) => {
       await close(params.sessionId);
       journals.remove(params.sessionId);
@@ -103,7 +109,7 @@ export function createEngine(folder: string) {
     })
     .onNotification('session/cancel', async ({ params }) => (await sessions.get(params.sessionId))?.cancel());
 
-  return { app, stop: () => Promise.all([...sessions.keys()].map((id) => close(id))) };
+  return { app, stop: () => Promise.all([...sessions.keys()].map(close)) };
 }
 
 function readMeta<Meta>(schema: z.ZodType<Meta>, meta: unknown): Meta {

@@ -106,6 +106,7 @@ export async function startSession(
 
     cancel: () => running?.stopper.abort(),
 
+    journal,
     background,
 
     async stop({ keepsBackground = false } = {}): Promise<void> {
