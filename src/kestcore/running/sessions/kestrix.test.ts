@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { createLongCommand } from '../../../../test/support/chat.ts';
 import { listFilesHolding } from '../../../../test/support/files-holding.ts';
+import { MCP_SERVER_PATH } from '../../../../test/support/mcp-server.ts';
 import { listProcesses } from '../../../../test/support/processes.ts';
 import {
   type ProviderStub,
@@ -20,6 +21,7 @@ import { findAssistantOf } from '../../../../test/support/scripted-conversation.
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import type { ApiConversation } from '../../../common/records/conversation.ts';
+import type { McpServer } from '../../../common/records/mcp.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
 
@@ -60,6 +62,20 @@ test('a server that the engine has left running outlives the idle time, keeps no
   await servers[0].end();
   await waitFor('the end of the idle engine', () => findEngines().length === 0);
   await backend.call('PUT', '/api/settings/client', { 'acp.agentIdleTimeout': null });
+});
+
+test('what runs in the background goes on when one of the tool servers is deleted', async () => {
+  using stub = await startProviderStub();
+  const transport = { type: 'stdio', command: process.execPath, args: [MCP_SERVER_PATH] };
+  const { id } = await backend.call<McpServer>('POST', '/api/mcp/servers', { name: 'words', transport });
+  const chat = await openChat(stub, 'yolo');
+  const training = createLongCommand();
+  stub.reply({ toolCalls: [{ name: 'Shell', input: { command: `${training.line} > /dev/null 2>&1 &` } }] });
+  await chat.talk('Train it');
+  await backend.call('DELETE', `/api/mcp/servers/${id}`);
+  await chat.talk('Hello');
+  assert.ok(training.isRunning());
+  await chat.call('DELETE', '');
 });
 
 test('a server in the background ends with a session that cannot be taken up again, though its engine goes on', async () => {

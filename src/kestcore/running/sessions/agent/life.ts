@@ -126,10 +126,14 @@ export function createAgentLife(
     }
   }
 
-  /** Ends a session whose agent, MCP servers or folder are others by now, so that the next turn resumes it with those. */
+  /**
+   * Ends a session whose agent, MCP servers or folder are others by now, so that the next turn resumes it with those. One
+   * that still runs something in the background is left to that turn.
+   */
   async function stopIfOutdated(mayStop: () => boolean): Promise<void> {
     const session = run?.session;
-    if ((await session?.isOutdated()) && run?.session === session && mayStop()) await stop();
+    if (!(await session?.isOutdated()) || (await session?.isWorking())) return;
+    if (run?.session === session && mayStop()) await stop();
   }
 
   /** The same right before a turn. What the session has left running in the engine goes on there. */
