@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -33,18 +33,22 @@ test("a Mac that can fetch no browser of ours starts with the person's own, also
   socket.destroy();
 });
 
-test('a browser of ours that has grown old is used once more while its successor comes, and the one before it goes', async (t) => {
+test('a browser of ours that has grown old is used once more while its successor comes, and comes again when it was thrown away', async (t) => {
   using folder = createTemporaryFolder();
   const downloads = join(folder.path, 'downloads');
   const programOf = (version: number) => join(downloads, `chrome/linux-${version}/chrome-linux64/chrome`);
-  const [older, used] = [programOf(99), programOf(100)];
+  const [older, used, newest] = [programOf(99), programOf(100), programOf(101)];
   writeFiles(folder.path, {
     'registry.mjs': `
-      import { mkdirSync } from 'node:fs';
+      import { mkdirSync, writeFileSync } from 'node:fs';
       export const Browser = { CHROME: 'chrome' };
       export const detectBrowserPlatform = () => 'linux';
       export const resolveBuildId = async () => '101';
-      export const install = async ({ cacheDir }) => mkdirSync(cacheDir + '/chrome/linux-101', { recursive: true });`,
+      export const install = async ({ cacheDir }) => {
+        const folder = cacheDir + '/chrome/linux-101/chrome-linux64';
+        mkdirSync(folder, { recursive: true });
+        for (const name of ['chrome', 'chrome.started']) writeFileSync(folder + '/' + name, '', { mode: 0o755 });
+      };`,
   });
   for (const program of [older, used]) {
     mkdirSync(dirname(program), { recursive: true });
@@ -64,6 +68,13 @@ test('a browser of ours that has grown old is used once more while its successor
   const { ensureBrowser } = await import(`./browser.ts?${downloads}`);
 
   assert.equal(await ensureBrowser(), used);
-  await waitFor('the new one', () => existsSync(join(downloads, 'chrome/linux-101')));
+  await waitFor('the new one', () => existsSync(newest));
   assert.deepEqual([existsSync(older), existsSync(used)], [false, true]);
+
+  const own = join(folder.path, 'Applications/Chromium.app/Contents/MacOS/Chromium');
+  mkdirSync(dirname(own), { recursive: true });
+  writeFileSync(own, '', { mode: 0o755 });
+  // A Mac lists ours among the person's applications.
+  for (const thrownAway of [used, newest]) rmSync(thrownAway);
+  assert.equal(await ensureBrowser(), newest);
 });

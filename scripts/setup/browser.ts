@@ -123,13 +123,16 @@ async function fetchChrome({ used = '', ...progress }: ChromeDownload): Promise<
   addSystemCertificates();
   const buildId = await resolveBuildId(Browser.CHROME, platform, 'stable');
   const version = `${platform}-${buildId}`;
-  if (!existsSync(join(VERSIONS_FOLDER, version))) {
+  const target = join(VERSIONS_FOLDER, version);
+  // Where none is in use, somebody has thrown the program away, and its folder may be left.
+  if (!used || !existsSync(target)) {
     // So that a download which is cut short is never taken for a browser.
     const unfinished = `${DOWNLOAD_FOLDER}.part`;
     rmSync(unfinished, { recursive: true, force: true });
     await install({ browser: Browser.CHROME, buildId, platform, cacheDir: unfinished, ...progress });
     mkdirSync(VERSIONS_FOLDER, { recursive: true });
-    renameSync(join(unfinished, 'chrome', version), join(VERSIONS_FOLDER, version));
+    rmSync(target, { recursive: true, force: true });
+    renameSync(join(unfinished, 'chrome', version), target);
     for (const name of readdirSync(VERSIONS_FOLDER)) {
       const folder = join(VERSIONS_FOLDER, name);
       if (name !== version && !used.startsWith(folder)) rmSync(folder, { recursive: true, force: true });
