@@ -327,6 +327,17 @@ test('what is typed right after a key of the window goes where the key leads, an
     await composer.locator('textarea:focus').waitFor();
   }
 
+  await page.reload();
+  await text.click();
+  const releaseSearch = await holdRequests(page, '**/assets/SearchDialog-*.js');
+  await page.getByRole('button', { name: 'Search messages' }).first().click();
+  await page.keyboard.type('by click');
+  assert.equal(await text.inputValue(), '');
+  releaseSearch();
+  await page.getByRole('dialog').locator('input[value="by click"]').waitFor();
+  await page.keyboard.press('Escape');
+  await composer.locator('textarea:focus').waitFor();
+
   await text.press('Control+Shift+F');
   await page.getByRole('dialog').locator('input:focus').waitFor();
   await page.keyboard.press('Escape');

@@ -18,7 +18,7 @@ export function blurActiveElement(): void {
 }
 
 /**
- * For keys that open a view with a text of its own: until its code has come, what is typed would go on in the text that
+ * For whatever opens a view with a text of its own: until its code has come, what is typed would go on in the text that
  * has the focus, and Enter would send it. Returns what had the focus, and should have it again in the end.
  */
 export function leaveFocus(): Element | null {

@@ -23,6 +23,11 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   const [isOpen, setOpen] = useState(false);
   const opener = useRef<Element>(null);
 
+  function open(): void {
+    opener.current = leaveFocus();
+    setOpen(true);
+  }
+
   function close(): void {
     setOpen(false);
     if (opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
@@ -32,9 +37,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
   useKeyDown(isDesktopApp(), (event) => {
     if (!matchesShortcut(event, { key: 'f', shiftKey: true, targetGuard: 'embedded-editor' })) return;
     event.preventDefault();
-    if (isOpen || isDialogOpen()) return;
-    opener.current = leaveFocus();
-    setOpen(true);
+    if (!isOpen && !isDialogOpen()) open();
   });
 
   async function openHit({ conversation, message_id }: MessageSearchHit): Promise<void> {
@@ -50,7 +53,7 @@ export function ConversationSearchPopover({ renderTrigger, onSessionClick }: Con
 
   return (
     <>
-      {renderTrigger({ onClick: () => setOpen(true), isActive: isOpen })}
+      {renderTrigger({ onClick: open, isActive: isOpen })}
       <LazyBoundary onClose={close}>{isOpen && <SearchDialog onOpenHit={openHit} onClosed={close} />}</LazyBoundary>
     </>
   );
