@@ -598,6 +598,10 @@ test('a look through former prompts costs nothing of what was being written', as
   await waitForTranscript(chat, 'say one', 'one', 'say one', 'one');
   await waitForText(own);
   await picture.waitFor();
+  // Only an Enter that is still down belongs to the prompt.
+  await text.press('Shift+Enter');
+  await waitForText(`${own}\n`);
+  await text.fill(own);
 
   await leaf();
   await text.press('ControlOrMeta+z');

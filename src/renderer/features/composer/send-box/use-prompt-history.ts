@@ -27,7 +27,8 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     const isFree = value === '' || value === getSendBoxDraft(conversationId).shelved?.content;
     if (isFree && !isRecalling && bringBackShelved(conversationId) && value === '') {
       putBackAt.current = performance.now();
-      heldKey.current = lastKey.current;
+      // The Enter that has sent a prompt is up by now.
+      if (lastKey.current !== 'Enter') heldKey.current = lastKey.current;
       addEventListener('keyup', () => (heldKey.current = undefined), { once: true });
     }
   }, [conversationId, value, isRecalling]);
