@@ -100,6 +100,13 @@ test('a page that opens with its caret in a field gets what is typed, and not th
   await panel.locator('textarea:focus').waitFor({ state: 'attached' });
   await page.keyboard.type('4711');
   await site.takeNote('typed 4711');
+
+  // The session had ended while the person was writing the message.
+  await browser.view.input.click();
+  await button('Refresh').click();
+  await panel.locator('textarea:focus').waitFor({ state: 'attached' });
+  await page.keyboard.type('4712');
+  await site.takeNote('typed 4712');
 });
 
 test('what would open a window stays in the view, Back returns, and a tab behind keeps its form', async () => {

@@ -15,7 +15,8 @@ import styles from './view/view.module.css';
 export interface ViewHandle {
   load(source: PageSource): void;
   go(step: -1 | 1): void;
-  reload(): void;
+  /** Asked for by the person, or because a file has changed. */
+  reload(isAsked?: boolean): void;
   /** Resolves to whether the page has gone; it may ask the person first. Nothing when it has had no input to lose. */
   leave(onAsked: () => void): Promise<boolean> | undefined;
   /** The value of a script in the page; nothing when it fails. */
@@ -29,6 +30,8 @@ export interface ViewHandle {
 /** A field that asks for the focus gets it with the page's first frame. */
 const HAS_CARET_SCRIPT = `new Promise((tell) => requestAnimationFrame(() =>
   tell(document.activeElement?.matches('input, textarea, [contenteditable]'))))`;
+
+const readTextInUse = () => document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value;
 
 interface EmbeddedViewProps extends ViewRequest {
   ref: Ref<ViewHandle>;
@@ -56,6 +59,8 @@ export function EmbeddedView({
   const view = useRef<ViewConnection>(undefined);
   const host = useRef('');
   const hasInput = useRef(false);
+  /** What was written elsewhere when the person asked for the next page; null when nobody did. */
+  const textBefore = useRef<string | null | undefined>(null);
   const leaving = useRef<{ onAsked(): void; end(isLeft: boolean): void }>(undefined);
   const [isOpen, setOpen] = useState(false);
   const [failure, setFailure] = useState<{ message?: string }>();
@@ -67,8 +72,15 @@ export function EmbeddedView({
       if (failure) setFailure(undefined);
       else view.current?.send({ type: 'load', source });
     },
-    go: (step) => view.current?.send({ type: 'go', step }),
-    reload: () => (failure ? setFailure(undefined) : view.current?.send({ type: 'reload' })),
+    go(step) {
+      textBefore.current = readTextInUse();
+      view.current?.send({ type: 'go', step });
+    },
+    reload(isAsked) {
+      if (isAsked) textBefore.current = readTextInUse();
+      if (failure) setFailure(undefined);
+      else view.current?.send({ type: 'reload' });
+    },
     leave(onAsked) {
       if (!hasInput.current || failure) return;
       const isAsked = leaving.current !== undefined;
@@ -92,9 +104,10 @@ export function EmbeddedView({
 
   /** A sign-in shows its caret at once: a password that is typed there must not end up in the message to the agent. */
   async function takeFreeKeyboard(): Promise<void> {
-    if ((await view.current?.evaluate(HAS_CARET_SCRIPT)) && isKeyboardFree()) {
-      keys.current?.focus({ preventScroll: true });
-    }
+    const hasCaret = await view.current?.evaluate(HAS_CARET_SCRIPT);
+    const isAwaited = textBefore.current === readTextInUse();
+    textBefore.current = null;
+    if (hasCaret && (isAwaited || isKeyboardFree())) keys.current?.focus({ preventScroll: true });
   }
 
   const receive = useEffectEvent((report: PageReport) => {

@@ -110,7 +110,7 @@ export function DesktopWebview(props: BrowserWebviewProps) {
             navigate(url);
             view.current?.focus();
           }}
-          onReload={() => view.current?.reload()}
+          onReload={() => view.current?.reload(true)}
         >
           {isZoomable && (
             <>
