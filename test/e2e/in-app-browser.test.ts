@@ -394,7 +394,8 @@ test('a sign-in holds for every tab and after a restart, until the data is clear
 test('the application ends on a page that holds unsaved work only when the person agrees', NEEDS_BUS, async () => {
   using _bus = await startSessionBus();
   await using tray = await startPanel();
-  await using own = await startApplication();
+  const { DBUS_SESSION_BUS_ADDRESS } = process.env;
+  await using own = await startApplication({ env: { DBUS_SESSION_BUS_ADDRESS } });
   const tabs = await driveBrowser(own);
   await tabs.openFromReply(site.origin, 'Sign in');
   const type = async (text: string) => {
