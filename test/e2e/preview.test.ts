@@ -380,7 +380,7 @@ test('formulas without end are shown as their source, and hold up nothing', asyn
   await messages.locator('code').getByText('_{59}').waitFor();
 });
 
-test('a picture of another site can be copied, and its buttons cover no link below it', async () => {
+test('a picture of another site can be copied and dragged out, and its buttons cover no link below it', async () => {
   using site = await startServer((_, response) => {
     response.setHeader('content-type', 'image/png').end(readSampleDocument('chart.png'));
   });
@@ -391,6 +391,19 @@ test('a picture of another site can be copied, and its buttons cover no link bel
   await messages.getByRole('button', { name: 'far' }).hover();
   await messages.getByRole('button', { name: 'Copy image' }).click();
   await page.getByText('Copied', { exact: true }).waitFor();
+
+  const firstEvent = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        for (const type of ['dragstart', 'mouseup']) addEventListener(type, () => resolve(type), { once: true });
+      }),
+  );
+  await messages.getByRole('button', { name: 'far' }).hover();
+  await page.mouse.down();
+  await page.mouse.move(700, 300, { steps: 5 });
+  await page.mouse.up();
+  assert.equal(await firstEvent, 'dragstart');
+  await view.composer.locator('textarea:focus').waitFor();
 });
 
 test('office documents are drawn apart from the window, follow their file, and their port goes with the tab', async () => {

@@ -42,9 +42,14 @@ export function useWritingOn(): () => void {
       if (!innermost.closest(BUTTONS) || target.closest('[role="dialog"], [role="menu"]')) return;
       const text = findText(target);
       if (!text) return;
+      const writeOn = () => {
+        // Words that are selected elsewhere may be about to be copied.
+        if (!String(getSelection()) || getTextInUse()) text.focus({ preventScroll: true });
+      };
+      // A press that is prevented can drag no picture out.
+      if (innermost instanceof HTMLImageElement) return void setTimeout(writeOn);
       event.preventDefault();
-      // Words that are selected elsewhere may be about to be copied.
-      if (!String(getSelection()) || getTextInUse()) text.focus({ preventScroll: true });
+      writeOn();
     }
 
     /** An input method works only where a text has the focus already. Others scroll with the keys after such a click. */
