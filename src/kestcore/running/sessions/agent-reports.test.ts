@@ -248,6 +248,21 @@ for (const chosen of ['default', 'plan']) {
   });
 }
 
+test('the mode that the person has chosen outlives a plan which the agent has begun by itself', async () => {
+  const chat = await backend.openChat();
+  await chat.call('PUT', '/config-options/mode', { value: 'yolo' });
+  const toMode = (currentModeId: string) => [{ sessionUpdate: 'current_mode_update', currentModeId }];
+  const recording = {
+    before: toMode('plan'),
+    request: { toolCall: { toolCallId: 'c' }, options: [{ optionId: 'yolo', name: 'Yes', kind: 'allow_always' }] },
+    answered: toMode('yolo'),
+  };
+  const sent = await chat.send(`replay ${JSON.stringify(recording)}`);
+  await chat.confirm(await chat.waitForRequest(), 'yolo');
+  await chat.outcomeOf(sent);
+  assert.equal((await chat.read()).extra.session_mode, 'yolo');
+});
+
 for (const [agent, command, detail] of [
   ['Codex', 'reconnect', 'stream closed'],
   ['Claude', 'retry', '529 overloaded'],

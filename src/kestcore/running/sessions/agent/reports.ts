@@ -37,6 +37,8 @@ export function createReports(
   const isKestrix = usesKestrix(launchable);
   /** Set by a "yes", as to "Allow for this session", and so not for the next one. */
   let modeOfSession: string | undefined;
+  /** The last mode that was kept for the next session. Planning only interrupts it. */
+  let modeBeforePlan: string | undefined;
 
   function send(body: StreamFrameBody): void {
     const envelope = { conversation_id: conversation.id, msg_id: randomUUID(), turn_id: getTurnId() };
@@ -61,11 +63,13 @@ export function createReports(
     });
     const mode = options.ofCategory('mode')?.current_value;
     const kept = conversations.find(conversation.id)?.extra.session_mode;
-    if (mode !== modeOfSession) modeOfSession = followsYes ? mode : undefined;
+    if (mode !== modeOfSession) modeOfSession = followsYes && mode !== modeBeforePlan ? mode : undefined;
     // Who accepts a plan has ended the planning for good.
     const next = kept === 'plan' && mode !== kept ? 'default' : kept;
+    const session_mode = mode === modeOfSession ? next : mode;
+    if (session_mode !== 'plan') modeBeforePlan = session_mode;
     const changed = {
-      session_mode: mode === modeOfSession ? next : mode,
+      session_mode,
       current_model_id: options.ofCategory('model')?.current_value,
     };
     conversations.patchExtra(conversation.id, Object.fromEntries(Object.entries(changed).filter(([, value]) => value)));
