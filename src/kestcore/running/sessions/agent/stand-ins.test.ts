@@ -2,13 +2,14 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { createRepository } from '../../../../../test/support/git.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
 import { createStandIns } from './stand-ins.ts';
 
 const permissions = { allow: ['Bash(git fetch *)'] };
 const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'touch ran' }] }] };
 
-for (const { name, firstStart, hasWorked, taken } of [
+for (const { name, firstStart, hasWorked, taken, make = writeFiles } of [
   {
     name: 'what Claude was allowed before there were stand-ins',
     firstStart: '2999-01-01',
@@ -17,11 +18,18 @@ for (const { name, firstStart, hasWorked, taken } of [
   },
   { name: 'what came later, as with a pull', firstStart: '2000-01-01', hasWorked: true, taken: false },
   { name: 'what lies where Claude never worked', firstStart: '2999-01-01', hasWorked: false, taken: false },
+  {
+    name: 'what the repository itself brings along',
+    firstStart: '2999-01-01',
+    hasWorked: true,
+    taken: false,
+    make: createRepository,
+  },
 ]) {
   test(`${name} ${taken ? 'counts on, but no command beside it' : 'does not count'}`, async () => {
     using folder = createTemporaryFolder();
     const path = join(folder.path, 'repository');
-    writeFiles(path, { '.claude/settings.local.json': JSON.stringify({ permissions, hooks }) });
+    make(path, { '.claude/settings.local.json': JSON.stringify({ permissions, hooks }) });
     const standIns = createStandIns(folder.path);
     utimesSync(join(folder.path, 'claude-folders/first-start'), 0, new Date(firstStart));
     const place = { path, wasUsed: () => hasWorked };

@@ -32,12 +32,15 @@ export function createStandIns(dataFolder: string) {
   const nameOf = (key: string) => join(home, hash('sha256', key).slice(0, 16));
   const locate = ({ path, ownProjectId }: Folder) => nameOf(ownProjectId ?? path);
 
-  /** What was allowed before there were stand-ins lies in the folder itself, and counted until then. */
+  /**
+   * What was allowed before there were stand-ins lies in the folder itself, and counted until then. What came with the
+   * repository was allowed by its author, and not by the person.
+   */
   async function readFormer({ path, wasUsed }: Folder): Promise<unknown> {
     const file = join(path, SETTINGS);
     const found = await askDrive(path, () => stat(file)).catch(() => undefined);
     const isFormer = found && found.ctimeMs < (await stat(firstStart)).mtimeMs && wasUsed();
-    return isFormer ? readPermissions(file) : undefined;
+    return isFormer && !(await isOfRepository(path)) ? readPermissions(file) : undefined;
   }
 
   return {
@@ -57,6 +60,13 @@ export function createStandIns(dataFolder: string) {
 
     forget: (projectId: string) => rm(nameOf(projectId), { recursive: true, force: true }),
   };
+}
+
+async function isOfRepository(path: string): Promise<boolean> {
+  const { gitIn } = await import('../../../data/source-control/git.ts');
+  const listTracked = async () => gitIn(path)(['ls-files', SETTINGS]);
+  // It fails where there is no repository, or no Git.
+  return (await listTracked().catch(() => '')) !== '';
 }
 
 async function readPermissions(file: string): Promise<unknown> {
