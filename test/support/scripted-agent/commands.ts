@@ -221,6 +221,7 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     async goal(ms) {
       await tellStatus('active');
+      await startCall({ title: 'Serve the website', kind: 'execute' });
       await pause(Number(ms));
       await say('Reported.');
       await tellStatus('idle');

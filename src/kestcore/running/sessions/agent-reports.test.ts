@@ -37,7 +37,7 @@ test('what an agent does after its turn is a turn of its own: it asks, is stored
   assert.equal((await chat.talk('say Next')).text, 'Next');
 });
 
-test('Codex on a goal is at work while it thinks, and not only when it says a word', async () => {
+test('Codex on a goal is at work while it thinks, and no longer when only its server runs on', async () => {
   const chat = await backend.openChat();
   await chat.talk('say Set ; later goal 5500');
   const turn_id = await waitFor('the turn', async () => (await chat.read()).runtime?.turn_id);

@@ -250,8 +250,8 @@ export async function startAgentSession(
       isHandedOver = true;
     },
     isHandedOver: () => isHandedOver,
-    /** Whether it says that it works, also where no prompt has asked it to. */
-    isActive: () => activity?.isActive === true,
+    /** Whether it says that it works, also where no prompt has asked it to. Most agents never say. */
+    isActive: () => activity?.isActive,
     /** Whether the model's service has, though the agent ends its turn as if all were well. */
     hasFailed: () => activity?.hasFailed === true,
     /** Fires with an `AgentFailure` when the session is closed or its agent is gone. */

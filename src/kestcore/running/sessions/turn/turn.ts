@@ -146,7 +146,9 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     prompted = session;
     session.setListener(listener);
     const end = () => quiet.resolve({ stopReason: 'end_turn' });
-    patience = startPatience(QUIET_MS, () => (isWaiting() || session.isActive() ? patience?.renew() : end()));
+    // Whoever says that it has done may leave a server running.
+    const isAtWork = () => requests.count() > 0 || (session.isActive() ?? isWaiting());
+    patience = startPatience(QUIET_MS, () => (isAtWork() ? patience?.renew() : end()));
     // An agent that was asked to stop and goes on would else begin a turn of its own again, over and over.
     stopping.signal.addEventListener('abort', () => {
       patience?.stop();
