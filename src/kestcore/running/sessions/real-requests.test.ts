@@ -86,6 +86,15 @@ const RECORDINGS: Recording[] = [
     expected: 'WORKSPACE/old.js → WORKSPACE/a.js\n@@ -1,1 +1,2 @@\n-mine\n+one\n+2',
   },
   {
+    name: 'Codex makes a file where there is a workbook',
+    file: 'PK\u0003\u0004\0\0[Content_Types].xml',
+    before: [
+      started({ title: 'Editing files', kind: 'edit', content: [diff('WORKSPACE/a.js', null, 'one\n', 'add')] }),
+    ],
+    toolCall: { kind: 'edit', title: 'Edit files', locations: [{ path: 'WORKSPACE/a.js' }] },
+    expected: 'WORKSPACE/a.js\n@@ -1,1 +1,1 @@\n-PK…[Content_Types].xml\n+one',
+  },
+  {
     name: 'Codex deletes a file',
     before: [
       started({ title: 'Editing files', kind: 'edit', content: [diff('WORKSPACE/old.txt', 'one\n', '', 'delete')] }),

@@ -5,6 +5,9 @@ import { hasErrorCode, isRecord } from '../../../../common/values.ts';
 import { readWhole } from '../../../data/files/content.ts';
 import { isMoved, replacesWords } from '../dialects/request-scope.ts';
 
+/** So much is shown of a file that is no text. */
+const SHOWN_BYTES = 100;
+
 type Diff = Extract<ToolCallContent, { type: 'diff' }>;
 
 /**
@@ -75,10 +78,11 @@ export function isWidened(path: string, call: ToolCallUpdate, widened: readonly 
   return widened.some((item) => item.type === 'diff' && item.path === path && !call.content?.includes(item));
 }
 
-/** Also in an older encoding, as spreadsheets write it. Nothing when there is no file yet, or none with text. */
+/** Also in an older encoding, as spreadsheets write it. Nothing when there is no file yet. */
 function textOf(bytes: Buffer | undefined): string | undefined {
-  if (!bytes || bytes.includes(0)) return undefined;
-  return bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
+  // Without a word of it, a picture or workbook that is replaced would look as if it were new.
+  if (bytes?.includes(0)) return bytes.toString('latin1', 0, SHOWN_BYTES).replace(/[^ -~]+/g, '…');
+  return bytes?.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
 }
 
 /** Keeps the old texts that we have read: the agent's next report of the same change would leave them out again. */
