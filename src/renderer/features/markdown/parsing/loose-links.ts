@@ -1,7 +1,7 @@
 import type { Nodes, PhrasingContent } from 'mdast';
 
 /** With a blank in the name of the file, so that the parser takes it for text. One pair of brackets may be in it too. */
-const LOOSE_LINK = /(!?)\[([^[\]\n]{1,999})\]\(((?:[^()<>\n]|\([^()<>\n]{0,99}\)){1,999}\.\w+(?::\d+)?)\)/g;
+const LOOSE_LINK = /(!?)\[([^[\]\n]{1,999})\]\(((?:[^()<>\n]|\([^()<>\n]{0,99}\)){1,999}\.\w+(?::\d+|#L[-\dL]+)?)\)/g;
 
 /** Agents seldom encode the blanks in "[Report](Report March.docx)". */
 export function readLooseLinks(node: Nodes): void {

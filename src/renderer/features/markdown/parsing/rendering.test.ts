@@ -149,6 +149,7 @@ test('a link may name a file with blanks', () => {
     /<a href="out\/Report%20March%20\(2\).docx">Report<\/a> and <img src="My%20plot.png" alt="Plot"\/>\./,
   );
   assert.match(html, /<code>\[a]\(b c.md\)<\/code>/);
+  assert.match(render('[a.py](/my code/a.py#L4-L9)'), /href="\/my%20code\/a.py#L4-L9"/);
   assert.equal(render('[x](see the notes) [y] (a b.md)').includes('<a'), false);
 });
 
