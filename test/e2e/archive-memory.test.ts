@@ -77,16 +77,18 @@ test('a batch leaves alone what another window has archived since, and takes wha
   await assert.rejects(app.backend.call('GET', `/api/conversations/${listed}`));
 });
 
-test('whoever deletes an archived chat reads which task goes on with its files', async () => {
+test('whoever deletes an archived chat reads which task goes on with its files, also after a hurried Enter', async () => {
   await app.visit('/settings/archived');
   const row = rows.filter({ hasText: /chat-\d+/ }).first();
-  const conversation_id = /chat-\d+/.exec(await row.innerText())?.[0];
+  const readId = async () => /chat-\d+/.exec(await row.innerText())?.[0];
+  const conversation_id = await readId();
   const schedule = { kind: 'cron', expr: '' };
   await app.backend.call('POST', '/api/cron/jobs', { name: 'Prices', conversation_id, prompt: 'Go on', schedule });
-  await button('Delete', row).click();
+  await button('Delete', row).press('Enter');
   await dialog.getByText(/need these files: Prices/).waitFor();
-  await button('Cancel', dialog).click();
+  await dialog.locator('button:focus').press('Enter');
   await dialog.waitFor({ state: 'detached' });
+  assert.equal(await readId(), conversation_id);
 });
 
 test('an archive that cannot be read says so, and is not called empty', async () => {

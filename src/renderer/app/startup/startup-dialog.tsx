@@ -76,7 +76,6 @@ function RebuildFooter() {
       okText: t(`${REBUILD_TEXTS}.confirmDialog.okText`),
       cancelText: t(`${REBUILD_TEXTS}.confirmDialog.cancelText`),
       okButtonProps: { danger: true },
-      focusable: { autoFocusButton: 'cancel' },
       onOk: () => void rebuild(),
     });
   }

@@ -36,8 +36,6 @@ export function confirmLoss(hasLoss: boolean, leave: () => void): void {
       okText: i18n.t('preview.confirmExit'),
       cancelText: i18n.t('preview.continueEdit'),
       okButtonProps: { danger: true },
-      // Who presses Escape out of habit writes on, and a blank or Enter would throw the words away.
-      focusable: { autoFocusButton: 'cancel' },
       onOk: leave,
     });
   } else {

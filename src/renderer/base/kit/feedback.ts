@@ -71,6 +71,8 @@ function dialogOf(type: Tone | 'confirm') {
     const { update, destroy } = getHolders().modal[type]({
       centered: true,
       wrapProps: createOwnClicks().wrapProps,
+      // The second half of a hurried Enter, or a blank of somebody who writes on, would destroy something unasked.
+      focusable: { autoFocusButton: options.okButtonProps?.danger ? 'cancel' : 'ok' },
       ...options,
       afterClose: () => {
         openDialogs.delete(handle);
