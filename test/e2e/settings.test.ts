@@ -94,6 +94,14 @@ test('a saved key never comes back to the window, and still serves after an edit
   assert.partialDeepStrictEqual(stub.requests.at(-1), { key: STUB_KEY, body: { model: STUB_MODEL } });
 });
 
+test('who tabs to a saved key types the new one in its place, not before it', async () => {
+  await button('Edit Model Platform').click();
+  await dialog.getByRole('checkbox', { name: 'Full URL' }).press('Tab');
+  await page.keyboard.type(STUB_KEY);
+  assert.equal(await dialog.getByLabel('API Key').inputValue(), STUB_KEY);
+  await finishDialog('Save');
+});
+
 test('what another window changes at a provider shows here, and an edit that was open leaves it alone', async () => {
   const draft = { ...stub.provider, id: 'shared', name: 'Shared', models: ['first'] };
   await app.backend.call('POST', '/api/providers', draft);

@@ -1,3 +1,4 @@
+import { SECRET_MASK } from '../../../common/secret-mask.ts';
 import { ApiError } from '../../base/errors.ts';
 import { replaceNamedInAddress } from '../../base/secrets/inline-secrets.ts';
 import { isMasked, maskSecret } from '../../base/secrets/service.ts';
@@ -6,7 +7,8 @@ import { isMasked, maskSecret } from '../../base/secrets/service.ts';
 export function restoreKeys(offered: readonly string[], readStored: () => readonly string[]): string[] {
   const unclaimed = offered.some(isMasked) ? [...readStored()] : [];
   return offered.flatMap((key) => {
-    if (!isMasked(key)) return key;
+    // What was typed right before a mask is no key either.
+    if (!key.includes(SECRET_MASK)) return key;
     const index = unclaimed.findIndex((stored) => maskSecret(stored) === key);
     if (index < 0) throw new ApiError('BAD_REQUEST', 'No such key is saved for this address. Enter the API key again.');
     return unclaimed.splice(index, 1);

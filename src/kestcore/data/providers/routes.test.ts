@@ -37,6 +37,7 @@ test('a change touches only its fields, and masks keep their keys wherever they 
   const { id } = await create({ api_key: 'sk-first-0000000001\nsk-second-000000002\nshort' });
   await backend.call('PUT', `/api/providers/${id}`, { enabled: false });
   await backend.call('PUT', `/api/providers/${id}`, { api_key: 'sk-new\n••••••••\n••••••••0002' });
+  await assert.rejects(backend.call('PUT', `/api/providers/${id}`, { api_key: 'sk-newer••••••••' }), { status: 400 });
   assert.deepEqual(await readAsHost(id), {
     ...stub.provider,
     id,

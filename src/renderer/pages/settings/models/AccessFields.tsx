@@ -73,7 +73,13 @@ export function AccessFields({ form, errors, keyRefusal, isSaved, onChange }: Ac
       >
         {(control) =>
           isSaved ? (
-            <Input.TextArea {...control} {...keyProps} autoSize={{ minRows: 2, maxRows: 6 }} />
+            <Input.TextArea
+              {...control}
+              {...keyProps}
+              autoSize={{ minRows: 2, maxRows: 6 }}
+              // A single key is typed anew, not before its mask, where the Tab key leaves the caret.
+              onFocus={({ target }) => !target.value.includes('\n') && target.select()}
+            />
           ) : (
             <Input.Password {...control} {...keyProps} autoComplete="new-password" />
           )
