@@ -370,20 +370,34 @@ for (const { name, first, isStopped } of [
     await text.fill('wait 1000 ; say done');
     await composer.getByRole('button', { name: /^Send now/ }).click({ trial: true });
     await composer.getByRole('button', { name: /^Send now/ }).evaluate((button, first) => {
-      const click = (detail: number) => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+      const click = (target: Element, detail: number) =>
+        target.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
       return new Promise<void>((resolve) => {
         new MutationObserver((_, observer) => {
-          if (button.ariaLabel !== 'Stop') return;
+          const stop = document.querySelector('.sendbox-panel [aria-label="Stop"]');
+          if (!stop) return;
           observer.disconnect();
-          click(first + 1);
+          click(stop, first + 1);
           resolve();
-        }).observe(button, { attributes: true });
-        click(first);
+        }).observe(document.body, { childList: true, subtree: true });
+        click(button, first);
       });
     }, first);
     await waitForTranscript(chat, 'wait 1000 ; say done', ...(isStopped ? [] : ['done']));
   });
 }
+
+test('who stops a reply by key writes on, and a blank does not send what is half written', async () => {
+  const chat = await openNewChat();
+  await enter('wait');
+  await stopButton.waitFor();
+  await text.fill('half');
+  await stopButton.press('Enter');
+  await stopButton.waitFor({ state: 'detached' });
+  await page.keyboard.type(', and more');
+  await waitForText('half, and more');
+  await waitForTranscript(chat, 'wait');
+});
 
 test('a turn that ended while its chat was left holds up no message', async () => {
   const chat = await openNewChat();

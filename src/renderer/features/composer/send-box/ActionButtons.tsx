@@ -34,8 +34,10 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           onClick={submission.addToDraft}
         />
       )}
+      {/* Each an element of its own: the focus would stay from Stop to Send, where a blank sends half a message. */}
       {showsStop ? (
         <SendButton
+          key="stop"
           isStop
           label={t('conversation.terminal.stop')}
           tooltip={isHeldBack && isReady ? props.sendDisabledTooltip : undefined}
@@ -44,6 +46,7 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
         />
       ) : (
         <SendButton
+          key="send"
           label={t('conversation.commandQueue.sendNow') + shortcut}
           isBusy={isSubmitting}
           disabled={isHeldBack || !(isReady || isSubmitting)}
