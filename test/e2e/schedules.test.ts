@@ -74,8 +74,14 @@ test('a task is made in the editor, run at once, found again from its conversati
   await main.getByRole('link', { name: /Morning news \d\d/ }).waitFor();
   await main.getByRole('switch', { name: 'Morning news' }).click();
   await main.getByText('Paused', { exact: true }).waitFor();
-  await button('Delete').click();
-  await page.getByRole('tooltip').getByRole('button', { name: 'Delete' }).click();
+  const question = page.getByRole('tooltip');
+  // A hurried second Enter, or the next Tab, does nothing else.
+  await button('Delete').press('Enter');
+  await question.locator('button:focus').press('Enter');
+  await question.waitFor({ state: 'hidden' });
+  await main.locator('button:focus').press('Enter');
+  await question.locator('button:focus').press('Tab');
+  await question.locator('button:focus', { hasText: 'Delete' }).press('Enter');
   await main.getByText('No scheduled tasks').waitFor();
   await page.locator('aside').getByText('Morning news').waitFor({ state: 'detached' });
 });

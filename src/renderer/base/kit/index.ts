@@ -20,7 +20,6 @@ export {
   Input,
   InputNumber,
   Modal,
-  Popconfirm,
   Popover,
   Radio,
   Slider,
@@ -30,4 +29,5 @@ export {
 } from 'antd';
 export { readPrimaryButtonColors } from './config/tokens.ts';
 export { type DialogHandle, dialog, notice, toast } from './feedback.ts';
+export { Popconfirm } from './Popconfirm.tsx';
 export { Select } from './Select.tsx';
