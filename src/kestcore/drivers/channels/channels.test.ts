@@ -247,6 +247,12 @@ test("a chat never runs unattended, gets no scheduling tools, and follows the pl
   await bot.waitForText(/^[^{]*mode=plan/);
 });
 
+test('a bot tells no thought whose first tag was lost, in none of the steps of a turn', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'say Look it up</think>I will look. ; tool ; say Six and three</think>It is nine.' });
+  assert.equal(await bot.waitForText(/nine/), 'I will look.\n\nIt is nine.');
+});
+
 test('a bot goes on with its files when its chat is archived, also once the archive is emptied', async () => {
   await using bot = await startPairedBot();
   bot.write({ text: 'write prices.csv 3' });

@@ -5,7 +5,7 @@ import { RETRYING } from '../../running/sessions/service.ts';
 import { CATALOGUE, type PlatformId } from './catalogue.ts';
 import { openConversation } from './chat/conversation.ts';
 import { type ChatRequests, followRequests, isYesOrNo } from './chat/requests.ts';
-import { cutText, withoutThinking } from './chat/text.ts';
+import { cutText } from './chat/text.ts';
 import type { ChannelContext } from './parts.ts';
 import type { IncomingMessage, ReplyAddress } from './platform.ts';
 import type { UserRow } from './store.ts';
@@ -220,7 +220,7 @@ export function createChats(context: ChannelContext, send: Send) {
   }
 
   function wordAnswer({ conversationId, turnId, saidBefore }: NonNullable<Work['turn']>, remark: string): string {
-    const said = withoutThinking(readReply(messages, conversationId, turnId));
+    const said = readReply(messages, conversationId, turnId);
     return [saidBefore, said, remark].filter(Boolean).join('\n\n');
   }
 

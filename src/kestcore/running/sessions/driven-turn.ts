@@ -1,3 +1,4 @@
+import { withoutThoughts } from '../../../common/think-blocks.ts';
 import { isRecord } from '../../../common/values.ts';
 import { isTurnRunning } from '../../base/errors.ts';
 import { untilAborted } from '../../base/waiting.ts';
@@ -61,7 +62,7 @@ export function readReply(messages: Pick<MessageService, 'listOfType'>, conversa
   return messages
     .listOfType(conversationId, 'text', MAX_REPLY_ROWS)
     .filter((row) => row.backend_turn_id === turnId && row.position !== 'right' && !row.hidden)
-    .map(({ content }) => (isRecord(content) ? String(content.content) : ''))
-    .join('\n\n')
-    .trim();
+    .map(({ content }) => (isRecord(content) ? withoutThoughts(String(content.content)).trim() : ''))
+    .filter(Boolean)
+    .join('\n\n');
 }

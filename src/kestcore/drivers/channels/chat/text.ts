@@ -1,5 +1,3 @@
-import { withoutThoughts } from '../../../../common/think-blocks.ts';
-
 /** The line that begins or ends a block of code, up to this length. */
 const FENCE = /^[ \t]*(`{3,9})([^\s`]{0,20})[^`]*$/;
 const FENCE_ROOM = 10;
@@ -11,10 +9,6 @@ const BAR = /(?<!\\)\|/;
 interface TextLimits {
   maxTextLength: number;
   hasMarkup?: boolean;
-}
-
-export function withoutThinking(reply: string): string {
-  return withoutThoughts(reply).trim();
 }
 
 /** Shows a text as it is where signs in it would otherwise be taken as markup. */
