@@ -146,8 +146,9 @@ test('a task that waits for another is handed out, and can be begun, only when t
   assert.match(await team.ask('Lead', callTool('update_task', { id: a.id, blocked_by: [b.id] })), /wait for itself/);
   assert.deepEqual(await team.listReplies('Ann'), []);
 
-  await team.ask('Lead', callTool('update_task', { id: a.id, status: 'completed' }));
+  await team.ask('Lead', callTool('update_task', { id: a.id, status: 'completed', description: 'Nine pears' }));
   assert.deepEqual(await team.listReplies('Ann'), ['B begins']);
+  assert.match(await team.ask('Ann', callTool('list_tasks')), /Nine pears/);
 });
 
 test('a stop ends the command of the turn, and with its run; what it has held back waits for the word of the user', async () => {

@@ -97,9 +97,10 @@ function addTaskTools(server: McpServer, caller: Caller): void {
 
   server.registerTool('list_tasks', { description: "List the team's tasks.", annotations: READ_ONLY }, () => {
     const tasks = store.listTasks(self.team_id).filter(({ status }) => status !== 'deleted');
-    // Whoever leads looks often, and pays for each word. The results are in the mail.
+    // Whoever leads looks often, pays for each word, and gets the results by mail. For others they may stand only here.
     const brief = ({ id, subject, status }: TeamTask) => ({ id, subject, status });
-    return toToolResult(tasks.map((task) => (task.status === 'completed' ? brief(task) : task)));
+    const isBrief = ({ status }: TeamTask) => self.role === 'lead' && status === 'completed';
+    return toToolResult(tasks.map((task) => (isBrief(task) ? brief(task) : task)));
   });
 
   server.registerTool(
