@@ -128,6 +128,13 @@ test('a member is interrupted, stopped, given a new context, renamed and removed
   const waitForWords = (words: string) =>
     waitFor('the words to reach her', async () => (await team.input('Ann').inputValue()) === words);
   await waitForWords('for Ann');
+  await team.input('Lead').click();
+  await team.pane('Ann').evaluate((pane) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['3 pears'], 'pears.txt'));
+    pane.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await team.pane('Ann').getByLabel('Remove pears.txt').click();
   await team.send('Ann', 'replace a.txt pears ; publish a.txt');
   const file = team.pane('Ann').getByTestId('deliverable-file-card');
   for (const use of [

@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
 import { isDialogOpen } from '../../base/keyboard/dialogs.ts';
-import { findLastComposer } from './use-paste-service.ts';
+import { findComposer } from './use-paste-service.ts';
 
 /** What is dragged from this page, such as a picture that was to be clicked, is a file to some browsers, too. */
 const OWN_DRAG = 'application/x-own-drag';
 
-/** A browser opens a file that nobody takes, some in the application's place. So it goes to the composer used last. */
+/** A browser opens a file that nobody takes, some in the application's place. So it goes to the chat's composer. */
 export function useNoStrayDrops(): void {
   useEffect(() => {
     const listening = new AbortController();
@@ -17,7 +17,7 @@ export function useNoStrayDrops(): void {
       const isTaken = event.defaultPrevented || (target instanceof Element && target.matches('input[type="file"]'));
       if (isTaken || !dataTransfer?.types.includes('Files') || dataTransfer.types.includes(OWN_DRAG)) return;
       event.preventDefault();
-      const composer = isDialogOpen() ? undefined : findLastComposer();
+      const composer = target instanceof Element && !isDialogOpen() ? findComposer(target) : undefined;
       dataTransfer.dropEffect = composer ? 'copy' : 'none';
       if (event.type === 'dragover' || !composer || event.composedPath().includes(composer)) return;
       composer.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }));

@@ -46,9 +46,10 @@ export function usePasteService(onFiles: (files: File[]) => void) {
   };
 }
 
-/** The one that had the focus last, while it can be written in; else the first on the page. */
-export function findLastComposer(): HTMLTextAreaElement | undefined {
-  const areas = [...document.querySelectorAll<HTMLTextAreaElement>('.sendbox-panel textarea:enabled')];
+/** That of the chat around `place`. Elsewhere the one that had the focus last, else the first on the page. */
+export function findComposer(place: Element): HTMLTextAreaElement | undefined {
+  const chat = place.closest('[data-conversation-id]') ?? document;
+  const areas = [...chat.querySelectorAll<HTMLTextAreaElement>('.sendbox-panel textarea:enabled')];
   return areas.find((area) => area === lastFocused) ?? areas[0];
 }
 
