@@ -107,6 +107,11 @@ test('a page that opens with its caret in a field gets what is typed, and not th
   await panel.locator('textarea:focus').waitFor({ state: 'attached' });
   await page.keyboard.type('4712');
   await site.takeNote('typed 4712');
+
+  await button('Refresh').press('Enter');
+  await browser.address.click();
+  await page.keyboard.type('elsewhere', { delay: 50 });
+  assert.equal(await browser.address.inputValue(), 'elsewhere');
 });
 
 test('what would open a window stays in the view, Back returns, and a tab behind keeps its form', async () => {

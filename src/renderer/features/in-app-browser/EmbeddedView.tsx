@@ -31,8 +31,6 @@ export interface ViewHandle {
 const HAS_CARET_SCRIPT = `new Promise((tell) => requestAnimationFrame(() =>
   tell(document.activeElement?.matches('input, textarea, [contenteditable]'))))`;
 
-const readTextInUse = () => document.querySelector<HTMLTextAreaElement>('textarea:focus')?.value;
-
 interface EmbeddedViewProps extends ViewRequest {
   ref: Ref<ViewHandle>;
   /** Asked for at the start, and when the view is brought back after its browser has died. */
@@ -59,8 +57,8 @@ export function EmbeddedView({
   const view = useRef<ViewConnection>(undefined);
   const host = useRef('');
   const hasInput = useRef(false);
-  /** What was written elsewhere when the person asked for the next page; null when nobody did. */
-  const textBefore = useRef<string | null | undefined>(null);
+  /** Whether the person has asked for the next page, and done nothing else since. */
+  const isAwaited = useRef(false);
   const leaving = useRef<{ onAsked(): void; end(isLeft: boolean): void }>(undefined);
   const [isOpen, setOpen] = useState(false);
   const [failure, setFailure] = useState<{ message?: string }>();
@@ -73,11 +71,11 @@ export function EmbeddedView({
       else view.current?.send({ type: 'load', source });
     },
     go(step) {
-      textBefore.current = readTextInUse();
+      awaitPage();
       view.current?.send({ type: 'go', step });
     },
     reload(isAsked) {
-      if (isAsked) textBefore.current = readTextInUse();
+      if (isAsked) awaitPage();
       if (failure) setFailure(undefined);
       else view.current?.send({ type: 'reload' });
     },
@@ -102,12 +100,18 @@ export function EmbeddedView({
     leaving.current = undefined;
   }
 
+  function awaitPage(): void {
+    isAwaited.current = true;
+    for (const type of ['pointerdown', 'keydown']) {
+      window.addEventListener(type, () => (isAwaited.current = false), { capture: true, once: true });
+    }
+  }
+
   /** A sign-in shows its caret at once: a password that is typed there must not end up in the message to the agent. */
   async function takeFreeKeyboard(): Promise<void> {
     const hasCaret = await view.current?.evaluate(HAS_CARET_SCRIPT);
-    const isAwaited = textBefore.current === readTextInUse();
-    textBefore.current = null;
-    if (hasCaret && (isAwaited || isKeyboardFree())) keys.current?.focus({ preventScroll: true });
+    if (hasCaret && (isAwaited.current || isKeyboardFree())) keys.current?.focus({ preventScroll: true });
+    isAwaited.current = false;
   }
 
   const receive = useEffectEvent((report: PageReport) => {
