@@ -221,10 +221,15 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     },
     async goal(ms) {
       await tellStatus('active');
-      await startCall({ title: 'Serve the website', kind: 'execute' });
+      const { toolCallId } = await startCall({ title: 'Serve the website', kind: 'execute' });
       await pause(Number(ms));
       await say('Reported.');
       await tellStatus('idle');
+      const _meta = { terminal_output_delta: { terminal_id: toolCallId, data: 'Served a page\n' } };
+      for (;;) {
+        await pause(1_000);
+        await tell({ sessionUpdate: 'tool_call_update', toolCallId, _meta });
+      }
     },
     missing: (server) =>
       tell({

@@ -50,7 +50,10 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   const { listener, transcript, requests, isWaiting } = createTurnListener(context, launchable, {
     id,
     stopping: stopping.signal,
-    onSignOfLife: () => patience?.renew(),
+    onSignOfLife() {
+      // What a server prints is none when its agent, which went on by itself, says that it has done.
+      if (message || prompted?.isActive() !== false) patience?.renew();
+    },
     onWriteFailed(error) {
       writeFailure ??= describeFailure(error);
       cut.error ??= writeFailure;
