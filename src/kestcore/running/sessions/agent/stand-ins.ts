@@ -64,7 +64,8 @@ export function createStandIns(dataFolder: string) {
 
 async function isOfRepository(path: string): Promise<boolean> {
   const { gitIn } = await import('../../../data/source-control/git.ts');
-  const listTracked = async () => gitIn(path)(['ls-files', SETTINGS]);
+  // Else Git refuses a folder of another owner, as on many an external drive.
+  const listTracked = async () => gitIn(path, [['safe.directory', '*']])(['ls-files', SETTINGS]);
   // It fails where there is no repository, or no Git.
   return (await listTracked().catch(() => '')) !== '';
 }
