@@ -28,13 +28,13 @@ export function createSessionStore({ sql, flush }: Database) {
       sql('DELETE FROM agent_sessions WHERE conversation_id = ?').run(conversationId);
     },
 
-    /** Whether the agent has a session in any conversation of the project. */
-    hasWorkedIn: (projectId: string, agentId: string): boolean =>
-      sql(
-        `SELECT 1 FROM agent_sessions JOIN conversation_launches USING (conversation_id)
+    /** When the first conversation of the project in which the agent has a session was made. */
+    findFirstUse: (projectId: string, agentId: string): number | undefined =>
+      sql<{ time: number | null }>(
+        `SELECT min(record ->> 'created_at') AS time FROM agent_sessions JOIN conversation_launches USING (conversation_id)
            JOIN conversations ON conversations.id = conversation_id
          WHERE project_id = ? AND launch ->> 'agentId' = ?`,
-      ).get(projectId, agentId) !== undefined,
+      ).get(projectId, agentId)?.time ?? undefined,
 
     openTurn(conversationId: string, turnId: string): void {
       sql('INSERT OR REPLACE INTO open_turns VALUES (?, ?)').run(conversationId, turnId);

@@ -13,7 +13,7 @@ import { judgeFolder } from './folder-trust.ts';
 import { createStandIns } from './stand-ins.ts';
 
 const judge = (asker: 'claude' | 'codex' | 'copilot', path: string, env: NodeJS.ProcessEnv) =>
-  judgeFolder(asker, { path, wasUsed: () => false, standIns: createStandIns(path), env });
+  judgeFolder(asker, { path, findFirstUse: () => undefined, standIns: createStandIns(path), env });
 
 const TIP = 'AGENT_FOLDER_UNTRUSTED';
 const trustInClaude = (...folders: string[]) =>

@@ -9,19 +9,20 @@ import { createStandIns } from './stand-ins.ts';
 const permissions = { allow: ['Bash(git fetch *)'] };
 const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'touch ran' }] }] };
 
-for (const { name, firstStart, hasWorked, taken, make = writeFiles } of [
+for (const { name, firstStart, firstUse, taken, make = writeFiles } of [
   {
     name: 'what Claude was allowed before there were stand-ins',
     firstStart: '2999-01-01',
-    hasWorked: true,
+    firstUse: 1,
     taken: true,
   },
-  { name: 'what came later, as with a pull', firstStart: '2000-01-01', hasWorked: true, taken: false },
-  { name: 'what lies where Claude never worked', firstStart: '2999-01-01', hasWorked: false, taken: false },
+  { name: 'what came later, as with a pull', firstStart: '2000-01-01', firstUse: 1, taken: false },
+  { name: 'what lies where Claude never worked', firstStart: '2999-01-01', firstUse: undefined, taken: false },
+  { name: "what lay there before Claude's first chat", firstStart: '2999-01-01', firstUse: 1e15, taken: false },
   {
     name: 'what the repository itself brings along',
     firstStart: '2999-01-01',
-    hasWorked: true,
+    firstUse: 1,
     taken: false,
     make: createRepository,
   },
@@ -32,7 +33,7 @@ for (const { name, firstStart, hasWorked, taken, make = writeFiles } of [
     make(path, { '.claude/settings.local.json': JSON.stringify({ permissions, hooks }) });
     const standIns = createStandIns(folder.path);
     utimesSync(join(folder.path, 'claude-folders/first-start'), 0, new Date(firstStart));
-    const place = { path, wasUsed: () => hasWorked };
+    const place = { path, findFirstUse: () => firstUse };
     // Two chats that begin at once.
     const [standIn = ''] = await Promise.all([standIns.provide(place), standIns.provide(place)]);
     const settings = JSON.parse(readFileSync(join(standIn, '.claude/settings.local.json'), 'utf8'));
@@ -44,7 +45,7 @@ test('the stand-in of a folder that we made for a chat has its skills, and goes 
   using folder = createTemporaryFolder();
   const path = join(folder.path, 'own');
   const standIns = createStandIns(folder.path);
-  const standIn = await standIns.provide({ path, ownProjectId: 'a', wasUsed: () => false });
+  const standIn = await standIns.provide({ path, ownProjectId: 'a', findFirstUse: () => undefined });
   writeFiles(path, { '.claude/skills/pear/SKILL.md': 'Pears' });
   assert.equal(readFileSync(join(standIn, '.claude/skills/pear/SKILL.md'), 'utf8'), 'Pears');
   await standIns.forget('a');

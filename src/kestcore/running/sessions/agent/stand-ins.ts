@@ -13,8 +13,8 @@ export interface Folder {
   path: string;
   /** Given for a folder that we made for a conversation. */
   ownProjectId?: string;
-  /** Whether Claude has worked there before. */
-  wasUsed(): boolean;
+  /** When Claude's first chat there was made. */
+  findFirstUse(): number | undefined;
 }
 
 export type StandIns = ReturnType<typeof createStandIns>;
@@ -33,13 +33,14 @@ export function createStandIns(dataFolder: string) {
   const locate = ({ path, ownProjectId }: Folder) => nameOf(ownProjectId ?? path);
 
   /**
-   * What was allowed before there were stand-ins lies in the folder itself, and counted until then. What came with the
-   * repository was allowed by its author, and not by the person.
+   * What was allowed before there were stand-ins lies in the folder itself, and counted until then. What lay there before
+   * Claude, or came with the repository, was allowed by its author, and not by the person.
    */
-  async function readFormer({ path, wasUsed }: Folder): Promise<unknown> {
+  async function readFormer({ path, findFirstUse }: Folder): Promise<unknown> {
     const file = join(path, SETTINGS);
     const found = await askDrive(path, () => stat(file)).catch(() => undefined);
-    const isFormer = found && found.ctimeMs < (await stat(firstStart)).mtimeMs && wasUsed();
+    const firstUse = findFirstUse();
+    const isFormer = found && firstUse && found.ctimeMs > firstUse && found.ctimeMs < (await stat(firstStart)).mtimeMs;
     return isFormer && !(await isOfRepository(path)) ? readPermissions(file) : undefined;
   }
 

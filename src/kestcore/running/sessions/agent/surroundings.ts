@@ -30,8 +30,8 @@ export async function noteSurroundings(
   const env = { ...process.env, ...(launched.kind === 'ready' && launched.launch.env) };
   const { project_id = '', extra } = conversation;
   const ownProjectId = extra.is_temporary_workspace ? project_id : undefined;
-  const wasUsed = () => store.hasWorkedIn(project_id, launch.agentId);
-  const judge = () => judgeFolder(asksInTerminal, { path: workspace, ownProjectId, wasUsed, standIns, env });
+  const findFirstUse = () => store.findFirstUse(project_id, launch.agentId);
+  const judge = () => judgeFolder(asksInTerminal, { path: workspace, ownProjectId, findFirstUse, standIns, env });
   const verdict = await judge();
   if (verdict.mustWait) throw agentFailure('USER_AGENT_FOLDER_UNTRUSTED', `The folder ${workspace} is not trusted`);
 
