@@ -95,10 +95,15 @@ test('a saved key never comes back to the window, and still serves after an edit
 });
 
 test('who tabs to a saved key types the new one in its place, not before it', async () => {
+  const key = dialog.getByLabel('API Key');
   await button('Edit Model Platform').click();
   await dialog.getByRole('checkbox', { name: 'Full URL' }).press('Tab');
-  await page.keyboard.type(STUB_KEY);
-  assert.equal(await dialog.getByLabel('API Key').inputValue(), STUB_KEY);
+  await page.keyboard.type(STUB_KEY.slice(0, 3));
+  // As when the rest is looked up in another window.
+  await key.blur();
+  await key.focus();
+  await page.keyboard.type(STUB_KEY.slice(3));
+  assert.equal(await key.inputValue(), STUB_KEY);
   await finishDialog('Save');
 });
 
