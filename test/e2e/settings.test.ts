@@ -104,6 +104,10 @@ test('who tabs to a saved key types the new one in its place, not before it', as
   await key.focus();
   await page.keyboard.type(STUB_KEY.slice(3));
   assert.equal(await key.inputValue(), STUB_KEY);
+  await key.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.type(STUB_KEY);
+  assert.equal(await key.inputValue(), STUB_KEY);
   await finishDialog('Save');
 });
 

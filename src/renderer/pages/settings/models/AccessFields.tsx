@@ -77,9 +77,9 @@ export function AccessFields({ form, errors, keyRefusal, isSaved, onChange }: Ac
               {...control}
               {...keyProps}
               autoSize={{ minRows: 2, maxRows: 6 }}
-              // A single key is typed anew, not before its mask, where the Tab key leaves the caret. Whoever comes back from
-              // another window goes on where the caret was.
-              onFocus={({ target }) => target.selectionEnd === 0 && !target.value.includes('\n') && target.select()}
+              // A single key is typed anew, not beside the old one, where the Tab key leaves the caret. Whoever comes back
+              // from another window, and so from no other field, goes on where the caret was.
+              onFocus={({ target, relatedTarget }) => relatedTarget && !target.value.includes('\n') && target.select()}
             />
           ) : (
             <Input.Password {...control} {...keyProps} autoComplete="new-password" />
