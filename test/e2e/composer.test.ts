@@ -114,6 +114,7 @@ test('the queue sends in order after the page was left, and pauses at a failure'
 test('queued messages can be dragged, and one that was on its way at a reload comes back paused', async () => {
   await openNewChat();
   await enqueue('say a', 'say b', 'say c');
+  await text.fill('half');
   const handles = draftBox.getByRole('button', { name: 'Drag to reorder' });
   const [from, to] = [await handles.first().boundingBox(), await handles.last().boundingBox()];
   assert.ok(from && to);
@@ -123,6 +124,11 @@ test('queued messages can be dragged, and one that was on its way at a reload co
   await page.getByText(/was moved over/).waitFor({ state: 'attached' });
   await page.mouse.up();
   await waitForQueue('say b', 'say c', 'say a');
+  // What a keyboard types goes where the caret is.
+  await waitFor('the caret', () =>
+    text.evaluate((area: HTMLTextAreaElement) => getSelection()?.rangeCount === 1 && area.selectionStart === 4),
+  );
+  await text.fill('');
 
   const held = await interceptSend('say b');
   const toggle = draftBox.getByRole('button', { name: 'Toggle send mode' });

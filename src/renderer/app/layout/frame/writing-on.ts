@@ -10,6 +10,19 @@ const TEXTS = `textarea:enabled, ${EDITOR}`;
 /** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
 const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
 
+/** So long the library that sorts lists takes each selection from the page after a drop, and a caret is one. */
+const DROP_MS = 100;
+
+/** Without its caret a text that has the focus would lose what is typed. */
+function keepCaret(text: HTMLTextAreaElement): void {
+  const { selectionStart, selectionEnd } = text;
+  function putBack(): void {
+    const isLost = document.activeElement === text && getSelection()?.rangeCount === 0;
+    if (isLost) text.setSelectionRange(selectionStart, selectionEnd);
+  }
+  window.addEventListener('pointerup', () => setTimeout(putBack, DROP_MS), { once: true });
+}
+
 /**
  * A button takes no keys from the mouse: a blank would press it anew. Already during the press, the text in which the
  * person writes has the keyboard, in a team that of the chat which is clicked; so whatever opens gives it back there.
@@ -42,6 +55,7 @@ export function useWritingOn(): () => void {
       if (!innermost.closest(BUTTONS) || target.closest('[role="dialog"], [role="menu"]')) return;
       const text = findText(target);
       if (!text) return;
+      if (text instanceof HTMLTextAreaElement) keepCaret(text);
       const writeOn = () => {
         // Words that are selected elsewhere may be about to be copied.
         if (!String(getSelection()) || getTextInUse()) text.focus({ preventScroll: true });
