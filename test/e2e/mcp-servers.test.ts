@@ -119,6 +119,13 @@ test('an edit keeps a key and shows it only when asked, and a chat uses the serv
   await main.getByRole('button', { name: /allow once/i }).click();
   await waitFor("the tool's answer", () => JSON.stringify(stub.requests.at(-1)?.body).includes(KEY));
 
+  for (const _ of 'ab') {
+    await button('Add files').press('Enter');
+    await page.locator('[role="menuitem"]:focus').press('Enter');
+    await page.locator('[role="menuitem"]:focus', { hasText: 'everything' }).press('Enter');
+    await page.getByRole('menu').waitFor({ state: 'detached' });
+  }
+
   await button('Add files').click();
   await page.getByRole('menuitem', { name: 'Selected MCP' }).hover();
   await choose('Open Tools settings');

@@ -46,6 +46,8 @@ export function SendBoxAttachMenu({
         trigger={['click']}
         placement="topLeft"
         disabled={isUploading}
+        // Kept, it would open on the item of the submenu that was chosen last, where the keyboard cannot go.
+        destroyOnHidden
         menu={{ items, subMenuOpenDelay: 0.1, subMenuCloseDelay: 0.15 }}
       >
         <IconButton {...button} isBusy={isUploading} aria-haspopup="menu" />
