@@ -7,6 +7,8 @@ export interface GuidRouteState {
   resetAssistant?: boolean;
   selectedAssistantId?: string;
   prefillPrompt?: string;
+  /** The person has written a part of the prompt, which must not be lost. */
+  hasOwnWords?: boolean;
   /** Paths of uploaded files that come with the prompt. */
   prefillFiles?: string[];
   /** Append the prompt to what the composer holds. */
@@ -20,6 +22,7 @@ export function parseGuidRouteState(state: unknown): GuidRouteState {
     resetAssistant: state.resetAssistant === true,
     selectedAssistantId: firstText(state.selectedAssistantId),
     prefillPrompt: firstText(state.prefillPrompt),
+    hasOwnWords: state.hasOwnWords === true,
     prefillFiles: Array.isArray(state.prefillFiles) ? state.prefillFiles.flatMap((path) => firstText(path) ?? []) : [],
     preservePrefillDraft: state.preservePrefillDraft === true,
     workspace: firstText(state.workspace),

@@ -55,6 +55,12 @@ test('words that another page wrote are not carried into the next visit', () => 
   assert.deepEqual(read(), NEW);
 });
 
+test('a report that the person has written is still there after a look at another page', () => {
+  open({ prefillPrompt: 'It broke', hasOwnWords: true });
+  open(undefined, true);
+  assert.equal(read().content, 'It broke');
+});
+
 test('a text that is set aside comes back in exchange for the next one, and takes the place of a former one', () => {
   const [aside] = [newChats.get().shown];
   open();

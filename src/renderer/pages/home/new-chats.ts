@@ -149,7 +149,7 @@ export function openChat(state: GuidRouteState, isArrival: boolean): void {
   const askedId = state.selectedAssistantId ?? (isArrival || isAnew ? undefined : shown.askedId);
   const chat = createChat({ dir: workspace, askedId, isForWriter });
   if (prefillPrompt) updateSendBoxDraft(chat.id, () => ({ content: prefillPrompt, uploadFile: prefillFiles }));
-  show({ ...chat, prefill: describeDraft(chat.id) });
+  show({ ...chat, prefill: state.hasOwnWords ? undefined : describeDraft(chat.id) });
 }
 
 /** Puts a text into the chat on the page, and sets aside what stands there, unless it is one of `replaceable`. */

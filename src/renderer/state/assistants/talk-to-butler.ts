@@ -4,6 +4,7 @@ import { leaveFocus } from '../../base/keyboard/focus.ts';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { globalNavigate, HOME_PATH } from '../../base/navigation/navigation.ts';
+import type { GuidRouteState } from '../../base/navigation/route-state.ts';
 import { findButlerAssistant } from '../agents/assistant-identity.ts';
 import { ASSISTANTS_KEY } from './assistant-list.ts';
 
@@ -11,8 +12,15 @@ export function useTalkToButler(): typeof talkToButler {
   return talkToButler;
 }
 
+interface Request {
+  prompt: string;
+  files?: string[];
+  /** The person has written a part of the prompt. */
+  hasOwnWords?: boolean;
+}
+
 /** Opens the home page with the butler chosen and the prompt filled in. Without a butler the prompt still arrives. */
-async function talkToButler({ prompt, files }: { prompt: string; files?: string[] }): Promise<void> {
+async function talkToButler({ prompt, files, hasOwnWords }: Request): Promise<void> {
   let selectedAssistantId: string | undefined;
   leaveFocus();
   try {
@@ -26,5 +34,6 @@ async function talkToButler({ prompt, files }: { prompt: string; files?: string[
   } catch (error) {
     console.error('[talkToButler] failed to resolve/enable butler:', error);
   }
-  globalNavigate(HOME_PATH, { state: { selectedAssistantId, prefillPrompt: prompt, prefillFiles: files } });
+  const state: GuidRouteState = { selectedAssistantId, prefillPrompt: prompt, hasOwnWords, prefillFiles: files };
+  globalNavigate(HOME_PATH, { state });
 }

@@ -80,7 +80,8 @@ export function BugReportModal({ visible, onCancel, defaultModule, prefilledScre
       const files = await uploadScreenshots(screenshots, signal);
       if (signal?.aborted) return;
       const values = { module: t(getModuleLabelKey(module)), description: description.trim() };
-      await talkToButler({ prompt: t('settings.talkToButler.prompt.diagnose', values), files });
+      const prompt = t('settings.talkToButler.prompt.diagnose', values);
+      await talkToButler({ prompt, files, hasOwnWords: true });
       onCancel();
     } catch (error) {
       console.error('[feedback] failed to start the diagnosis:', error);
