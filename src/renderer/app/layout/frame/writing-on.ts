@@ -3,6 +3,7 @@ import { isDialogOpen } from '../../../base/keyboard/dialogs.ts';
 import { EDITOR, getTextInUse } from '../../../base/keyboard/focus.ts';
 import { isKeyboardFree } from '../../../base/keyboard/typed-ahead.ts';
 import { eventBus } from '../../../state/events/event-bus.ts';
+import { findComposer } from '../../../state/uploads/use-paste-service.ts';
 
 const CHAT = '[data-conversation-id]';
 /** An input is left for good by a click on something else, which may store it. */
@@ -38,13 +39,13 @@ export function useWritingOn(): () => void {
     let isMouse = false;
     let hasComposed = false;
 
-    function findText(pressed: Element): HTMLElement | null {
+    function findText(pressed: Element): HTMLElement | undefined {
       const chat = pressed.closest(CHAT);
       const used = document.activeElement;
       // A file beside the chat keeps the keyboard, unless the button belongs to the message.
       const isElsewhere = chat && !chat.contains(used) && (used?.closest(CHAT) || pressed.closest('.sendbox-panel'));
       if (used instanceof HTMLElement && used.matches(TEXTS) && !isElsewhere) return used;
-      return (chat ?? getLastChat() ?? document).querySelector('.sendbox-panel textarea:enabled');
+      return findComposer(chat ?? getLastChat() ?? pressed);
     }
 
     function press(event: MouseEvent): void {
