@@ -476,6 +476,10 @@ test('all rows of a long sheet are laid out in the end, or screen readers would 
 });
 
 test('a long sheet of wrapped text stands at the same row after the agent has changed it', async () => {
+  // The rows above are not laid out by then, as on a busy machine.
+  await using _busy = await page.addInitScript(() => {
+    window.requestIdleCallback = () => 0;
+  });
   const wrapping = '<cellXfs><xf/><xf applyAlignment="1"><alignment wrapText="1"/></xf></cellXfs>';
   const rows = Array.from(
     { length: 600 },

@@ -81,12 +81,30 @@ function separateGroups() {
   columns.remove();
 }
 
+const listGroups = () => [...main.querySelectorAll('.sheet > table > tbody')];
+
+const topOf = (element) => element.getBoundingClientRect().top;
+const numberOf = (row) => Number(row.firstChild.textContent);
+
+/** The number of the row in which the view begins, if there are any, and how far into it. */
+function readPlace() {
+  const isAbove = (element) => topOf(element) <= topOf(main);
+  // Only what is in view is sure to have been laid out, and in a hidden page nothing is.
+  const group = main.clientWidth > 0 ? listGroups().findLast(isAbove) : undefined;
+  const row = group && [...group.querySelectorAll('tr')].findLast(isAbove);
+  return row ? { number: numberOf(row), px: topOf(main) - topOf(row) } : { px: main.scrollTop };
+}
+
 /** Rows with wrapped text may be higher than their file says, which only their layout tells. */
-function layOutDownTo(top) {
-  for (const group of main.querySelectorAll('.sheet > table > tbody')) {
-    if (group.offsetTop >= top) return;
+function findTop({ number, px }) {
+  if (!number) return px;
+  for (const group of listGroups()) {
     group.style.contentVisibility = 'visible';
+    // That row may have been hidden since.
+    const row = [...group.querySelectorAll('tr')].find((candidate) => numberOf(candidate) >= number);
+    if (row) return main.scrollTop + topOf(row) - topOf(main) + px;
   }
+  return main.scrollHeight;
 }
 
 /**
@@ -96,7 +114,7 @@ function layOutDownTo(top) {
 async function layOutRest() {
   // Safari tells of no idle time.
   const whenIdle = window.requestIdleCallback ?? setTimeout;
-  for (const group of main.querySelectorAll('.sheet > table > tbody')) {
+  for (const group of listGroups()) {
     await new Promise((resolve) => whenIdle(resolve, { timeout: MAX_WAIT_MS }));
     if (!group.isConnected) return;
     group.style.contentVisibility = 'visible';
@@ -153,12 +171,12 @@ async function askForDocument(after) {
 }
 
 async function draw({ status, bytes }) {
-  const { scrollLeft, scrollTop } = main;
+  const { scrollLeft } = main;
+  const place = readPlace();
   try {
     if (status !== 200) throw new Error(new TextDecoder().decode(bytes));
     await DRAW[document.body.dataset.type](bytes);
-    layOutDownTo(scrollTop);
-    main.scrollTo(scrollLeft, scrollTop);
+    main.scrollTo(scrollLeft, findTop(place));
     tell({ kind: 'drawn' });
   } catch (error) {
     main.textContent = error.message;
