@@ -321,6 +321,14 @@ test('two windows that change different parts of one list or record both win', a
   assert.ok(await readKey());
 });
 
+test('on a phone the home page stands still while its placeholder is typed out', async () => {
+  const readHeight = async (page: Page) => (await page.getByTestId('guid-input').boundingBox())?.height;
+  await using still = await openSignedIn({ ...PHONE, reducedMotion: 'reduce' });
+  await using page = await openSignedIn(PHONE);
+  await page.getByText(/^S.*\|$/).waitFor();
+  assert.equal(await readHeight(page), await readHeight(still));
+});
+
 test('on a phone: pick a folder of the server, upload, ask, approve, lose the socket and read on', async () => {
   using folder = createTemporaryFolder();
   const project = join(folder.path, 'made-in-a-shell');

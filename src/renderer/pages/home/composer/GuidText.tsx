@@ -1,3 +1,4 @@
+import { clsx } from 'clsx';
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useIsMobile } from '../../../base/viewport/layout-context.ts';
@@ -35,6 +36,7 @@ export function GuidText({ chatId, choices, onBuiltinCommand, onSend }: GuidText
   const { textProps } = useComposerFocus({ conversationId: chatId, onChange: setInput }, textArea, isMobile);
   const placeholder = t('conversation.welcome.placeholder');
   const typed = useTypewriterPlaceholder(placeholder);
+  const isBeingTyped = typed !== '' && typed !== placeholder;
 
   const slashMenu = useSlashCommandMenu({
     input,
@@ -68,20 +70,27 @@ export function GuidText({ chatId, choices, onBuiltinCommand, onSend }: GuidText
 
   return (
     <>
-      <ComposerTextArea
-        {...textProps}
-        {...slashMenu.inputProps}
-        className={styles.text}
-        minRows={2}
-        maxRows={isMobile ? 8 : 12}
-        spellCheck={false}
-        aria-label={placeholder}
-        placeholder={typed || placeholder}
-        data-testid="guid-input"
-        value={input}
-        onChange={(event) => setInput(event.target.value)}
-        onKeyDown={handleKey}
-      />
+      <div className={styles.text}>
+        <ComposerTextArea
+          {...textProps}
+          {...slashMenu.inputProps}
+          className={clsx(styles.input, isBeingTyped && styles.covered)}
+          minRows={2}
+          maxRows={isMobile ? 8 : 12}
+          spellCheck={false}
+          aria-label={placeholder}
+          placeholder={placeholder}
+          data-testid="guid-input"
+          value={input}
+          onChange={(event) => setInput(event.target.value)}
+          onKeyDown={handleKey}
+        />
+        {isBeingTyped && !input && (
+          <span className={styles.typed} aria-hidden>
+            {typed}
+          </span>
+        )}
+      </div>
       {slashMenu.isOpen && (
         <div className={styles.commands}>
           <SlashCommandMenu {...slashMenu.menuProps} />
