@@ -5,6 +5,7 @@ import { callAsWindow, setUpAccountEdition, signIn } from '../support/account-ed
 import { startAccountService } from '../support/account-service.ts';
 import { startApplication } from '../support/application.ts';
 import type { BackendClient } from '../support/backend-client.ts';
+import { removeNewer } from '../support/former-browser.ts';
 import { auditPage, type PageAudit } from '../support/page-audit.ts';
 import { createRouteRecords } from '../support/route-records.ts';
 import { PAGES, REDIRECTS } from '../support/route-table.ts';
@@ -100,10 +101,12 @@ test('every route opens cleanly in the desktop window', LONG, async (t) => {
   await walk(t, await auditPage(app.page), app.backend, assistant.id);
 });
 
-test('every route opens cleanly in a signed-in browser', LONG, async (t) => {
+test('every route opens cleanly in a signed-in browser of spring 2023', LONG, async (t) => {
   await using server = await startHeadless();
   await using browser = await startVisitorBrowser();
-  const page = await browser.open(server.lanUrl);
+  const page = await browser.open('about:blank');
+  await page.addInitScript(removeNewer);
+  await page.goto(server.lanUrl);
   const audit = await auditPage(page);
   await t.test('/login', () => checkLoginPage(audit));
   await submitLogin(page, server.password);

@@ -16,7 +16,7 @@ export async function takeNewerAway(page: Page): Promise<void> {
 }
 
 /** Runs in the browser, so it brings all that it needs. */
-function removeNewer(): void {
+export function removeNewer(): void {
   const newer = {
     AbortSignal: 'any',
     Array: 'fromAsync',
@@ -31,6 +31,7 @@ function removeNewer(): void {
     JSON: 'isRawJSON rawJSON',
     Map: 'getOrInsert getOrInsertComputed groupBy',
     Math: 'f16round sumPrecise',
+    Navigator: 'userActivation',
     Object: 'groupBy',
     Promise: 'try withResolvers',
     ReadableStream: 'from values',
@@ -47,6 +48,19 @@ function removeNewer(): void {
       'AsyncDisposableStack CloseWatcher DisposableStack Float16Array Highlight Iterator SuppressedError Temporal ' +
       'URLPattern cookieStore navigation requestIdleCallback scheduler trustedTypes',
   };
+  const refuseFlag = (flags: unknown) => {
+    if (String(flags).includes('v')) throw new SyntaxError(`Invalid flags supplied to RegExp constructor '${flags}'`);
+  };
+  globalThis.RegExp = new Proxy(RegExp, {
+    apply(target, self, [pattern, flags]) {
+      refuseFlag(flags);
+      return Reflect.apply(target, self, [pattern, flags]);
+    },
+    construct(target, [pattern, flags], newTarget) {
+      refuseFlag(flags);
+      return Reflect.construct(target, [pattern, flags], newTarget);
+    },
+  });
   const iterators = Object.getPrototypeOf(Object.getPrototypeOf([].values()));
   for (const name of 'drop every filter find flatMap forEach map reduce some take toArray'.split(' '))
     Reflect.deleteProperty(iterators, name);

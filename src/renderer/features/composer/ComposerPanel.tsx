@@ -16,6 +16,9 @@ import styles from './ComposerPanel.module.css';
 import { canPartLines, getWritingDirection } from './long-text.ts';
 import { useOwnHeight } from './use-own-height.ts';
 
+/** The style's line height. Firefox has no unit for it before version 120, and would let a long text cover the chat. */
+const LINE_EM = 1.5;
+
 /** The card around a composer. It glows while its text has the focus. */
 export function ComposerPanel({ className, ...divProps }: ComponentProps<'div'>) {
   return <div className={clsx('sendbox-panel', styles.panel, className)} {...KEEP_FOCUS} {...divProps} />;
@@ -63,8 +66,8 @@ export function ComposerTextArea({
   }
 
   const style: CSSProperties = {
-    minBlockSize: `${minRows}lh`,
-    maxBlockSize: `min(${maxRows}lh, 35vh)`,
+    minBlockSize: `${minRows * LINE_EM}em`,
+    maxBlockSize: `min(${maxRows * LINE_EM}em, 35vh)`,
     unicodeBidi: value && canPartLines(value) ? 'plaintext' : undefined,
   };
   return (

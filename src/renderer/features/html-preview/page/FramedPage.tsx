@@ -32,8 +32,8 @@ export function FramedPage({ text, ...props }: HTMLRendererProps & { text: strin
   }, [text, path, workspace, reloadCount]);
 
   const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
-    // Only a click may open something.
-    if (!file_path || source !== frame.current?.contentWindow || !navigator.userActivation.isActive) return;
+    // Only a click may open something. Firefox can't tell before version 120.
+    if (!file_path || source !== frame.current?.contentWindow || navigator.userActivation?.isActive === false) return;
     const neighbour = resolveLinkedPath(file_path, readFrameLink(data));
     if (neighbour) void openFile(neighbour);
   });

@@ -2,7 +2,7 @@ const WITHOUT_BLANKS = /[\u3000-\u303F\u3400-\u4DBF\u4E00-\u9FFF\uFF00-\uFFEF]/;
 
 /** Where words are written without blanks, each character counts as one. */
 const WORD =
-  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[[\p{L}\p{M}\p{N}'’]--[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]]+/gv;
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])[\p{L}\p{M}\p{N}'’])+/gu;
 
 export function joinTranscriptSegments(segments: readonly string[]): string {
   return segments
