@@ -248,25 +248,6 @@ test("who closes the menu of a chat's row, or renames the chat from it, writes o
   await text.fill('');
 });
 
-test('a button that is clicked, and what it opens, leaves the keyboard with the text', async () => {
-  await openNewChat();
-  for (const use of [
-    async () => {
-      await page.locator('main').getByRole('button', { name: 'A chat', exact: true }).click();
-      await page.getByPlaceholder('Please enter a new name').press('Escape');
-    },
-    async () => {
-      await page.getByRole('button', { name: 'Search messages' }).first().click();
-      await page.getByRole('dialog').locator('input:focus').press('Escape');
-    },
-    () => page.locator('aside').getByRole('button', { name: 'Teams', exact: true }).dblclick(),
-  ]) {
-    await text.click();
-    await use();
-    await composer.locator('textarea:focus').waitFor();
-  }
-});
-
 test('no ring stands around what a click has opened, though the person was typing', async () => {
   await openNewChat();
   const getRing = (selector: string) =>

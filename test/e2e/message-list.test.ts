@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { TestApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
 import { holdRequests } from '../support/hold-requests.ts';
+import { readSampleDocument } from '../support/preview-page.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { textRow } from '../support/seed.ts';
 import { startSeededApplication } from '../support/seeded-application.ts';
+import { createTemporaryFolder } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
 
 const ROW_COUNT = 200;
@@ -176,4 +180,21 @@ test('a reply joined in its middle is one whole bubble, which the list follows u
     words,
     words.map((_, index) => `word${index}`),
   );
+});
+
+test('a picture that one looks at stays while a reply pushes its message away', async () => {
+  using folder = createTemporaryFolder();
+  const files = ['one.png', 'two.png'].map((name) => join(folder.path, name));
+  for (const file of files) writeFileSync(file, readSampleDocument('chart.png'));
+  const { assistant } = await registerScriptedAgent(app.backend, [], 'Writer');
+  const { id } = await createConversation(app.backend, { assistant: { id: assistant.id } });
+  await open(id);
+  const post = (message: object) => app.backend.call('POST', `/api/conversations/${id}/messages`, message);
+  await post({ content: 'say Two charts', files });
+  await app.page.getByRole('button', { name: 'two.png' }).click();
+  const shown = app.page.locator('.ant-image-preview-img');
+  await shown.waitFor();
+  await post({ content: 'markdown 30 400' });
+  await app.page.getByText('Read the file once').nth(9).waitFor({ state: 'attached' });
+  assert.ok(await shown.isVisible());
 });

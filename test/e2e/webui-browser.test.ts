@@ -259,10 +259,14 @@ test("the user's look arrives with the sign-in and follows other devices, and a 
 
 test('a theme that hides the window loses its CSS, and a sign-out that would lose words asks first', async (t) => {
   t.after(() => backend.call('PUT', '/api/settings/client', { 'theme.activeId': null }));
-  const theme = { id: 'dark-room', name: 'Dark room', appearance: 'dark', css: 'div { display: none }' };
-  await backend.call('PUT', '/api/settings/client', { 'theme.activeId': theme.id, 'theme.userThemes': [theme] });
   await using page = await openSignedIn();
-  await page.getByText('nothing in the window could be clicked').waitFor();
+  for (const css of ['aside { display: none }', 'div { display: none }']) {
+    const theme = { id: css, name: 'Dark room', appearance: 'dark', css };
+    await backend.call('PUT', '/api/settings/client', { 'theme.activeId': theme.id, 'theme.userThemes': [theme] });
+    await page.reload();
+    await page.getByText('This theme’s own CSS hid the way to the settings').waitFor();
+    await page.locator('aside').getByText('Settings').waitFor();
+  }
 
   await page.getByTestId('guid-input').fill('Half a sentence');
   await page.keyboard.press('Control+Shift+L');

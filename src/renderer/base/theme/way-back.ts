@@ -4,7 +4,7 @@ import { DECORATION_ELEMENT_ID } from './document-theme.ts';
 /** Transitions have run their course by then, and at the start there is something to look at. */
 const NEXT_LOOK_MS = 1_000;
 
-/** Whether the theme's own CSS is switched off, since nothing could be clicked with it. */
+/** Whether the theme's own CSS is switched off, since it hid the way to another theme. */
 export const isCssWithheldStore = createStore(false);
 
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -23,9 +23,9 @@ function look(isFirst = false): void {
   const style = document.getElementById(DECORATION_ELEMENT_ID);
   if (!(style instanceof HTMLStyleElement) || !style.sheet) return;
   style.sheet.disabled = false;
-  if (!canClickAnything()) {
+  if (!isWayBackOpen()) {
     style.sheet.disabled = true;
-    if (canClickAnything()) {
+    if (isWayBackOpen()) {
       isCssWithheldStore.set(true);
       return;
     }
@@ -36,9 +36,14 @@ function look(isFirst = false): void {
   timer = setTimeout(look, NEXT_LOOK_MS);
 }
 
-function canClickAnything(): boolean {
+const isVisible = (element: Element) => element.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true });
+
+/** The settings lie in the sidebar. Where that is shut or absent, anything that can be clicked will do. */
+function isWayBackOpen(): boolean {
+  const sider = document.querySelector('.layout-sider[data-docked]');
+  if (sider && !isVisible(sider)) return false;
   return [...document.querySelectorAll('button, a[href], input')].some((element) => {
-    if (!element.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true })) return false;
+    if (!isVisible(element)) return false;
     const { x, y, width, height } = element.getBoundingClientRect();
     return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });

@@ -189,6 +189,11 @@ addEventListener('resize', () => {
   fitPages();
   widenForNumbers();
 });
+// The document takes no text, so letters are meant for what lies around it.
+addEventListener('keydown', (event) => {
+  const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
+  if (!isCommand && [...event.key].length === 1) tell({ kind: 'typed', letter: event.key });
+});
 addEventListener('click', (event) => {
   const link = event.target.closest('a[href]');
   if (!link || link.getAttribute('href').startsWith('#')) return;

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { Button, notice } from '../../../base/kit/index.ts';
@@ -13,21 +13,17 @@ export function WithheldCssNotice() {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const isWithheld = useStore(isCssWithheldStore);
+  // The way to go there is another one on each page, and the notice would come back with it.
+  const openThemes = useEffectEvent(() => {
+    notice.close(NOTICE_KEY);
+    void navigate('/settings/appearance');
+  });
   useEffect(() => {
     if (!isWithheld) return;
     const title = t('settings.cssTheme.hidesWindow');
-    const openThemes = (
-      <Button
-        onClick={() => {
-          notice.close(NOTICE_KEY);
-          void navigate('/settings/appearance');
-        }}
-      >
-        {t('settings.appearancePanel')}
-      </Button>
-    );
-    notice.warning({ key: NOTICE_KEY, title, actions: openThemes, duration: NOTICE_SECONDS });
+    const actions = <Button onClick={() => openThemes()}>{t('settings.appearancePanel')}</Button>;
+    notice.warning({ key: NOTICE_KEY, title, actions, duration: NOTICE_SECONDS });
     return () => notice.close(NOTICE_KEY);
-  }, [isWithheld, t, navigate]);
+  }, [isWithheld, t]);
   return null;
 }

@@ -6,8 +6,8 @@ import { eventBus } from '../../../state/events/event-bus.ts';
 import { findComposer } from '../../../state/uploads/use-paste-service.ts';
 
 const CHAT = '[data-conversation-id]';
-/** An input is left for good by a click on something else, which may store it. */
-const TEXTS = `textarea:enabled, ${EDITOR}`;
+/** An input is left for good by a click on something else, which may store it, but for the reason given to an agent. */
+const TEXTS = `textarea:enabled, ${EDITOR}, [data-open-request] input:enabled`;
 /** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
 const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
 
@@ -27,7 +27,8 @@ function keepCaret(text: HTMLTextAreaElement): void {
 /**
  * A button takes no keys from the mouse: a blank would press it anew. Already during the press, the text in which the
  * person writes has the keyboard, in a team that of the chat which is clicked; so whatever opens gives it back there.
- * Returns a call to the text of the chat that was used last.
+ * Returns a call to the text of the chat that was used last, for keys that nothing takes (`base/keyboard/typed-ahead.ts`).
+ * How a composer answers it stands in `use-composer-focus.ts`, and what a click beside its text does in `ComposerPanel.tsx`.
  */
 export function useWritingOn(): () => void {
   const lastChat = useRef<HTMLElement>(null);
@@ -70,7 +71,7 @@ export function useWritingOn(): () => void {
     /** An input method works only where a text has the focus already. Others scroll with the keys after such a click. */
     function read({ target }: MouseEvent): void {
       if (!hasComposed || !isMouse || !isKeyboardFree() || String(getSelection()) || isDialogOpen()) return;
-      if (target instanceof Element && target.closest(CHAT)) findText(target)?.focus({ preventScroll: true });
+      if (target instanceof Element) findText(target)?.focus({ preventScroll: true });
     }
 
     const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>

@@ -1,4 +1,4 @@
-import { type ComponentProps, type FocusEvent, type PropsWithChildren, useState } from 'react';
+import { type ComponentProps, type PropsWithChildren, type SyntheticEvent, useState } from 'react';
 import { Image } from '../../../base/kit/index.ts';
 import { VIEWER_OPTIONS } from '../../../base/widgets/viewer-actions.tsx';
 import styles from './overlays.module.css';
@@ -10,8 +10,8 @@ export function ImageViewerGroup({ children }: PropsWithChildren) {
   const [pictures, setPictures] = useState<ComponentProps<typeof Image.PreviewGroup>['items']>();
 
   /** The viewer gets a list of its own: a growing reply pushes the row of the picture away while it is looked at. */
-  function notePictures({ target, currentTarget }: FocusEvent): void {
-    if (!target.closest(PICTURE)) return;
+  function notePictures({ target, currentTarget }: SyntheticEvent): void {
+    if (!(target instanceof Element && target.closest(PICTURE))) return;
     const images = currentTarget.querySelectorAll<HTMLImageElement>(`${PICTURE} img`);
     setPictures(
       Array.from(images, (image) => ({
@@ -24,7 +24,7 @@ export function ImageViewerGroup({ children }: PropsWithChildren) {
 
   return (
     <Image.PreviewGroup preview={VIEWER_OPTIONS} items={pictures}>
-      <div className={styles.viewerGroup} onFocusCapture={notePictures}>
+      <div className={styles.viewerGroup} onFocusCapture={notePictures} onPointerDownCapture={notePictures}>
         {children}
       </div>
     </Image.PreviewGroup>

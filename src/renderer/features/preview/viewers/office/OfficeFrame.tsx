@@ -46,6 +46,8 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
       setOutcome({ failure: t(FAILURES[Number(data.status)] ?? 'preview.office.errors.unreadable') });
     } else if (data.kind === 'lost') {
       onLost();
+    } else if (data.kind === 'typed') {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: String(data.letter), bubbles: true }));
     } else if (data.kind === 'drawn') {
       setOutcome({});
       onDrawn();

@@ -1,0 +1,63 @@
+import { after, test } from 'node:test';
+import { startApplication } from '../support/application.ts';
+import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
+import { waitFor } from '../support/wait-for.ts';
+
+const app = await startApplication();
+after(() => app.stop());
+const { page } = app;
+const { view, panel, openChat, openLink } = await drivePreview(app);
+const { input: text, messages } = view;
+const sidebar = page.locator('aside');
+
+async function openAndLeave(name: string | RegExp): Promise<void> {
+  await page.getByRole('button', { name }).last().click();
+  await page.locator('input:focus').press('Escape');
+}
+
+/** What somebody does with the mouse in the middle of a sentence that they write to the agent. */
+const BETWEEN: Record<string, () => Promise<unknown>> = {
+  'reads the reply': () => messages.getByText('A reply to read', { exact: true }).click(),
+  'copies the reply': () => messages.getByRole('button', { name: 'Copy' }).last().click(),
+  'looks at the name of the chat': () => openAndLeave(/^Chat \d/),
+  'looks at the search': () => openAndLeave('Search messages'),
+  'folds the teams': () => sidebar.getByRole('button', { name: 'Teams', exact: true }).dblclick(),
+  'clicks beside all buttons': () => clickBeside(),
+  'clicks into a document': () => panel.frameLocator('iframe:visible').locator('section.docx').click(),
+};
+const clickBeside = () => sidebar.click({ position: { x: 20, y: 500 } });
+
+test('whoever does something with the mouse in the middle of a sentence goes on with it', async (t) => {
+  const chat = await openChat({ 'report.docx': readSampleDocument('report.docx') });
+  await chat.talk('say A reply to read');
+  await openLink('report.docx');
+  await panel.frameLocator('iframe:visible').locator('section.docx').waitFor();
+  for (const [what, act] of Object.entries(BETWEEN)) {
+    await t.test(`who ${what}`, async () => {
+      await text.fill('');
+      await text.click();
+      await page.keyboard.type('this ');
+      await act();
+      await page.keyboard.type('and that', { delay: 40 });
+      await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
+    });
+  }
+});
+
+test('an input method, which works only in a text, finds one after a click beside everything', async () => {
+  await openChat({});
+  await text.dispatchEvent('compositionstart');
+  await clickBeside();
+  await view.composer.locator('textarea:focus').waitFor();
+});
+
+test('a reason for a "no" stays in one piece when its writer unfolds the rest of the request', async () => {
+  await openChat({});
+  await view.send(`write notes.md ${'line\n'.repeat(60)}`);
+  const reason = messages.getByPlaceholder('No, do this instead…');
+  await reason.click();
+  await page.keyboard.type('Put it ');
+  await messages.getByRole('button', { name: 'Expand More' }).click();
+  await page.keyboard.type('elsewhere');
+  await waitFor('the reason', async () => (await reason.inputValue()) === 'Put it elsewhere');
+});
