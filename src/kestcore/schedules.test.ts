@@ -17,6 +17,7 @@ import type { Clock } from './drivers/schedules/alarm.ts';
 import { findNextRun } from './drivers/schedules/next-run.ts';
 import type { JobDraft } from './drivers/schedules/schemas.ts';
 import { startSchedules } from './drivers/schedules/start.ts';
+import { createScheduleStore } from './drivers/schedules/store.ts';
 import { readReply } from './running/sessions/driven-turn.ts';
 
 const MINUTE_MS = 60_000;
@@ -401,6 +402,20 @@ test('an agent that cannot start is tried again, and its failure is told in the 
   assert.equal(ensure.mock.callCount(), 2);
   assert.equal(schedules.get(id).state.last_status, 'error');
   assert.ok(messages.latest(schedules.listConversations(id)[0]?.id ?? '', 'tips'));
+});
+
+test('a former task whose schedule cannot be read holds up no other, and shows what is wrong until it is mended', async (t) => {
+  const schedules = await startOnTestClock(t);
+  const { id } = await schedules.create(draftOf({}));
+  const state = { last_status: 'error', last_error: 'It has six fields' };
+  const unreadable = { ...schedules.get(id), id: 'unreadable', schedule: cron('0 0 9 * * *'), state };
+  createScheduleStore(backend.services.database).save(unreadable);
+  await schedules.pass(MINUTE_MS);
+  await waitForEnds(id);
+  const change = (changes: object) => client.call<CronJob>('PUT', '/api/cron/jobs/unreadable', changes);
+  assert.partialDeepStrictEqual((await change({ enabled: false })).state, state);
+  await assert.rejects(change({ enabled: true }), { code: 'BAD_REQUEST', message: /"0 0 9 \* \* \*" cannot be used/ });
+  assert.equal((await change({ schedule: cron('0 9 * * *') })).state.last_error, undefined);
 });
 
 test('what cannot run is refused with its reason', async () => {

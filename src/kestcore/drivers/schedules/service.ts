@@ -5,7 +5,7 @@ import { errorMessage, withoutAbsent } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
 import { TOLERATED_DELAY_MS } from './alarm.ts';
 import { commitJob, copyAgentConfig, readAgentConfig, requireAssistant, requireJob, unattendedModeOf } from './jobs.ts';
-import { checkSchedule, findNextRun } from './next-run.ts';
+import { checkSchedule, findNextRun, isReadable } from './next-run.ts';
 import type { ScheduleContext } from './parts.ts';
 import { createRuns } from './runs.ts';
 import type { JobChanges, JobDraft } from './schemas.ts';
@@ -96,6 +96,8 @@ export function createScheduleService(context: ScheduleContext) {
     if (own.schedule || job.enabled !== former.enabled) {
       state.next_run_at_ms = job.enabled ? findNextRun(job.schedule, clock.now()) : undefined;
     }
+    if (own.schedule && !isReadable(former.schedule))
+      Object.assign(state, { last_status: undefined, last_error: undefined });
     if (former.enabled && !job.enabled) runs.dropQueued(id);
     const updated = commitJob(context, job, state);
     context.planAlarm();
@@ -157,11 +159,13 @@ export function createScheduleService(context: ScheduleContext) {
   function planAnew(): void {
     for (const job of store.list()) {
       const { next_run_at_ms: planned, last_run_at_ms: lastRunMs = 0 } = job.state;
+      // It runs only on demand, or nobody can tell when.
+      if (!planned) continue;
       // Times of day come again, an interval just goes on.
       const isRepeated = job.schedule.kind === 'cron' && lastRunMs - clock.now() < WAITED_FOR_MS;
       let next = findNextRun(job.schedule, isRepeated ? Math.max(clock.now(), lastRunMs) : clock.now());
       if (next && lastRunMs >= next && lastRunMs - next < TOLERATED_DELAY_MS) next = findNextRun(job.schedule, next);
-      if (planned && next && next < planned) commitJob(context, job, { next_run_at_ms: next });
+      if (next && next < planned) commitJob(context, job, { next_run_at_ms: next });
     }
   }
 
