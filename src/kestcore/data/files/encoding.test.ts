@@ -59,3 +59,12 @@ test('a text with damaged letters can be read, and saved only once they are repl
   }
   assert.equal(await decodeText(Buffer.from('789c4b4c4a0600024d01270f', 'hex')), undefined);
 });
+
+test('a text in UTF-16 that comes back without its mark is still a text', async () => {
+  for (const encoding of ['UTF-16LE', 'UTF-16BE']) {
+    for (const text of ['Größe\r\n', '\uFEFFGröße\r\n']) {
+      const saved = await encodeText(text, { encoding });
+      assert.deepEqual(await decodeText(saved), { text: '\uFEFFGröße\r\n', encoding });
+    }
+  }
+});

@@ -62,6 +62,8 @@ export async function encodeText(text: string, old?: Omit<EncodedText, 'text'>):
   }
   if (encoding === UTF_8) return Buffer.from(text);
   const { default: iconv } = await import('iconv-lite');
+  // Without its mark, nobody could tell it from a packed file any more.
+  if (encoding.startsWith('UTF-16')) return iconv.encode(text.replace(/^\uFEFF/, ''), encoding, { addBOM: true });
   const survives = (piece: string) => iconv.decode(iconv.encode(piece, encoding), encoding, KEEPING_MARKS) === piece;
   if (!survives(text)) {
     const lost = [...text].find((sign) => !survives(sign));

@@ -217,6 +217,21 @@ test('a text that is no UTF-8 is read, found and edited in its own encoding', as
   assert.match(String(await session.call(read('old.doc'))), /no plain text.*\.docx/);
 });
 
+test('a text that is written anew keeps its byte order mark and its line ends', async () => {
+  const session = await engine.open();
+  await session.set('mode', 'yolo');
+  const file = join(session.cwd, 'list.csv');
+  for (const encoding of ['utf8', 'utf-16le', 'utf-16be']) {
+    writeFileSync(file, iconv.encode('\uFEFFMüller;3\r\nAbt;4\r\n', encoding));
+    const sorted = iconv.encode('\uFEFFAbt;4\r\nMüller;3\r\n', encoding);
+    const rewrite = write('list.csv', 'Abt;4\nMüller;3\n');
+    assert.deepEqual((await session.call(read('list.csv'), rewrite)).at(-1), 'Changed list.csv');
+    assert.deepEqual(readFileSync(file), sorted);
+    // Whoever wanted other line ends is not told that it has them now.
+    assert.match(String(await session.call(rewrite)), /stays as it is: its line ends/);
+  }
+});
+
 test('files are read in pages and found by content or name', async () => {
   const session = await engine.open();
   for (const name of ['src', 'node_modules']) mkdirSync(join(session.cwd, name));

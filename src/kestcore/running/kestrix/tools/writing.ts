@@ -10,6 +10,8 @@ import { locate, readText } from './workspace.ts';
 // A larger diff could not be read by anyone, and might be too long for one message.
 const MAX_DIFF_LENGTH = 2_000_000;
 
+const BYTE_ORDER_MARK = '\uFEFF';
+
 const path = z.string().describe('Absolute, or relative to the workspace');
 
 export const writeFileTool = defineTool(
@@ -23,7 +25,9 @@ export const writeFileTool = defineTool(
     prepareChange('Write', input.path, context, (text, isSeen) => {
       // Somebody may have written in it since, and would lose that.
       if (text && !isSeen) throw new Error(`${input.path} holds text that you have not seen; read it first`);
-      return input.content;
+      // Spreadsheets would take a text that has lost its mark for one of another encoding.
+      const isMarkLost = text?.startsWith(BYTE_ORDER_MARK) && !input.content.startsWith(BYTE_ORDER_MARK);
+      return (isMarkLost ? BYTE_ORDER_MARK : '') + withBreaksOf(text, input.content);
     }),
 );
 
@@ -43,17 +47,19 @@ export const editTool = defineTool(
   (input, context) =>
     prepareChange('Edit', input.path, context, (text) => {
       if (text === undefined) throw new Error(`${input.path} does not exist`);
-      // Models write "\n" whatever the file has.
-      const fit = (piece: string) =>
-        /\r\n/.test(text) && !/(?<!\r)\n/.test(text) ? piece.replace(/\r?\n/g, '\r\n') : piece;
-      const parts = text.split(fit(input.old_string));
+      const parts = text.split(withBreaksOf(text, input.old_string));
       if (parts.length === 1) throw new Error(`old_string was not found in ${input.path}`);
       if (parts.length > 2 && !input.replace_all) {
         throw new Error(`old_string occurs ${parts.length - 1} times in ${input.path}; give more of its surroundings`);
       }
-      return parts.join(fit(input.new_string));
+      return parts.join(withBreaksOf(text, input.new_string));
     }),
 );
+
+/** Models write "\n" whatever the file has. */
+function withBreaksOf(text = '', piece: string): string {
+  return /\r\n/.test(text) && !/(?<!\r)\n/.test(text) ? piece.replace(/\r?\n/g, '\r\n') : piece;
+}
 
 type Change = (text: string | undefined, isSeen: boolean) => string;
 
@@ -98,6 +104,7 @@ async function planChange(
       await makeFoldersFor(file, [root, ...projectFolders]);
       replaceFile(file, content);
       if (isSeen || !oldText) seenFiles.addWhole(file, newText);
+      if (newText === oldText) return `${shown} stays as it is: its line ends and byte order mark are kept`;
       return `${oldText === undefined ? 'Created' : 'Changed'} ${shown}`;
     },
   };
