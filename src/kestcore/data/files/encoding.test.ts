@@ -32,6 +32,12 @@ test('so are a few comments in a long program', async () => {
   const code = 'static int count = 0; // number of tries\n'.repeat(15);
   for (const [encoding, ...comments] of [
     ['win1252', 'Zähler zurücksetzen', 'für später'],
+    ['win1252', 'il totale è già noto', 'non è più valido'],
+    ['win1250', 'Když vyprší čas', 'vrátit chybu, vyčkat příště'],
+    ['win1250', 'liczba błędów', 'nie można otworzyć połączenia'],
+    ['win1250', 'Ha lejárt az idő', 'hiba, következő küldés'],
+    ['win1250', 'kad istekne vrijeme', 'vrati grešku, počni ispočetka'],
+    ['win1254', 'Süre dolduğunda', 'hatayı göster, çıkış değeri'],
     ['win1251', 'сбросить счётчик', 'на потом'],
     ['gb18030', '串口初始化', '重新开始计数'],
     ['big5', '重新開始計數', '串列埠初始化'],

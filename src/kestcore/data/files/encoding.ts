@@ -14,6 +14,8 @@ const WORD_BEYOND_ASCII = /[a-z]*[\x80-\xff][a-z\x80-\xff]*/gi;
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
 /** Behind the second byte of a letter, which may look like plain ASCII. */
 const PLAIN_PASSAGE = /(?<=^|[\x80-\xff][^\x80-\xff])[^\x80-\xff]{2,}/g;
+/** A lone "è" or "å" stands in a text of many languages, and so does all that is plain ASCII in a program. */
+const TELLING_LETTER = /[a-z\x80-\xff][\x80-\xff]|[\x80-\xff][a-z]/i;
 /** A guess that is less sure than this is no better than the commonest one. */
 const MIN_CONFIDENCE = 0.01;
 
@@ -83,11 +85,17 @@ async function guessEncoding(bytes: Buffer): Promise<string> {
   const ofUtf8 = letters.match(UTF_8_LETTER)?.join('') ?? '';
   if (ofUtf8.length > letters.replace(/[^\x80-\xff]/g, '').length / 2) return UTF_8;
   const words = letters.match(WORD_BEYOND_ASCII) ?? [];
-  const isMixed = words.filter((word) => /[a-z]/i.test(word)).length > words.length / 2;
-  const detectEncodings = isMixed ? LATIN_OR_ASIAN : [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS];
+  const isOther = words.filter((word) => /^[\x80-\xff]{2,}$/.test(word)).length > words.length / 2;
+  const detectEncodings = isOther ? [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS] : LATIN_OR_ASIAN;
   const isForeign = words.filter((word) => /[\x80-\xff]{2}/.test(word)).length > words.length / 2;
-  const telling = isForeign ? Buffer.from(letters.replace(PLAIN_PASSAGE, '\n'), 'latin1') : sample;
-  const guesses = detectAll(telling, { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
+  const telling = isForeign
+    ? letters.replace(PLAIN_PASSAGE, '\n')
+    : letters
+        .split(/[\t\n\r ]+/)
+        .filter((piece) => TELLING_LETTER.test(piece))
+        .join('\n');
+  if (!telling) return WESTERN;
+  const guesses = detectAll(Buffer.from(telling, 'latin1'), { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
   const [best] = guesses;
   const western = guesses.find(({ encoding }) => encoding === WESTERN);
   // A few words are too little to tell the neighbours of the commonest one from it.
