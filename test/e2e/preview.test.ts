@@ -464,6 +464,25 @@ test('a letter shows its header, text boxes and the names that were filled in, w
   }
 });
 
+test('a contract is shown whole, also where it was changed with tracking on or stands in controls and links', async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const control = (content: string) => `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+  const cell = (text: string) => `<w:tc><w:p>${run(text)}</w:p></w:tc>`;
+  const contract = await packLetter(
+    `<w:p><w:moveFrom>${run('Moved away')}</w:moveFrom></w:p><w:p><w:moveTo w:id="1">${run('Moved clause')}</w:moveTo></w:p>
+     <w:p><w:customXml w:element="client">${run('Client')}</w:customXml></w:p>
+     <w:p><w:hyperlink w:anchor="a"><w:ins w:id="2">${run('Added link')}</w:ins></w:hyperlink></w:p>
+     <w:tbl>${control(`<w:tr>${cell('Row')}</w:tr>`)}<w:tr>${control(cell('Cell'))}</w:tr></w:tbl>`,
+  );
+  await openChat({ 'contract.docx': contract });
+  await openLink('contract.docx');
+  const page = panel.frameLocator('iframe:visible').locator('section');
+  for (const text of ['Moved clause', 'Client', 'Added link', 'Row', 'Cell']) {
+    await page.getByText(text, { exact: true }).waitFor();
+  }
+  assert.equal(await page.getByText('Moved away').count(), 0);
+});
+
 test('all rows of a long sheet are laid out in the end, or screen readers would not know them', async () => {
   const rows = Array.from({ length: 600 }, (_, row) => `<row><c><v>${row + 1}</v></c></row>`);
   await openChat({ 'long.xlsx': await packWorkbook(rows.join('')) });

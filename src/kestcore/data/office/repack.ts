@@ -33,12 +33,14 @@ const EAST_ASIAN_FORMATS = [
  */
 const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
   {
-    // Passed over with all in them: simple fields (names in a form letter, numbers of captions), words with their
-    // pronunciation, and text boxes with round corners. Smart tags are read through.
+    // Passed over with all in them, in some places or everywhere: what was added or moved while changes were tracked,
+    // content controls (as around the rows of a form), custom XML, simple fields (names in a form letter, numbers of
+    // captions), words with their pronunciation, and text boxes with round corners. So the tags go, and their content
+    // stays.
     parts: /^word\/[^/]+\.xml$/,
     repair: (xml) =>
       xml
-        .replace(/(<\/?w:)(?:fldSimple|rubyBase)\b/g, '$1smartTag')
+        .replace(/<\/?w:(?:ins|moveTo|sdt|sdtContent|customXml|smartTag|fldSimple|rubyBase|dir|bdo)\b[^<>]*>/g, '')
         .replaceAll('<w:ruby>', '</w:r>')
         .replaceAll('</w:ruby>', '<w:r>')
         .replace(/(<\/?v:)roundrect\b/g, '$1rect'),
