@@ -60,7 +60,8 @@ const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
     parts: /^xl\/worksheets\/[^/]+\.xml$/,
     repair(xml) {
       let row = 0;
-      return xml.replace(/<row\b([^<>]*)>(\s*<c\b(?![^<>]*\sr=))?/g, (tag, attributes: string, cell?: string) => {
+      const rowStart = /<(\w+:)?row\b([^<>]*)>(\s*<\1c\b(?![^<>]*\sr=))?/g;
+      return xml.replace(rowStart, (tag, _prefix, attributes: string, cell?: string) => {
         row = Number(/\sr="(\d+)"/.exec(attributes)?.[1] ?? row + 1);
         return cell ? `${tag} r="A${row}"` : tag;
       });
@@ -69,7 +70,8 @@ const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
   {
     // The formats that Excel leaves out come first, so that the file's own win.
     parts: /^xl\/styles\.xml$/,
-    repair: (xml) => xml.replace(/<styleSheet\b[^<>]*>/, `$&<numFmts>${EAST_ASIAN_FORMATS.join('')}</numFmts>`),
+    repair: (xml) =>
+      xml.replace(/<(?:\w+:)?styleSheet\b[^<>]*>/, `$&<numFmts>${EAST_ASIAN_FORMATS.join('')}</numFmts>`),
   },
 ];
 

@@ -53,6 +53,14 @@ for (const { what, name, bytes, text } of [
     text: '[Sheet Sales]\nA1: 1 | B1: 2\nA5: 3\nB6: 4\n',
   },
   {
+    what: 'so are those that Microsoft’s library for programs writes, whose tags have a prefix',
+    name: 'export.xlsx',
+    bytes: await packWorkbook(
+      '<x:row><x:c t="inlineStr"><x:is><x:t>Pears</x:t></x:is></x:c><x:c><x:v>2</x:v></x:c></x:row>',
+    ),
+    text: '[Sheet Sales]\nA1: Pears | B1: 2\n',
+  },
+  {
     what: 'dates and times in the formats of East Asian programs are no bare numbers',
     name: 'dates.xlsx',
     bytes: await packWorkbook(
