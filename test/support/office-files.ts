@@ -21,21 +21,26 @@ export function packWorkbook(rows: string, styles = ''): Promise<Buffer> {
   });
 }
 
-/** A letter with a header and styles of its own. */
-export function packLetter(paragraphs: string, header = '', styles = ''): Promise<Buffer> {
+/** A letter with a header, styles and numbered lists of its own. */
+export function packLetter(paragraphs: string, header = '', styles = '', numbering = ''): Promise<Buffer> {
   const root = (name: string, content: string) =>
-    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml" xmlns:r="${RELATIONSHIP}">${content}</w:${name}>`;
+    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml" xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" xmlns:r="${RELATIONSHIP}">${content}</w:${name}>`;
   return pack({
     '[Content_Types].xml':
       '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/></Types>',
     '_rels/.rels': relate({ officeDocument: 'word/document.xml' }),
-    'word/_rels/document.xml.rels': relate({ styles: 'styles.xml', header: 'header1.xml' }),
+    'word/_rels/document.xml.rels': relate({
+      styles: 'styles.xml',
+      header: 'header1.xml',
+      numbering: 'numbering.xml',
+    }),
     'word/document.xml': root(
       'document',
       `<w:body>${paragraphs}<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgMar w:top="1700" w:header="700"/></w:sectPr></w:body>`,
     ),
     'word/header1.xml': root('hdr', header),
     'word/styles.xml': root('styles', styles),
+    'word/numbering.xml': root('numbering', numbering),
   });
 }
 

@@ -20,7 +20,14 @@ export async function openParts(bytes: Buffer) {
     const text = [...texts].filter(Boolean).join('\n');
     return text && `\n[${heading}]\n${text}\n`;
   }
-  return { parse, readParagraphs, readAll };
+
+  /** The document with one of its parts changed, if it has that. */
+  async function rewrite(path: string, change: (part: string) => string): Promise<Buffer> {
+    const part = await zip.file(path)?.async('text');
+    if (part === undefined) return bytes;
+    return zip.file(path, change(part)).generateAsync({ type: 'nodebuffer' });
+  }
+  return { parse, readParagraphs, readAll, rewrite };
 }
 
 function readText(element: Element): string {

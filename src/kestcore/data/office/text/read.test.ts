@@ -16,6 +16,30 @@ const letter = await packLetter(
   `<w:p><w:pPr><w:tabs><w:tab/></w:tabs></w:pPr>${run('Muster GmbH')}<w:r><w:tab/></w:r>${run('Tel. 030')}</w:p>`,
 );
 
+const level = (index: number, format: string, text: string, more = '') =>
+  `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${text}"/></w:lvl>`;
+const clause = (text: string, settings: string) => `<w:p><w:pPr>${settings}</w:pPr>${run(text)}</w:p>`;
+const at = (index: number, list = 1) => `<w:numPr><w:ilvl w:val="${index}"/><w:numId w:val="${list}"/></w:numPr>`;
+const contract = await packLetter(
+  [
+    clause('Rent', '<w:pStyle w:val="Part"/>'),
+    clause('Amount', at(1)),
+    clause('Taken out', `${at(1)}<w:rPr><w:del w:id="1"/></w:rPr>`).replace(/<w:r>.*<\/w:r>/, ''),
+    `<w:p>${run('A note')}</w:p>`,
+    clause('Date', `${at(1)}<w:pPrChange w:id="2"><w:pPr>${at(0)}</w:pPr></w:pPrChange>`),
+    clause('Liability', '<w:pStyle w:val="Part"/>'),
+    clause('Roof', at(1)),
+    clause('tiles', at(2)),
+    clause('Annex', at(0, 2)),
+    `<w:p><m:oMath><m:f><m:num><m:r><m:t>a</m:t></m:r></m:num><m:den><m:r><m:t>b</m:t></m:r></m:den></m:f></m:oMath></w:p>`,
+  ].join(''),
+  '',
+  '<w:style w:styleId="Part"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>',
+  `<w:abstractNum w:abstractNumId="0">${level(0, 'upperRoman', '%1.', '<w:pStyle w:val="Part"/>')}${level(1, 'decimal', '%1.%2', '<w:isLgl/>')}${level(2, 'lowerLetter', '(%3)')}</w:abstractNum>
+   <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
+   <w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/></w:lvlOverride></w:num>`,
+);
+
 for (const { what, name, bytes, text } of [
   {
     what: 'a letter arrives with its names, and with what stands in its header',
@@ -28,6 +52,12 @@ for (const { what, name, bytes, text } of [
     name: 'with-a-byte-more.docx',
     bytes: Buffer.concat([letter, Buffer.from('\n')]),
     text: '<p>Dear «Name» in 東京</p>\n\n[Headers and footers]\nMuster GmbH\tTel. 030\n',
+  },
+  {
+    what: 'a contract arrives with the numbers that Word shows, and with its formula',
+    name: 'contract.docx',
+    bytes: contract,
+    text: '<p>I. Rent</p>\n<p>1.1 Amount</p>\n<p>A note</p>\n<p>1.2 Date</p>\n<p>II. Liability</p>\n<p>2.1 Roof</p>\n<p>(a) tiles</p>\n<p>IX. Annex</p>\n<p>(a)/(b)</p>\n',
   },
   {
     what: 'a slide’s diagram and chart are read with it',
