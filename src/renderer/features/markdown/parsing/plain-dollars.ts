@@ -9,8 +9,8 @@ const TAB = -2;
 const NO_FORMULA = [
   // "$5-$10", "$HOME or $PATH", "from $[Lowest] to $[Highest]"
   /^\$(\d[^$]*\$\d|[^\s$][^$]*\s\$[\w{([])$/,
-  // "bar ($$), terrace ($$)", "$20 ($$) or $"
-  /^\$(\$\)|[^$]+\$\$)/,
+  // "bar ($$), terrace ($$)", "USD ($) or CAD ($)", "$20 ($$) or $"
+  /^\$(\$\)|\)[^$]*\(\$\)|[^$]+\$\$)/,
 ];
 /** Tested with the two characters in front, too: "5 $ or 10 $". */
 const PRICES_WITH_SIGN_BEHIND = /^(.?\d|\d\s)\$[^\w$\\^_([{][^$\\]*\d\s?\$.$/s;

@@ -183,6 +183,7 @@ test('prices and variables are no formulas', () => {
     '5 $ par mois, 20 $ par an',
     '每月5$，大的10$。',
     'the bar ($$) and the terrace ($$)',
+    'USD ($) or CAD ($)',
   ]) {
     assert.equal(render(text), render(text, false, [remarkGfm]), text);
   }
