@@ -472,12 +472,13 @@ test('a contract is shown whole, also where it was changed with tracking on or s
     `<w:p><w:moveFrom>${run('Moved away')}</w:moveFrom></w:p><w:p><w:moveTo w:id="1">${run('Moved clause')}</w:moveTo></w:p>
      <w:p><w:customXml w:element="client">${run('Client')}</w:customXml></w:p>
      <w:p><w:hyperlink w:anchor="a"><w:ins w:id="2">${run('Added link')}</w:ins></w:hyperlink></w:p>
+     <w:p><w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r></w:p>
      <w:tbl>${control(`<w:tr>${cell('Row')}</w:tr>`)}<w:tr>${control(cell('Cell'))}</w:tr></w:tbl>`,
   );
   await openChat({ 'contract.docx': contract });
   await openLink('contract.docx');
   const page = panel.frameLocator('iframe:visible').locator('section');
-  for (const text of ['Moved clause', 'Client', 'Added link', 'Row', 'Cell']) {
+  for (const text of ['Moved clause', 'Client', 'Added link', '☑', 'Row', 'Cell']) {
     await page.getByText(text, { exact: true }).waitFor();
   }
   assert.equal(await page.getByText('Moved away').count(), 0);

@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { inflateRawSync } from 'node:zlib';
+import { hex as findSign } from 'dingbat-to-unicode';
 import { fromBufferPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
 import { hasErrorCode } from '../../../common/values.ts';
@@ -27,6 +28,12 @@ const EAST_ASIAN_FORMATS = [
   ...[34, 35, 55, 56].map((id) => [id, '[&lt;1]h:mm:ss;yyyy/mm/dd']),
 ].map(([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`);
 
+/** The likest signs that common fonts have. Without one, a ticked box would look like an empty one. */
+const COMMON_SIGNS: Record<string, string> = {
+  ...{ '🗹': '☑', '🗷': '☒', '🞎': '☐', '🞏': '☐', '🞐': '☐', '🗸': '✓', '🗶': '✗' },
+  ...{ '🡨': '←', '🡪': '→', '🡩': '↑', '🡫': '↓', '🡺': '➔' },
+};
+
 /**
  * What the programs that people use open as it is, and our libraries do not. A part may have a hundred megabytes, so
  * no pattern looks further than to the end of a tag, or a few of them.
@@ -36,13 +43,17 @@ const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
     // Passed over with all in them, in some places or everywhere: what was added or moved while changes were tracked,
     // content controls (as around the rows of a form), custom XML, simple fields (names in a form letter, numbers of
     // captions), words with their pronunciation, and text boxes with round corners. So the tags go, and their content
-    // stays.
+    // stays. Signs of Wingdings and Symbol are written as such, since few machines have these fonts.
     parts: /^word\/[^/]+\.xml$/,
     repair: (xml) =>
       xml
         .replace(/<\/?w:(?:ins|moveTo|sdt|sdtContent|customXml|smartTag|fldSimple|rubyBase|dir|bdo)\b[^<>]*>/g, '')
         .replaceAll('<w:ruby>', '</w:r>')
         .replaceAll('</w:ruby>', '<w:r>')
+        .replace(/<w:sym w:font="([^"]*)" w:char="F0(\w\w)"\/>/gi, (tag, font: string, code: string) => {
+          const { string: sign } = findSign(font, code) ?? {};
+          return sign ? `<w:t>&#${(COMMON_SIGNS[sign] ?? sign).codePointAt(0)};</w:t>` : tag;
+        })
         .replace(/(<\/?v:)roundrect\b/g, '$1rect'),
   },
   {
