@@ -126,6 +126,21 @@ for (const agent of REAL_AGENTS) {
       assert.deepEqual(told, ['PLAN_MODE_ON', 'PLAN_MODE_OFF']);
     });
 
+    await t.test(
+      'it promises nothing for later that it would not live to do',
+      { skip: agent.id !== 'claude' },
+      async () => {
+        for (const [name, input] of [
+          ['CronCreate', { cron: '* * * * *', prompt: 'Look' }],
+          ['ScheduleWakeup', { delaySeconds: 60, prompt: 'Look', reason: 'To look' }],
+        ] as const) {
+          stub.reply({ name, input });
+          await chat.talk('Look again later');
+          assert.match(stub.requests.at(-1) ?? '', /disabled for this session|turned off in this session/, name);
+        }
+      },
+    );
+
     await t.test('after a restart it resumes its session, and the replayed history adds no row', async () => {
       const rowCount = (await chat.rows()).length;
       await chat.call('POST', '/runtime/restart');

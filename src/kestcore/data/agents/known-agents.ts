@@ -41,8 +41,12 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     verifiedVersion: '0.117.1',
     clearCommands: ['clear', 'reset', 'new'],
     asksInTerminal: 'claude',
-    // Claude would ask its model once more after each turn, at the user's cost, for a hint that no window shows.
-    variables: { CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false' },
+    variables: {
+      // Claude would ask its model once more after each turn, at the user's cost, for a hint that no window shows.
+      CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION: 'false',
+      // Its own timers end with it, which is when nobody has looked at the chat for a while. Scheduled tasks do not.
+      CLAUDE_CODE_DISABLE_CRON: '1',
+    },
   },
   {
     id: 'gemini',
