@@ -28,6 +28,9 @@ const EAST_ASIAN_FORMATS = [
   ...[34, 35, 55, 56].map((id) => [id, '[&lt;1]h:mm:ss;yyyy/mm/dd']),
 ].map(([id, code]) => `<numFmt numFmtId="${id}" formatCode="${code}"/>`);
 
+/** Takes a paragraph of Word out of its list, also where its style puts it into one. */
+export const NO_LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="0"/></w:numPr>';
+
 /** The likest signs that common fonts have. Without one, a ticked box would look like an empty one. */
 const COMMON_SIGNS: Record<string, string> = {
   ...{ '🗹': '☑', '🗷': '☒', '🞎': '☐', '🞏': '☐', '🞐': '☐', '🗸': '✓', '🗶': '✗' },
@@ -55,6 +58,17 @@ const REPAIRS: readonly { parts: RegExp; repair(xml: string): string }[] = [
           return sign ? `<w:t>&#${(COMMON_SIGNS[sign] ?? sign).codePointAt(0)};</w:t>` : tag;
         })
         .replace(/(<\/?v:)roundrect\b/g, '$1rect'),
+  },
+  {
+    // A clause that was deleted or moved away while changes were tracked would leave its number behind, and those after
+    // it would have wrong ones.
+    parts: /^word\/document\.xml$/,
+    repair: (xml) =>
+      xml.replace(/<w:pPr>(.{0,4000}?)<\/w:pPr>/gs, (settings, content: string) =>
+        /<w:(?:del|moveFrom)\b/.test(content)
+          ? `<w:pPr>${NO_LIST}${content.replace(/<w:numPr>.*?<\/w:numPr>/s, '')}</w:pPr>`
+          : settings,
+      ),
   },
   {
     // A style without a name of its own would be laid on everything.

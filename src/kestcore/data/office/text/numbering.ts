@@ -1,4 +1,5 @@
 import type { Element } from '@borgar/simple-xml';
+import { NO_LIST } from '../repack.ts';
 
 interface Level {
   /** Holds "%2" where the number of the second level stands. */
@@ -20,8 +21,6 @@ type List = readonly (Level | undefined)[];
 /** A paragraph may also hold what its settings were before a tracked change. */
 const SETTINGS = /<w:pPr>(.*?)<\/w:pPr>(?!\s*<\/w:pPrChange>)/gs;
 const FORMER_SETTINGS = /<w:pPrChange\b.*<\/w:pPrChange>/s;
-const REMOVED_MARK = /<w:(?:del|moveFrom)\b/;
-const NO_LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="0"/></w:numPr>';
 const ROMAN = { m: 1000, cm: 900, d: 500, cd: 400, c: 100, xc: 90, l: 50, xl: 40, x: 10, ix: 9, v: 5, iv: 4, i: 1 };
 
 /**
@@ -72,8 +71,7 @@ export function writeOutNumbers(document: string, numbering: Parts, styles: Part
     const find = (tag: string) => new RegExp(`<w:${tag}\\b[^<>]*\\sw:val="([^"]*)"`).exec(settings)?.[1];
     const style = find('pStyle');
     const numId = find('numId') ?? findInStyles(style, 'numId');
-    // What was taken out has no number any more.
-    if (!numId || REMOVED_MARK.test(settings)) return all;
+    if (!numId) return all;
     const list = findList(numId);
     const ofStyle = list.findIndex((level) => level?.style !== undefined && level.style === style);
     const index = Number(find('ilvl') ?? (ofStyle < 0 ? (findInStyles(style, 'ilvl') ?? 0) : ofStyle));
